@@ -190,6 +190,8 @@ interface MainEvents {
     context: LoadMessagesContext;
     /** Only for a remote session: what its record has comes at once, and all of it when its workspace has answered. */
     source?: 'record' | 'workspace';
+    /** Only when these messages are the end of a long conversation: `readEarlierMessages` gives the others. */
+    earlierId?: string;
   };
   restoreDraft: { text: string; scope: SessionScope; sessionId: string };
   sessionMetasChanged: { sessions: SessionMetaView[] };
@@ -220,6 +222,12 @@ interface MainEvents {
   fullscreenChanged: { isFullscreen: boolean };
   appearanceChanged: { appearance: Appearance };
   updateStatus: UpdateStatus;
+}
+
+/** A part of a long conversation, which comes before the part that was read last. */
+export interface EarlierMessages {
+  messages: TranscriptItem[];
+  hasMore: boolean;
 }
 
 export type Appearance = 'dark' | 'light';

@@ -55,7 +55,7 @@ import type { LogFile, TelemetrySettings, WindowCapture } from '@/shared/types/t
 import type { TranscriptItem } from '@/shared/types/transcript';
 import type { RelocationResult } from '@/shared/types/updates';
 import type { UiState, UiStateKey } from '@/shared/types/uiState';
-import type { Appearance, MainEvent, SessionMetaView } from './events';
+import type { Appearance, EarlierMessages, MainEvent, SessionMetaView } from './events';
 
 export type IpcResult<T = unknown> = { ok: true; data: T } | { ok: false; error: { code: string; message: string } };
 
@@ -155,6 +155,8 @@ export interface Operations {
   openSession(sessionId: string, draft?: string): void;
   command(command: string, args?: string): void;
   requestTabState(scope: SessionScope): void;
+  /** The next part of a conversation of which `loadMessages` brought the end; null when the page has loaded it anew since. */
+  readEarlierMessages(earlierId: string): EarlierMessages | null;
   startNewChat(scope?: SessionScope): void;
   openConfig(): void;
   openFile(path: string): void;
@@ -446,6 +448,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   openSession: named('sessionId', 'draft'),
   command: named('command', 'args'),
   requestTabState: named('scope'),
+  readEarlierMessages: named('earlierId'),
   startNewChat: named('scope'),
   openConfig: nothing,
   openFile: named('path'),

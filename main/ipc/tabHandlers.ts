@@ -45,6 +45,7 @@ const renameSchema = z.object({ sessionId: text, title: text.trim() });
 const openSessionSchema = z.object({ sessionId: text, draft: z.string().optional() });
 const commandSchema = z.object({ command: text, args: z.string().optional() });
 const tabStateSchema = z.object({ scope: sessionScopeSchema });
+const earlierSchema = z.object({ earlierId: text });
 const newChatSchema = z.object({ scope: sessionScopeSchema.default('chat') });
 
 export function registerLifecycleHandlers(services: TabHandlerServices): OperationName[] {
@@ -124,6 +125,9 @@ export function registerTabStateHandlers(services: TabHandlerServices): Operatio
       // A new page has not heard what the agents in terminals are at.
       for (const [sessionId, status] of terminalAttention) emit({ type: 'agentStatus', sessionId, status });
     }),
+    registerHandler(channels, 'readEarlierMessages', (payload) =>
+      sessionSwitch.longConversations.takePart(validate('readEarlierMessages', earlierSchema, payload).earlierId),
+    ),
     registerHandler(channels, 'startNewChat', (payload) =>
       sessionSwitch.startNewChat(validate('startNewChat', newChatSchema, payload ?? {}).scope),
     ),

@@ -142,6 +142,30 @@ it('opens a session that took its time to be made, unless the user has turned to
   expect(sessionManager.activeSessionId).toBeUndefined();
 });
 
+it('sends the end of a long conversation first, and the rest in whole turns as the page asks for it', async () => {
+  const id = ids[0]!;
+  const turns = Array.from({ length: 30 }, (_, turn) => [
+    { role: 'user' as const, content: `Question ${turn}` },
+    { role: 'assistant' as const, content: `${turn} `.repeat(30_000) },
+  ]);
+  await sessionStore.update(id, { messages: turns.flat() });
+  await sessionSwitch.switch(id);
+  const [opened] = events.filter((event) => event.type === 'loadMessages');
+  const parts = [opened!.messages];
+  for (let hasMore = true; hasMore;) {
+    const part = sessionSwitch.longConversations.takePart(opened!.earlierId!)!;
+    parts.unshift(part.messages);
+    ({ hasMore } = part);
+  }
+  const questions = parts.map((part) => part.filter(({ type }) => type === 'user').length);
+  expect(parts.map(([first]) => first!.type)).toEqual(parts.map(() => 'user'));
+  expect(Math.max(...questions)).toBeLessThan(10);
+  expect(parts.flat().flatMap((item) => (item.type === 'user' ? item.content : []))).toEqual(
+    turns.map(([prompt]) => prompt!.content),
+  );
+  expect(sessionSwitch.longConversations.takePart(opened!.earlierId!)).toBeNull();
+});
+
 describe('a remote session', () => {
   let far: string;
   const timestamp = '2025-01-01T00:00:00.000Z';

@@ -18,6 +18,7 @@ import { isInTerminal } from '@/shared/utils/sessions';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { SessionContext } from './sessionCwd';
 import { emitTabState, emitTabStates, type SessionListServices } from './sessionLists';
+import { LongConversations } from './longConversations';
 import type { ClosedTab } from './sessionManager';
 import type { SessionStatusPolicy } from './sessionStatusPolicy';
 
@@ -81,7 +82,13 @@ export class SessionSwitchService {
   /** Logs that are being read in their workspaces, each by its session and the last prompt that it can have. */
   private readonly remoteReads = new Set<string>();
 
+  readonly longConversations = new LongConversations();
+
   constructor(private readonly deps: SessionSwitchDeps) {}
+
+  private show(conversation: MainEventOf<'loadMessages'>): void {
+    this.deps.emit(this.longConversations.shorten(conversation));
+  }
 
   /** Runs once all that was asked for before has been done, whatever came of it. */
   enqueue<T>(task: () => Promise<T>): Promise<T> {
@@ -184,7 +191,7 @@ export class SessionSwitchService {
     const isResumed = this.unseenTurns.delete(id) && isRunning();
     const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
     if (isResumed && isRunning()) this.resume(id, conversation);
-    else emit(conversation);
+    else this.show(conversation);
     this.showRemoteLog(session);
     if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
@@ -215,7 +222,7 @@ export class SessionSwitchService {
       (item, index) => index < prompt || item.type !== 'tool' || !open.has(bareToolCallId(item.id)),
     );
     this.incomplete.add(sessionId);
-    emit({ ...conversation, messages });
+    this.show({ ...conversation, messages });
     emit({ type: 'streamStart', sessionId });
     for (const call of calls) emit(call);
   }
@@ -249,7 +256,7 @@ export class SessionSwitchService {
       const session = await this.deps.sessionStore.get(id);
       if (!session || !this.canShowLog(session) || session.lastUserPromptAt !== lastUserPromptAt) return;
       // Its title stays: one that the user chose while the session was not connected is not in the log.
-      this.deps.emit({ ...toConversation(session, joinWithLog(session, parsed)), source: 'workspace' });
+      this.show({ ...toConversation(session, joinWithLog(session, parsed)), source: 'workspace' });
     });
   }
 
@@ -298,6 +305,7 @@ export class SessionSwitchService {
     this.pageCount++;
     this.deps.messageSender.composersGone();
     this.incomplete.clear();
+    this.longConversations.clear();
   }
 
   /** A new page knows nothing of the turns that are running when it first asks. */
@@ -319,7 +327,7 @@ export class SessionSwitchService {
       const conversation = session && (await this.readConversation(session));
       if (!conversation || this.deps.messageSender.isBusy(sessionId)) return;
       this.incomplete.delete(sessionId);
-      this.deps.emit(conversation);
+      this.show(conversation);
       this.showRemoteLog(session);
     }).catch((error: unknown) => log.warn({ sessionId }, 'the conversation could not be completed', error));
   }

@@ -7,6 +7,7 @@ import { changesOf } from '../stores/storeUpdates';
 import { authoritativeDraft, isSentDraft, markDraftAuthoritative } from './drafts';
 import { closeDrainWindow } from './drainWindows';
 import type { StoreAccess } from './messageQueue';
+import { replaceWhenComplete, showEarlierMessages } from './earlierMessages';
 import { askApproval, askElicitation, withoutApprovals, withoutElicitations } from './prompts';
 import { completesCompaction, completesTurn, maybeStartQueueDrain } from './queueDrain';
 import * as around from './sessionEvents';
@@ -104,7 +105,12 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
       useSessionConfigStore
         .getState()
         .hydrateSession(sessionId, event.context, { preserveExisting: session?.streamPhase === 'streaming' });
-      setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));
+      if (event.earlierId && session?.timelineHydrated && session.timeline.length > 0) {
+        if (!around.outdates(session, event)) replaceWhenComplete(store, session, event);
+      } else {
+        setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));
+        if (event.earlierId) showEarlierMessages(store, sessionId, event.earlierId);
+      }
       dropSentDrafts(getState(), sessionId, event);
       for (const lost of takeLostPrompts(event).toReversed()) before.recoverBouncedDraft(sessionId, lost);
       break;
@@ -133,7 +139,7 @@ function dropSentDrafts(
     clearAttachments(sessionId);
   }
   // A new session began with its first prompt.
-  const beginning = { ...event, messages: event.messages.slice(0, 1) };
+  const beginning = { ...event, messages: event.earlierId ? [] : event.messages.slice(0, 1) };
   const sent = Object.keys(composeDrafts).filter((key) => isSentDraft(scope, composeDrafts[key]!, beginning));
   for (const key of sent) clearComposeDraft(key);
 }

@@ -183,3 +183,42 @@ it('keeps the rows that show of a remote session when its log comes, and its rec
   tell({ ...loaded([user('Hi')]), source: 'record' });
   expect(ids()).toEqual(after);
 });
+
+it('shows the end of a long conversation at once, and the rest above it, whatever happens meanwhile', async () => {
+  const routed: TranscriptItem = {
+    type: 'routing-decision',
+    role: 'routing-decision',
+    content: null,
+    requestedModelId: 'auto',
+    routedModelId: 'swift',
+  };
+  const parts = [[user('Second')], [user('First'), routed]];
+  let answer = () => {};
+  const asked = new Promise<void>((resolve) => (answer = resolve));
+  stubBridge({
+    readEarlierMessages: async () => {
+      await asked;
+      const messages = parts.shift()!;
+      return { messages, hasMore: parts.length > 0 };
+    },
+  });
+  const { tell, rows, session } = testSession();
+  tell({ ...loaded([user('Third'), routed, reply('Yes')]), earlierId: 'rest' });
+  const shown = ['Third', 'routing-decision routing-1', 'Yes'];
+  expect(rows()).toEqual(shown);
+  tell({ type: 'streamStart' }, { type: 'streamToken', messageId: 'live', token: 'More' });
+  answer();
+  await expect.poll(rows).toEqual(['First', 'routing-decision routing-2', 'Second', ...shown, 'More']);
+  expect(session().timeline[session().turnStartIndex!]?.id).toBe('live');
+});
+
+it('leaves a long conversation that shows as it is until all of it is there anew', async () => {
+  let answer = (_part: object) => {};
+  stubBridge({ readEarlierMessages: () => new Promise((resolve) => (answer = resolve)) });
+  const { tell, rows } = testSession();
+  tell(loaded([user('First'), user('Second')]));
+  tell({ ...loaded([user('Third')]), earlierId: 'rest' });
+  expect(rows()).toEqual(['First', 'Second']);
+  answer({ messages: [user('First'), user('Second')], hasMore: false });
+  await expect.poll(rows).toEqual(['First', 'Second', 'Third']);
+});

@@ -88,6 +88,7 @@ function toolCall(item: ToolTranscriptItem, previous: RowMap<ToolCallState>): To
 export function projectLoadedTranscript(
   items: readonly TranscriptItem[],
   previous: RowMap<ToolCallState>,
+  routingDecisionsBelow = 0,
 ): LoadedCollections {
   const messages = new Map<string, TimelineMessage>();
   const thoughts = new Map<string, ThoughtState>();
@@ -95,7 +96,7 @@ export function projectLoadedTranscript(
   const artifacts = new Map<string, GeneratedArtifact>();
   const subagents = new Map<string, SubagentRecord>();
   const timeline: TimelineItem[] = [];
-  let routingDecisions = 0;
+  let routingDecisions = routingDecisionsBelow;
 
   for (const item of items) {
     switch (item.type) {
@@ -199,9 +200,14 @@ export const loadedContext = (session: SessionViewState, context: Partial<LoadMe
   queuedMessages: context.queuedMessages ?? [],
 });
 
+const backgroundCalls = ({ toolCalls }: SessionViewState): RowMap<ToolCallState> =>
+  RowMap.of([...toolCalls.entries()].filter(([, call]) => isInBackground(call)));
+
+const joined = <T>(first: RowMap<T>, last: RowMap<T>): RowMap<T> => RowMap.of([...first.entries(), ...last.entries()]);
+
 export function buildLoadedCollections(
   session: SessionViewState,
-  { messages: items, context, source }: MainEventOf<'loadMessages'>,
+  { messages: items, context, source, earlierId }: MainEventOf<'loadMessages'>,
 ): SessionViewState {
   if (items.length === 0 && session.awaitingResponse) {
     // The first prompt of a new session: its bubble is the conversation.
@@ -216,15 +222,42 @@ export function buildLoadedCollections(
     source === 'workspace' ? withShownIds(items, session) : items,
     session.toolCalls,
   );
+  // Their rows may come later.
+  if (earlierId) loaded.toolCalls = joined(backgroundCalls(session), loaded.toolCalls);
   const isLive = isTurnLive(session);
   const built: SessionViewState = {
     ...session,
     ...(isLive ? withLiveRows(loaded, session) : loaded),
     ...loadedContext(session, context),
+    earlierId,
     ...(isLive && { error: session.error, todos: session.todos ?? context.todos }),
     ...(isOwnQueue(session.sessionId) && { queuedMessages: session.queuedMessages }),
   };
   return { ...built, ratableMessageId: restoredRatable(built) };
+}
+
+/** Puts the beginning of a long conversation above its end. */
+export function withEarlierMessages(session: SessionViewState, items: readonly TranscriptItem[]): SessionViewState {
+  const { timeline } = session;
+  const routingDecisions = timeline.filter(({ kind }) => kind === 'routing-decision').length;
+  const earlier = projectLoadedTranscript(items, session.toolCalls, routingDecisions);
+  const ids = new Set(earlier.timeline.map(({ id }) => id));
+  const rows = [...earlier.timeline, ...timeline.filter(({ id }) => !ids.has(id))];
+  const moved = (index: number | undefined) =>
+    index === undefined ? undefined : index + rows.length - timeline.length;
+  return {
+    ...session,
+    messages: joined(earlier.messages, session.messages),
+    thoughts: joined(earlier.thoughts, session.thoughts),
+    toolCalls: joined(earlier.toolCalls, session.toolCalls),
+    // Of an artifact the first record counts, of a subagent the last one.
+    artifacts: joined(session.artifacts, earlier.artifacts),
+    subagents: joined(earlier.subagents, session.subagents),
+    timeline: rows,
+    turnStartIndex: moved(session.turnStartIndex),
+    backgroundWakeStartIndex: moved(session.backgroundWakeStartIndex),
+    earlierId: undefined,
+  };
 }
 
 /** The last reply of a settled session may be rated; the harness's log calls its end "stop". */
@@ -255,13 +288,11 @@ export function pruneInactiveSessionTranscripts(
   const pruned = Object.values(sessions)
     .filter((session) => session.sessionId !== keep && !isWaiting(session))
     .flatMap((session) => {
-      const toolCalls = [...session.toolCalls.entries()].filter(([, call]) => isInBackground(call));
+      const toolCalls = backgroundCalls(session);
       const { messages, thoughts, artifacts, subagents, timeline } = session;
       const rows =
         timeline.length + messages.size + thoughts.size + session.toolCalls.size + artifacts.size + subagents.size;
-      return rows > toolCalls.length
-        ? [[session.sessionId, { ...session, ...unloaded, toolCalls: RowMap.of(toolCalls) }]]
-        : [];
+      return rows > toolCalls.size ? [[session.sessionId, { ...session, ...unloaded, toolCalls }]] : [];
     });
   return pruned.length > 0 ? { ...sessions, ...Object.fromEntries(pruned) } : undefined;
 }
@@ -273,6 +304,7 @@ const unloaded = {
   subagents: RowMap.of<never>(),
   timeline: [],
   timelineHydrated: false,
+  earlierId: undefined,
   scrollSignal: 0,
   streamingMessageId: undefined,
   ratableMessageId: undefined,

@@ -4,7 +4,7 @@ import type { FileAttachment } from '@/shared/types/attachment';
 import { buildLoadedCollections, pruneInactiveSessionTranscripts } from './loadedTranscript';
 import { isBeingOpened } from './openRequests';
 import { withSession } from './sessionRecord';
-import { toolCallUpdate } from './toolCallEvents';
+import { settleRestoredCalls } from './toolCallEvents';
 import { followRunningTurn } from './turnEvents';
 import type { SessionStoreValues, SessionViewState } from './types';
 
@@ -94,13 +94,15 @@ const isNewer = ({ streamPhase, timelineHydrated, messages }: SessionViewState):
 const isFuller = ({ timelineHydrated, timeline }: SessionViewState, { source }: MainEventOf<'loadMessages'>): boolean =>
   source === 'record' && !!timelineHydrated && timeline.length > 0;
 
+/** What shows is newer than the stored conversation, or holds all of it. */
+export const outdates = (session: SessionViewState, event: MainEventOf<'loadMessages'>): boolean =>
+  isNewer(session) || isFuller(session, event);
+
 export function loadMessages(state: Values, sessionId: string, event: MainEventOf<'loadMessages'>): Partial<Values> {
   const before = state.sessions[sessionId];
-  if (before && (isNewer(before) || isFuller(before, event))) return state;
+  if (before && outdates(before, event)) return state;
   const sessions = withSession(state.sessions, sessionId, (session) => {
-    const loaded = buildLoadedCollections(session, event);
-    const parked = loaded.pendingRestoredToolCallUpdates;
-    const settled = parked.reduce(toolCallUpdate, { ...loaded, pendingRestoredToolCallUpdates: [] });
+    const settled = settleRestoredCalls(buildLoadedCollections(session, event));
     return state.streamingSessionIds.includes(sessionId) ? followRunningTurn(settled, true) : settled;
   });
   const isVisible = state.activeSessionId === undefined || state.activeSessionId === sessionId;

@@ -75,6 +75,10 @@ const STATUSES: Partial<Record<string, ToolCallStatus>> = {
 export const toolStateStatus = (status: string | null | undefined): ToolCallStatus | undefined =>
   STATUSES[status ?? ''];
 
+/** Once more conversation is there, for updates of restored calls that came before it. */
+export const settleRestoredCalls = (session: SessionViewState): SessionViewState =>
+  session.pendingRestoredToolCallUpdates.reduce(toolCallUpdate, { ...session, pendingRestoredToolCallUpdates: [] });
+
 export function toolCallUpdate(session: SessionViewState, event: MainEventOf<'toolCallUpdate'>): SessionViewState {
   const call = session.toolCalls.get(event.toolCallId);
   if (!call) {

@@ -136,6 +136,8 @@ export interface SessionViewState {
   timeline: readonly TimelineItem[];
   /** Filled from a loaded transcript: an empty timeline then means an empty session, not one that still loads. */
   timelineHydrated?: boolean;
+  /** While only the end of a long conversation is there: the id by which the main process gives the rest. */
+  earlierId?: string;
   /** Goes up with everything that streams in; the conversation follows its end by it. */
   scrollSignal: number;
   /** Updates of restored tool calls that came before their conversation. */

@@ -1,0 +1,48 @@
+// Completes a long conversation, of which the main process has sent only the end.
+import type { MainEventOf } from '@/bridge/events';
+import type { TranscriptItem } from '@/shared/types/transcript';
+import { withoutWords } from '../errorMessage';
+import { ipc } from '../ipc';
+import { withEarlierMessages } from './loadedTranscript';
+import type { StoreAccess } from './messageQueue';
+import { updateKnownSession } from './sessionRecord';
+import { settleRestoredCalls } from './toolCallEvents';
+import type { SessionViewState } from './types';
+
+/** Undefined when the main process has them no more, or nobody waits for them any longer. */
+async function readEarlier(earlierId: string, isWanted: () => boolean): Promise<TranscriptItem[] | undefined> {
+  const parts: TranscriptItem[][] = [];
+  while (isWanted()) {
+    const part = await ipc.readEarlierMessages(earlierId);
+    if (!part) return undefined;
+    parts.push(part.messages);
+    if (!part.hasMore) return parts.toReversed().flat();
+  }
+  return undefined;
+}
+
+const report = (error: unknown): void =>
+  console.error('[session] the beginning of a conversation could not be read:', withoutWords(error));
+
+/** Puts them above the end, which shows already. */
+export function showEarlierMessages({ getState, setState }: StoreAccess, sessionId: string, earlierId: string): void {
+  const isWanted = () => getState().sessions[sessionId]?.earlierId === earlierId;
+  readEarlier(earlierId, isWanted).then((items) => {
+    if (items && isWanted())
+      setState((state) =>
+        updateKnownSession(state, sessionId, (session) => settleRestoredCalls(withEarlierMessages(session, items))),
+      );
+  }, report);
+}
+
+/** For a conversation that shows already: it stays as it is until all of the new one is there, and if it has gone on by then. */
+export function replaceWhenComplete(
+  { getState }: StoreAccess,
+  shown: SessionViewState,
+  { earlierId = '', ...event }: MainEventOf<'loadMessages'>,
+): void {
+  const isUnchanged = () => getState().sessions[shown.sessionId]?.timeline === shown.timeline;
+  readEarlier(earlierId, isUnchanged).then((items) => {
+    if (items && isUnchanged()) getState().applyEvent({ ...event, messages: [...items, ...event.messages] });
+  }, report);
+}
