@@ -107,8 +107,11 @@ export type MessageToPage =
   | ({ push: string } & Value)
   | ({ reply: number } & Value)
   | { refuse: number; message: string }
-  /** The message itself is large and waits under this address of the page's origin; `reply` when it is one. */
-  | { fetch: string; reply?: number };
+  /**
+   * The message itself is large and waits under this address of the page's origin; `reply` when it is one. Those behind it
+   * may overtake it when it is `unordered`.
+   */
+  | { fetch: string; reply?: number; unordered?: boolean };
 
 /** Page to main process. A number asks for a reply. */
 export type MessageToMain = { channel: string; ask?: number } & Value;

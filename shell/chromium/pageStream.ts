@@ -1,6 +1,6 @@
 // Everything that the main process sends to one document: pushes and replies in one stream, delivered in the order in
 // which they were sent. A message that is large for the pipe waits for the page to fetch it, and the ones behind it
-// wait with it.
+// wait with it. Only a reply that carries bytes lets them pass: it is a file, which no other message depends on.
 import { randomUUID } from 'node:crypto';
 import { BODY_PART_BYTES, BODY_PATH, joinBody, pack } from '../wire';
 
@@ -74,7 +74,8 @@ export class PageStream {
     if (size > LARGE) {
       const path = BODY_PATH + randomUUID();
       if (!this.closed) this.bodies.set(path, joinBody(Buffer.from(`${text}}`), bytes));
-      this.enqueue(JSON.stringify({ fetch: path, ...('reply' in head && head) }), size);
+      const unordered = 'reply' in head && bytes.length > 0;
+      this.enqueue(JSON.stringify({ fetch: path, ...('reply' in head && head), unordered }), size);
     } else {
       const inline = bytes.length ? `,"bytes":${JSON.stringify(bytes.map(toBase64))}` : '';
       this.enqueue(`${text}${inline}}`, size);

@@ -75,6 +75,18 @@ describe('values and their order', () => {
     expect(seen).toEqual([...Array(5000).keys(), 'large push', 'reply 1000000', 'after']);
   });
 
+  it('lets everything else pass while the page fetches a large file', async () => {
+    shell.channels.handle('file', () => new Uint8Array(4 * BODY_PART_BYTES).fill(7));
+    const seen = await inPage(`(async () => {
+      const seen = [];
+      const file = bridge.invoke('file').then((bytes) => seen.push(bytes.length, bytes.at(-1)));
+      await bridge.invoke('echo', 'small').then((value) => seen.push(value));
+      await file;
+      return seen;
+    })()`);
+    expect(seen).toEqual(['small', 4 * BODY_PART_BYTES, 7]);
+  });
+
   it('lets the caller act on a reply before a later push is told, also when both arrive together', async () => {
     shell.channels.handle('list', () => {
       // A busy page makes what follows wait, and travel as one batch.

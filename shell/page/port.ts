@@ -89,14 +89,18 @@ export class Port {
   }
 
   /**
-   * Runs to its end at once, unless a message has to be fetched or is a reply; then everything behind it waits. A reply
+   * Runs to its end at once, unless a message has to be fetched or is a reply; then everything behind it waits, but for a file. A reply
    * only settles a promise: were a later push told in the same task, its listeners would come before the caller, who
    * would then put the older state over the newer.
    */
   private takeAll(): Promise<void> | undefined {
     const goOn = () => (this.taking = this.takeAll());
     for (let message = this.backlog.shift(); message; message = this.backlog.shift()) {
-      if ('fetch' in message) return this.fetchMessage(message).then(nextTask).then(goOn);
+      if ('fetch' in message) {
+        const fetched = this.fetchMessage(message);
+        if (message.unordered) continue;
+        return fetched.then(nextTask).then(goOn);
+      }
       this.receive(message, (message as { bytes?: string[] }).bytes?.map(fromBase64) ?? []);
       if (!('push' in message) && this.backlog.length > 0) return nextTask().then(goOn);
     }
