@@ -9,13 +9,13 @@ const PART_LENGTH = 512 * 1024;
 /** Of so many conversations the rest is kept for the page. One that it has left meanwhile is never asked for. */
 const MAX_WAITING = 8;
 
-/** Where the last part begins: always with a prompt, so that no turn is cut, however long it is. */
+/** Where the last part begins: with a prompt, unless the last turn alone is longer than a part. */
 function startOfLastPart(messages: readonly TranscriptItem[]): number {
   let start = messages.length;
   let length = 0;
   for (let index = messages.length - 1; index >= 0; index--) {
     length += JSON.stringify(messages[index]).length;
-    if (length > PART_LENGTH && start < messages.length) return start;
+    if (length > PART_LENGTH && index + 1 < messages.length) return start < messages.length ? start : index + 1;
     if (messages[index]!.type === 'user') start = index;
   }
   return 0;

@@ -142,13 +142,13 @@ it('opens a session that took its time to be made, unless the user has turned to
   expect(sessionManager.activeSessionId).toBeUndefined();
 });
 
-it('sends the end of a long conversation first, and the rest in whole turns as the page asks for it', async () => {
+it('sends the end of a long conversation first, and the rest as the page asks for it, if possible in whole turns', async () => {
   const id = ids[0]!;
-  const turns = Array.from({ length: 30 }, (_, turn) => [
-    { role: 'user' as const, content: `Question ${turn}` },
-    { role: 'assistant' as const, content: `${turn} `.repeat(30_000) },
-  ]);
-  await sessionStore.update(id, { messages: turns.flat() });
+  const reply = { role: 'assistant' as const, content: 'All done. '.repeat(10_000) };
+  const ask = (content: string) => [{ role: 'user' as const, content }, reply];
+  const turns = Array.from({ length: 30 }, (_, turn) => ask(`Question ${turn}`));
+  const longTurn = [...ask('Go on for hours'), ...Array.from({ length: 12 }, () => reply)];
+  await sessionStore.update(id, { messages: [...turns.flat(), ...longTurn] });
   await sessionSwitch.switch(id);
   const [opened] = events.filter((event) => event.type === 'loadMessages');
   const parts = [opened!.messages];
@@ -157,12 +157,14 @@ it('sends the end of a long conversation first, and the rest in whole turns as t
     parts.unshift(part.messages);
     ({ hasMore } = part);
   }
-  const questions = parts.map((part) => part.filter(({ type }) => type === 'user').length);
-  expect(parts.map(([first]) => first!.type)).toEqual(parts.map(() => 'user'));
-  expect(Math.max(...questions)).toBeLessThan(10);
-  expect(parts.flat().flatMap((item) => (item.type === 'user' ? item.content : []))).toEqual(
-    turns.map(([prompt]) => prompt!.content),
-  );
+  expect(parts.flat()).toHaveLength(2 * turns.length + longTurn.length);
+  expect(parts.flat().flatMap((item) => (item.type === 'user' ? item.content : []))).toEqual([
+    ...turns.map(([prompt]) => prompt!.content),
+    'Go on for hours',
+  ]);
+  expect(Math.max(...parts.map((part) => part.length))).toBeLessThan(12);
+  const cutTurns = parts.filter(([first]) => first!.type !== 'user');
+  expect(cutTurns.flat().filter(({ type }) => type === 'user')).toEqual([]);
   expect(sessionSwitch.longConversations.takePart(opened!.earlierId!)).toBeNull();
 });
 

@@ -107,12 +107,12 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
         .hydrateSession(sessionId, event.context, { preserveExisting: session?.streamPhase === 'streaming' });
       if (event.earlierId && session?.timelineHydrated && session.timeline.length > 0) {
         if (!around.outdates(session, event)) replaceWhenComplete(store, session, event);
-      } else {
-        setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));
-        if (event.earlierId) showEarlierMessages(store, sessionId, event.earlierId);
+        break;
       }
+      setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));
       dropSentDrafts(getState(), sessionId, event);
-      for (const lost of takeLostPrompts(event).toReversed()) before.recoverBouncedDraft(sessionId, lost);
+      if (event.earlierId) showEarlierMessages(store, event, (complete) => recoverLostPrompts(store, complete));
+      else recoverLostPrompts(store, event);
       break;
     case 'addAttachment':
       setState((state) =>
@@ -122,6 +122,10 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
     default:
       applyToRecord(store, sessionId, event);
   }
+}
+
+function recoverLostPrompts({ getState }: StoreAccess, event: MainEventOf<'loadMessages'>): void {
+  for (const lost of takeLostPrompts(event).toReversed()) getState().recoverBouncedDraft(event.sessionId, lost);
 }
 
 function applyToRecord({ setState }: StoreAccess, sessionId: string, event: MainEvent): void {

@@ -9,6 +9,8 @@ import { updateKnownSession } from './sessionRecord';
 import { settleRestoredCalls } from './toolCallEvents';
 import type { SessionViewState } from './types';
 
+type LoadEvent = MainEventOf<'loadMessages'>;
+
 /** Undefined when the main process has them no more, or nobody waits for them any longer. */
 async function readEarlier(earlierId: string, isWanted: () => boolean): Promise<TranscriptItem[] | undefined> {
   const parts: TranscriptItem[][] = [];
@@ -24,14 +26,20 @@ async function readEarlier(earlierId: string, isWanted: () => boolean): Promise<
 const report = (error: unknown): void =>
   console.error('[session] the beginning of a conversation could not be read:', withoutWords(error));
 
-/** Puts them above the end, which shows already. */
-export function showEarlierMessages({ getState, setState }: StoreAccess, sessionId: string, earlierId: string): void {
+/** Puts them above the end, which shows already. `onComplete` gets the event as it would have been with all messages. */
+export function showEarlierMessages(
+  { getState, setState }: StoreAccess,
+  { earlierId = '', ...event }: LoadEvent,
+  onComplete: (event: LoadEvent) => void,
+): void {
+  const { sessionId } = event;
   const isWanted = () => getState().sessions[sessionId]?.earlierId === earlierId;
   readEarlier(earlierId, isWanted).then((items) => {
-    if (items && isWanted())
-      setState((state) =>
-        updateKnownSession(state, sessionId, (session) => settleRestoredCalls(withEarlierMessages(session, items))),
-      );
+    if (!items || !isWanted()) return;
+    setState((state) =>
+      updateKnownSession(state, sessionId, (session) => settleRestoredCalls(withEarlierMessages(session, items))),
+    );
+    onComplete({ ...event, messages: [...items, ...event.messages] });
   }, report);
 }
 
@@ -39,7 +47,7 @@ export function showEarlierMessages({ getState, setState }: StoreAccess, session
 export function replaceWhenComplete(
   { getState }: StoreAccess,
   shown: SessionViewState,
-  { earlierId = '', ...event }: MainEventOf<'loadMessages'>,
+  { earlierId = '', ...event }: LoadEvent,
 ): void {
   const isUnchanged = () => getState().sessions[shown.sessionId]?.timeline === shown.timeline;
   readEarlier(earlierId, isUnchanged).then((items) => {

@@ -148,22 +148,28 @@ export function projectLoadedTranscript(
       }
     }
   }
-  // Live, a call names the subagent that it runs, and its row is the subagent's.
-  const placed = new Set<string>();
-  for (const { id, toolCallId = '' } of subagents.values()) {
-    const call = toolCalls.get(toolCallId);
-    if (!call) continue;
-    toolCalls.set(toolCallId, { ...call, subagentSessionId: id });
-    placed.add(subagentTimelineId(id));
-  }
-  return {
+  return withPlacedSubagents({
     messages: RowMap.of(messages),
     thoughts: RowMap.of(thoughts),
     toolCalls: RowMap.of(toolCalls),
     artifacts: RowMap.of(artifacts),
     subagents: RowMap.of(subagents),
-    timeline: timeline.filter(({ kind, id }) => kind !== 'subagent' || !placed.has(id)),
-  };
+    timeline,
+  });
+}
+
+/** Live, a call names the subagent that it runs, and its row is the subagent's. */
+function withPlacedSubagents<T extends LoadedCollections>(loaded: T): T {
+  const placed = new Set<string>();
+  let { toolCalls } = loaded;
+  for (const { id, toolCallId = '' } of loaded.subagents.values()) {
+    const call = toolCalls.get(toolCallId);
+    if (!call) continue;
+    toolCalls = toolCalls.with(toolCallId, { ...call, subagentSessionId: id });
+    placed.add(subagentTimelineId(id));
+  }
+  const timeline = loaded.timeline.filter(({ kind, id }) => kind !== 'subagent' || !placed.has(id));
+  return { ...loaded, toolCalls, timeline };
 }
 
 /**
@@ -242,18 +248,20 @@ export function withEarlierMessages(session: SessionViewState, items: readonly T
   const routingDecisions = timeline.filter(({ kind }) => kind === 'routing-decision').length;
   const earlier = projectLoadedTranscript(items, session.toolCalls, routingDecisions);
   const ids = new Set(earlier.timeline.map(({ id }) => id));
-  const rows = [...earlier.timeline, ...timeline.filter(({ id }) => !ids.has(id))];
-  const moved = (index: number | undefined) =>
-    index === undefined ? undefined : index + rows.length - timeline.length;
-  return {
-    ...session,
+  const whole = withPlacedSubagents({
     messages: joined(earlier.messages, session.messages),
     thoughts: joined(earlier.thoughts, session.thoughts),
     toolCalls: joined(earlier.toolCalls, session.toolCalls),
     // Of an artifact the first record counts, of a subagent the last one.
     artifacts: joined(session.artifacts, earlier.artifacts),
     subagents: joined(earlier.subagents, session.subagents),
-    timeline: rows,
+    timeline: [...earlier.timeline, ...timeline.filter(({ id }) => !ids.has(id))],
+  });
+  const moved = (index: number | undefined) =>
+    index === undefined ? undefined : index + whole.timeline.length - timeline.length;
+  return {
+    ...session,
+    ...whole,
     turnStartIndex: moved(session.turnStartIndex),
     backgroundWakeStartIndex: moved(session.backgroundWakeStartIndex),
     earlierId: undefined,
