@@ -12,7 +12,7 @@ import { type MessagePlace, type SearchDoc, SearchDocParser, type SearchPart, te
 const AT_ONCE = 4;
 /** A log is taken in pieces of this size, between which other work gets its turn. */
 const PIECE_BYTES = 256 * 1024;
-/** Most messages take one byte for each character, and none takes more than two. */
+/** Of all messages together. Most take one byte for each character, and none takes more than two. */
 const MAX_KEPT_CHARS = getHeapStatistics().heap_size_limit / 16;
 /** What a message takes up besides its characters, so that many short ones count too. */
 const CHARS_PER_MESSAGE = 100;
