@@ -34,13 +34,18 @@ export function showEarlierMessages(
 ): void {
   const { sessionId } = event;
   const isWanted = () => getState().sessions[sessionId]?.earlierId === earlierId;
-  readEarlier(earlierId, isWanted).then((items) => {
-    if (!items || !isWanted()) return;
+  /** Without items too, nothing is left to wait for. */
+  const finish = (items?: readonly TranscriptItem[]) => {
+    if (!isWanted()) return;
     setState((state) =>
-      updateKnownSession(state, sessionId, (session) => settleRestoredCalls(withEarlierMessages(session, items))),
+      updateKnownSession(state, sessionId, (session) => settleRestoredCalls(withEarlierMessages(session, items ?? []))),
     );
-    onComplete({ ...event, messages: [...items, ...event.messages] });
-  }, report);
+    if (items) onComplete({ ...event, messages: [...items, ...event.messages] });
+  };
+  readEarlier(earlierId, isWanted).then(finish, (error: unknown) => {
+    report(error);
+    finish();
+  });
 }
 
 /** For a conversation that shows already: it stays as it is until all of the new one is there, and if it has gone on by then. */

@@ -45,15 +45,17 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
     }
     // Not every build offers all modes: it opens in the one that is on screen now.
     const mode = useUiStore.getState().activeAppMode;
-    const isOnScreen = () =>
-      useUiStore.getState().activeAppMode === mode &&
-      streamStoreForScope(mode).getState().activeSessionId === sessionId;
+    const getState = () => {
+      const { activeSessionId, sessions } = streamStoreForScope(mode).getState();
+      if (useUiStore.getState().activeAppMode !== mode || activeSessionId !== sessionId) return 'left';
+      return sessions[sessionId]?.earlierId ? 'loading' : 'whole';
+    };
     const open = async () => {
       await ipc.openSession(sessionId, authoritativeDraft(sessionId));
       // A subagent's tab would lie over the place.
       useAgentTabStore.getState().setActiveTab(sessionId, '');
       leaveDialogs();
-      revealHit(hit, isOnScreen);
+      revealHit(hit, getState);
       run('markSessionSeen', ipc.markSessionSeen(sessionId));
     };
     await openCommittedSession(mode, sessionId, open, reportOpenFailure);

@@ -1,7 +1,7 @@
 // Without a layout: every text has the same place, in the middle of its conversation.
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
-import { revealHit } from './revealHit';
+import { type ConversationState, revealHit } from './revealHit';
 
 const highlights = new Map<string, { range: Range }>();
 const marked = () => highlights.get('session-search-hit')?.range.toString();
@@ -28,10 +28,14 @@ afterEach(() => {
 });
 
 it('marks what was found for a while, however late its message appears', () => {
-  show();
-  revealHit(hitOf('lantern'), () => true);
-  vi.advanceTimersByTime(10_000);
-  show(row('m0', 'A lantern'), row('m1', 'The lantern'));
+  let state: ConversationState = 'loading';
+  // The same words stand in its end, which comes first.
+  show(row('m2', 'A lantern'));
+  revealHit(hitOf('lantern'), () => state);
+  vi.advanceTimersByTime(60_000);
+  expect(marked()).toBeUndefined();
+  state = 'whole';
+  show(row('m0', 'A lantern'), row('m1', 'The lantern'), row('m2', 'A lantern'));
   vi.advanceTimersByTime(2500);
   expect(marked()).toBe('lantern');
   vi.advanceTimersByTime(2600);
@@ -39,10 +43,10 @@ it('marks what was found for a while, however late its message appears', () => {
 });
 
 it('looks for nothing in the conversation that the user has gone to meanwhile', () => {
-  let isOnScreen = true;
-  revealHit(hitOf('lantern'), () => isOnScreen);
+  let state: ConversationState = 'whole';
+  revealHit(hitOf('lantern'), () => state);
   vi.advanceTimersByTime(500);
-  isOnScreen = false;
+  state = 'left';
   show(row('m1', 'Another lantern'));
   vi.advanceTimersByTime(5000);
   expect(marked()).toBeUndefined();

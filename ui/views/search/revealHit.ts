@@ -83,8 +83,11 @@ const nothing = (): void => {};
 let endLast = nothing;
 let washing: ReturnType<typeof setTimeout> | undefined;
 
+/** What became of the conversation in which something is to be shown. */
+export type ConversationState = 'left' | 'loading' | 'whole';
+
 /** Returns at once. The newest counts; the user's own scrolling ends it, and so does a prompt or leaving the conversation. */
-export function revealHit(hit: SessionSearchHit, isOnScreen: () => boolean): void {
+export function revealHit(hit: SessionSearchHit, getState: () => ConversationState): void {
   const { messageId } = hit;
   if (!messageId) return;
   endLast();
@@ -93,7 +96,7 @@ export function revealHit(hit: SessionSearchHit, isOnScreen: () => boolean): voi
 
   const phrases = anchorPhrases(hit);
   const needle = normalizeSearchText(collapse(hit.snippet)).slice(0, NEEDLE_CHARS);
-  const startedAt = performance.now();
+  let startedAt = performance.now();
   let row: Element | undefined;
   let foundAt: number | undefined;
   let height: number | undefined;
@@ -121,7 +124,9 @@ export function revealHit(hit: SessionSearchHit, isOnScreen: () => boolean): voi
 
   function step(): void {
     const now = performance.now();
-    if (!isOnScreen()) return end();
+    const state = getState();
+    if (state === 'left') return end();
+    if (state === 'loading') startedAt = now;
     // At first only the end of a long conversation is there, where the same words may stand again.
     if (!row?.isConnected) row = findRow(messageId!, now - startedAt > REST_MS ? needle : '');
     if (!row && now - startedAt < ROW_BUDGET_MS) {
