@@ -16,7 +16,7 @@ const LAST_EXIT_MS = 6000;
  * `process.exit` waits for every thread, also for one that reads a disk that no longer answers. Only a signal ends the
  * process then.
  */
-const KILLER_SCRIPT = '(sleep 10; kill -s KILL "$1") & read -r _; kill $!';
+const KILLER_SCRIPT = '(sleep 10; kill -s KILL "$1") & read -r _; kill 0';
 
 export interface LifecycleContext {
   appName: string;
@@ -131,7 +131,7 @@ export const defaultUserDataDir = (appName: string): string => join(configHome()
 
 function endProcess(code: number): never {
   try {
-    // Its input closes when this process has ended, and nobody is killed then.
+    // Its input closes when this process has ended, and then it only ends its own group.
     const killer = ['-c', KILLER_SCRIPT, 'sh', String(process.pid)];
     const options: SpawnOptions = { cwd: '/', detached: true, stdio: ['pipe', 'ignore', 'ignore'] };
     if (process.platform !== 'win32') spawn('/bin/sh', killer, options).once('error', () => {});

@@ -89,9 +89,9 @@ export class Port {
   }
 
   /**
-   * Runs to its end at once, unless a message has to be fetched or is a reply; then everything behind it waits, but for a file. A reply
-   * only settles a promise: were a later push told in the same task, its listeners would come before the caller, who
-   * would then put the older state over the newer.
+   * Runs to its end at once, unless a message is a reply or has to be fetched: then everything behind it waits, except
+   * behind an unordered one. A reply only settles a promise. If a later push were delivered in the same task, its
+   * listeners would run before the caller, who would then put the older state over the newer.
    */
   private takeAll(): Promise<void> | undefined {
     const goOn = () => (this.taking = this.takeAll());
