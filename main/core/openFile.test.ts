@@ -4,6 +4,7 @@ import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { ArtifactService } from '@/main/workspace/artifacts/artifactService';
 import { useTempDir } from '@/test/support/tempDir';
+import { readRegularFile } from './openFile';
 import { handleVexelFileRequest } from './schemes/sessionFileScheme';
 
 const dir = useTempDir();
@@ -61,3 +62,17 @@ it.each([
   expect(answers).toContain('page');
   expect(answers).not.toContain('secret');
 });
+
+it.runIf(process.platform === 'linux')(
+  'reads only the start of a file of the system, which may be endless',
+  async () => {
+    const [whole, start] = await Promise.all([
+      fsp.readFile('/proc/self/status'),
+      readRegularFile('/proc/self/status', 20),
+    ]);
+    expect(start).toEqual(whole.subarray(0, 20));
+    // It has 8 bytes for each page of the address space: some hundred gigabytes.
+    fs.symlinkSync('/proc/self/pagemap', at('README.md'));
+    expect(await readRegularFile(at('README.md'), 1000)).toHaveLength(1000);
+  },
+);

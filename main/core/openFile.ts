@@ -56,8 +56,7 @@ export const readRegularFile = (file: string, length?: number): Promise<Buffer> 
 /** To refuse files above a limit, ask for one byte more than the limit. */
 export async function readStart(handle: fs.FileHandle, length: number): Promise<Buffer> {
   const { size } = await handle.stat();
-  // Files that the system makes up are small and have no size.
-  if (size === 0) return (await handle.readFile()).subarray(0, length);
+  if (size === 0) return readStartOfUnknownSize(handle, length);
   const buffer = Buffer.alloc(Math.min(length, size));
   let filled = 0;
   while (filled < buffer.length) {
@@ -66,6 +65,18 @@ export async function readStart(handle: fs.FileHandle, length: number): Promise<
     filled += bytesRead;
   }
   return buffer.subarray(0, filled);
+}
+
+/** Linux gives the files under /proc no size, and some of them hold more than the memory does. */
+async function readStartOfUnknownSize(handle: fs.FileHandle, length: number): Promise<Buffer> {
+  const chunks: Buffer[] = [];
+  let filled = 0;
+  for await (const chunk of readChunks(handle)) {
+    chunks.push(Buffer.from(chunk));
+    filled += chunk.length;
+    if (filled >= length) break;
+  }
+  return Buffer.concat(chunks).subarray(0, length);
 }
 
 /** Each chunk is valid until the next one is asked for. */
