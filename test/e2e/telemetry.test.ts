@@ -79,8 +79,10 @@ it('reports what fails before the client has loaded, and tells whose it is from 
   await expect.poll(errors).toContain('Root element #root not found');
 });
 
-it('counts what is clicked in a conversation, without its words or the address of a file', async () => {
+it('counts what is clicked, without the words of a conversation, the address of a file or the name of a project', async () => {
   const { page } = await start({}, { env: ingest.env });
+  await page.evaluate((folderPath) => globalThis.vexel.createProject({ name: 'lighthouse', folderPath }), dir());
+  await page.reload();
   const plan = `${dir()}/harbour.md`;
   writeFileSync(plan, '');
   await send(page, `The lighthouse is in [the plan](${plan})`);
@@ -90,8 +92,13 @@ it('counts what is clicked in a conversation, without its words or the address o
   await page.keyboard.press('Control+k');
   await page.keyboard.type('lighthouse');
   await page.locator('[role=option]').click();
+  await page.getByTestId('mode-tab-code').click();
+  await page.getByRole('button', { name: /^Project: / }).click();
+  await page.getByRole('menuitem', { name: 'lighthouse' }).click();
   const clicks = () =>
     ingest.events().flatMap(({ event }) => (/^(Link|Tab|Dropdown Option) Clicked/.test(event) ? [event] : []));
-  await expect.poll(clicks).toEqual(['Link Clicked', 'Tab Clicked', 'Dropdown Option Clicked']);
+  await expect
+    .poll(clicks)
+    .toEqual(['Link Clicked', 'Tab Clicked', 'Dropdown Option Clicked', 'Dropdown Option Clicked']);
   expect(JSON.stringify(ingest.events())).not.toMatch(/lighthouse|harbour/);
 });

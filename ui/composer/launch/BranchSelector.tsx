@@ -12,6 +12,7 @@ import { SearchableSelect } from '@/ui/foundation/kit/SearchableSelect';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { showToast } from '@/ui/foundation/toast';
 import { SELECTOR_TRIGGER } from '../selectors/SelectorFrame';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import type { BranchOption } from './branches';
 
 const tellFailure = (why: string): void => showToast('error', `Couldn't fetch branches: ${why}`);
@@ -60,7 +61,9 @@ export function BranchSelector({ repoPath, options, selected, onSelect }: Branch
           className={cn(SELECTOR_TRIGGER, 'h-6.5 min-w-0 rounded-full')}
         >
           <GitBranch className="size-3.5" />
-          <span className="truncate">{display}</span>
+          <span {...USER_CONTENT} className="truncate">
+            {display}
+          </span>
           <ChevronDown aria-hidden className="size-3 transition-transform group-aria-expanded:rotate-180" />
         </button>
       )}
@@ -99,7 +102,9 @@ const BranchRow = ({ item, isSelected, busy, onPick }: BranchRowProps) => (
     onSelect={() => onPick(item.id)}
   >
     {item.isRemoteOnly ? <Globe className="size-3.5" /> : <GitBranch className="size-3.5" />}
-    <span className="min-w-0 flex-1 truncate">{item.label}</span>
+    <span {...USER_CONTENT} className="min-w-0 flex-1 truncate">
+      {item.label}
+    </span>
     <BranchDriftBadge drift={item.drift} />
     <ChoiceMark isChosen={isSelected} />
   </DropdownMenuItem>

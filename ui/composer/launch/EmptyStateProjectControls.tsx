@@ -10,6 +10,7 @@ import { ChoiceMark, DropdownMenuItem, DropdownMenuSeparator } from '@/ui/founda
 import { PathText } from '@/ui/foundation/kit/PathText';
 import { Separator } from '@/ui/foundation/kit/Separator';
 import { DEFAULT_PROJECT_NAME } from '@/ui/foundation/stores/projectStore';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { choose } from '../composeDraft';
 import { SelectorFrame, useDropdownOpenState } from '../selectors/SelectorFrame';
@@ -102,7 +103,7 @@ function ProjectSelector({ projects, selectedProjectId, onSelect, className }: P
   return (
     <SelectorFrame
       {...openState}
-      label={label}
+      label={<span {...USER_CONTENT}>{label}</span>}
       aria-label={`Project: ${label}`}
       title={`Project: ${label}`}
       icon={isHome && <House className="size-3.5" />}
@@ -140,7 +141,9 @@ const ProjectOptionItem = ({ label, folderPath, isHome, isSelected, onSelect }: 
   <DropdownMenuItem aria-current={isSelected || undefined} onSelect={onSelect}>
     {isHome && <House />}
     <span className="min-w-0 flex-1">
-      <span className="block truncate font-medium">{label}</span>
+      <span {...USER_CONTENT} className="block truncate font-medium">
+        {label}
+      </span>
       {folderPath && <PathText path={folderPath} className="text-xs text-muted-foreground" />}
     </span>
     <ChoiceMark isChosen={isSelected} />

@@ -46,7 +46,7 @@ export function useDropdownOpenState(
 
 export interface TriggerProps {
   icon?: ReactNode;
-  label: string;
+  label: ReactNode;
   /** The accessible name, where the label alone says too little. */
   'aria-label'?: string;
   title: string;

@@ -15,7 +15,7 @@ import {
 import { Spinner } from './Spinner';
 
 interface QuestionProps {
-  title: string;
+  title: ReactNode;
   /** A question that says everything in its title has none. */
   description?: ReactNode;
   alert?: string;

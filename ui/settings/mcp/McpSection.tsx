@@ -3,6 +3,7 @@ import { Plus, Server } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { Button } from '@/ui/foundation/kit/Button';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
 import { DialogDescription, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
@@ -106,7 +107,11 @@ function ServerList({ actions }: { actions: SaveActions }) {
       )}
       <ConfirmDialog
         open={removal.asking}
-        title={`Remove MCP server "${showDirectionMarks(removal.id)}"?`}
+        title={
+          <>
+            Remove MCP server "<span {...USER_CONTENT}>{showDirectionMarks(removal.id)}</span>"?
+          </>
+        }
         confirmLabel="OK"
         confirmVariant="destructive"
         onConfirm={removeServer}

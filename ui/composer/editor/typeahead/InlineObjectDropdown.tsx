@@ -9,6 +9,7 @@ import { MENU_ITEM, MENU_SURFACE } from '@/ui/foundation/kit/menuClasses';
 import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
 import { PathText } from '@/ui/foundation/kit/PathText';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { useInlineObjectDropdown, type DropdownKeys, type InlineObjectItem } from './useInlineObjectDropdown';
 
 const optionId = (id: string): string => `inline-object-option-${encodeURIComponent(id)}`;
@@ -150,7 +151,9 @@ function Option({ item, query, isSelected, isHighlighted, scrollsIntoView, onPoi
           <HighlightedLabel label={showDirectionMarks(item.label)} query={query} />
         </PathText>
         {item.description && (
-          <div className="line-clamp-2 text-xs text-muted-foreground">{showDirectionMarks(item.description)}</div>
+          <div {...USER_CONTENT} className="line-clamp-2 text-xs text-muted-foreground">
+            {showDirectionMarks(item.description)}
+          </div>
         )}
       </div>
     </div>
