@@ -93,6 +93,7 @@ it('counts what is clicked, without the words of a conversation, the address of 
   await page.keyboard.type('lighthouse');
   await page.locator('[role=option]').click();
   await page.getByTestId('mode-tab-code').click();
+  await button(page, 'Collapse lighthouse').click();
   await page.getByRole('button', { name: /^Project: / }).click();
   await page.getByRole('menuitem', { name: 'lighthouse' }).click();
   const clicks = () =>

@@ -5,6 +5,7 @@ import { orderProjectsDefaultFirst, projectLabel } from '@/shared/utils/projects
 import { cn } from '@/ui/foundation/kit/cn';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { useProjects } from '../sessions/useSessionLists';
 import { CreateProjectModal } from './CreateProjectModal';
 import { ProjectOptions } from './ProjectOptions';
@@ -84,7 +85,9 @@ const TabButton = ({ id, label, active, onClick, icon, menu }: TabButtonProps) =
       className={cn('flex h-full items-center gap-1.5 rounded-md pl-2.5 -outline-offset-2', menu ? 'pr-1' : 'pr-2.5')}
     >
       {icon}
-      <span className="max-w-48 truncate">{label}</span>
+      <span {...USER_CONTENT} className="max-w-48 truncate">
+        {label}
+      </span>
     </button>
     {menu}
   </div>

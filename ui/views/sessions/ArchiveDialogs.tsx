@@ -4,6 +4,7 @@ import type { SessionMetaView } from '@/bridge/events';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { LongList } from './LongList';
 import { useWorktreeDirt, worktreeWarning } from './worktreeDirt';
 
@@ -19,7 +20,9 @@ interface WorktreeBoxProps {
 const WorktreeBox = ({ label, checked, onChange }: WorktreeBoxProps) => (
   <label className="flex h-7.5 min-w-0 items-center gap-2">
     <Checkbox checked={checked} onCheckedChange={onChange} />
-    <span className="min-w-0 truncate">{label}</span>
+    <span {...USER_CONTENT} className="min-w-0 truncate">
+      {label}
+    </span>
   </label>
 );
 

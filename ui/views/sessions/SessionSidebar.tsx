@@ -16,7 +16,7 @@ import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useSessionScope } from '@/ui/foundation/session/modeSession';
 import { EMPTY_SESSIONS } from '@/ui/foundation/stores/sessionLists';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-import { SIDEBAR_TESTID } from '@/ui/foundation/telemetry/capture/testIds';
+import { SIDEBAR_TESTID, USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { ClearArchiveDialog, DeleteSessionDialog } from './ArchiveDialogs';
 import { LongList } from './LongList';
 import { openSession } from './openSession';
@@ -224,7 +224,9 @@ function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: 
         >
           <ChevronRight className={cn('size-3.5 transition-transform', !collapsed && 'rotate-90')} />
           {icon}
-          <span className="truncate font-medium">{label}</span>
+          <span {...(isGroup && USER_CONTENT)} className="truncate font-medium">
+            {label}
+          </span>
         </button>
         {menu}
       </div>
