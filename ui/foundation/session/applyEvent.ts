@@ -105,7 +105,8 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
       useSessionConfigStore
         .getState()
         .hydrateSession(sessionId, event.context, { preserveExisting: session?.streamPhase === 'streaming' });
-      if (event.earlierId && session?.timelineHydrated && session.timeline.length > 0) {
+      // One of which only the end shows is replaced at once: its beginning is still to come in either form.
+      if (event.earlierId && session?.timelineHydrated && session.timeline.length > 0 && !session.earlierId) {
         if (!around.outdates(session, event)) replaceWhenComplete(store, session, event);
         break;
       }

@@ -222,3 +222,13 @@ it('leaves a long conversation that shows as it is until all of it is there anew
   answer({ messages: [user('First'), user('Second')], hasMore: false });
   await expect.poll(rows).toEqual(['First', 'Second', 'Third']);
 });
+
+it('shows the newer form of a long conversation whose beginning has not come yet', async () => {
+  const answers = new Map<string, (part: object) => void>();
+  stubBridge({ readEarlierMessages: (id: string) => new Promise((resolve) => answers.set(id, resolve)) });
+  const { tell, rows } = testSession();
+  tell({ ...loaded([user('Second'), reply('Half')]), earlierId: 'old' });
+  tell({ ...loaded([user('Second'), reply('Whole')]), earlierId: 'new' });
+  for (const answer of answers.values()) answer({ messages: [user('First')], hasMore: false });
+  await expect.poll(rows).toEqual(['First', 'Second', 'Whole']);
+});
