@@ -81,6 +81,10 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
   const store = useShownSessionStore();
   const [growing] = useState(() => new GrowingBlocks());
   const blocks = useMemo(() => growing.of(timeline), [growing, timeline]);
+  const [firstRow] = useState(timeline[0]);
+  /** A turn stays the same block when its beginning comes later than its end. */
+  const keyOfBlock = ({ items }: TimelineBlock): string =>
+    itemKey(firstRow && items.includes(firstRow) ? firstRow : items[0]!);
   const [known] = useState(() => new KnownRows());
   useLayoutEffect(() => known.remember(timeline), [known, timeline]);
 
@@ -118,8 +122,6 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
     <Pages items={blocks} size={5} keyOf={keyOfBlock} heightOf={guessBlockHeight} draw={drawBlock} gap={TURN_GAP} />
   );
 });
-
-const keyOfBlock = ({ items }: TimelineBlock): string => itemKey(items[0]!);
 
 /** Not too high for replies of a word or two, so that enough of them are drawn at once to fill the window. */
 const guessHeight = ({ kind }: TimelineItem, length = Infinity): number =>

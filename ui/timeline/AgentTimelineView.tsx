@@ -29,6 +29,7 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages, placeh
   const scrollSignal = useActiveSession((session) => session?.scrollSignal);
   const streamPhase = useActiveSession((session) => session?.streamPhase);
   const awaitingResponse = useActiveSession((session) => session?.awaitingResponse);
+  const growsAbove = useActiveSession((session) => session?.earlierId !== undefined);
   const isLive = useActiveSession((session) => session !== undefined && isTurnLive(session));
 
   return (
@@ -39,6 +40,7 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages, placeh
         resetKey={sessionId}
         awaitingResponse={awaitingResponse}
         smoothFollow={isLive}
+        growsAbove={growsAbove}
         renderOverlay={({ scroller, jumpTo }) => <TimelineRail scroller={scroller} jumpTo={jumpTo} />}
         footer={
           <div className="flex min-h-0 flex-col pb-5 [anchor-name:--conversation-footer]">

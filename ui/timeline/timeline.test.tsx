@@ -105,6 +105,27 @@ it('holds every message of a long conversation, and draws only its end in full',
   expect(drawnTexts).toContain('Answer 0.');
 });
 
+it.each([
+  { what: 'in whole turns', end: ['u8', 'a8', 'u9', 'a9'] },
+  { what: 'in the middle of a turn', end: ['a7', 'b7', 'c7', 'd7'] },
+])('builds nothing anew when the beginning of a conversation comes later, $what', async ({ end }) => {
+  const item = (id: string) => (id.startsWith('u') ? user(id) : reply(id));
+  const messages = Array.from({ length: 8 }, (_, n) => [user(`u${n}`), ...(n < 7 ? [reply(`a${n}`)] : [])]).flat();
+  stubBridge({ readEarlierMessages: async () => ({ messages, hasMore: false }) });
+  show();
+  const rows = () => [...document.querySelectorAll('[data-message-row]')];
+  tell({ ...loaded(end.map(item)), earlierId: 'rest' });
+  const shown = rows();
+  expect(shown).toHaveLength(4);
+  await act(() => vi.advanceTimersByTimeAsync(100));
+  expect(rows()).toHaveLength(messages.length + 4);
+  expect(
+    rows()
+      .slice(-4)
+      .map((row, index) => row === shown[index]),
+  ).toEqual([true, true, true, true]);
+});
+
 it('folds a run of work once the agent speaks, and leaves one alone that the user has opened', () => {
   tell(loaded([user('u1')]), { type: 'streamStart' });
   show();

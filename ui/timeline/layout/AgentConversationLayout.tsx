@@ -21,13 +21,14 @@ export interface AgentConversationLayoutProps extends Omit<
 }
 
 export function AgentConversationLayout(props: AgentConversationLayoutProps) {
-  const { children, deps, resetKey, awaitingResponse = false, smoothFollow, footer, renderOverlay } = props;
+  const { children, deps, resetKey, awaitingResponse = false, smoothFollow, growsAbove, footer, renderOverlay } = props;
   const [overflows, setOverflows] = useState(false);
   const { ref, ...controls } = useStickyScroll({
     deps: [...deps, overflows],
     resetKey,
     awaitingResponse,
     smoothFollow,
+    growsAbove,
     onOverflowChange: setOverflows,
   });
 

@@ -18,11 +18,16 @@ interface PagesProps<T> {
 
 export function Pages<T>({ items, size, keyOf, heightOf, draw, gap }: PagesProps<T>): ReactNode {
   const [atOnce] = useState(() => window.innerHeight);
+  const [known] = useState(() => ({ key: items.length > 0 && keyOf(items.at(-1)!), index: items.length - 1 }));
+  const knownAt = items.findLastIndex((item) => keyOf(item) === known.key);
+  /** Items may also come above the others. */
+  const shift = knownAt < 0 ? 0 : (knownAt - known.index) % size;
   const pages: ReactNode[] = [];
   let below = 0;
-  // A page never gives an item to another one, so that nothing is built anew when the list grows.
-  for (let start = Math.floor((items.length - 1) / size) * size; start >= 0; start -= size) {
-    const page = items.slice(start, start + size);
+  // A page never gives an item to another one, so that nothing is built anew when the list grows. If it were, the browser
+  // could not hold the place that the user reads.
+  for (let start = shift + Math.floor((items.length - 1 - shift) / size) * size; start > -size; start -= size) {
+    const page = items.slice(Math.max(0, start), start + size);
     const height = page.reduce((sum, item) => sum + heightOf(item), 0);
     pages.unshift(
       <Page key={keyOf(page[0]!)} isNear={below < atOnce} isOnly={items.length <= size} height={height} gap={gap}>

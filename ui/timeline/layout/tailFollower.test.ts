@@ -62,6 +62,13 @@ it('opens at the end and follows it', () => {
   expect(distance()).toBe(0);
 });
 
+it('never rests at the very top while the beginning is still to come, where the browser would hold no place', () => {
+  follower.growsAbove = true;
+  wheel(-2000);
+  scrollTo(0);
+  expect(scroller.scrollTop).toBe(1);
+});
+
 it.each<[string, () => void, boolean]>([
   ['the wheel turns 3 px up', () => wheel(-3), true],
   [

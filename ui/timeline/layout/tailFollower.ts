@@ -43,6 +43,8 @@ export interface TailFollowerEvents {
 export class TailFollower {
   /** Small growth is glided over. */
   smooth = false;
+  /** The beginning of the conversation is still to come. */
+  growsAbove = false;
 
   #following = true;
   #followed: Heights = { content: 0, view: 0 };
@@ -203,6 +205,8 @@ export class TailFollower {
   }
 
   #checkScroll(): void {
+    // The browser holds the place of what is read when something comes above it, but not at the very top.
+    if (this.growsAbove && this.scroller.scrollTop < 1) this.scroller.scrollTop = 1;
     if (this.#distance <= BOTTOM_EPSILON_PX && this.#intent !== 'up' && this.#intent !== 'jump') {
       this.#following = true;
       this.#intent = 'none';

@@ -11,6 +11,8 @@ export interface StickyScrollOptions {
   awaitingResponse: boolean;
   /** Small growth is glided over instead of jumped. */
   smoothFollow: boolean;
+  /** The beginning of the conversation is still to come. */
+  growsAbove?: boolean;
   onOverflowChange?: (overflows: boolean) => void;
 }
 
@@ -26,7 +28,7 @@ export interface ScrollControls {
 type StickyScroll = ScrollControls & { ref: RefCallback<HTMLElement> };
 
 export function useStickyScroll(options: StickyScrollOptions): StickyScroll {
-  const { deps, resetKey, awaitingResponse, smoothFollow, onOverflowChange } = options;
+  const { deps, resetKey, awaitingResponse, smoothFollow, growsAbove = false, onOverflowChange } = options;
   const [scroller, ref] = useState<HTMLElement | null>(null);
   const follower = useRef<TailFollower>(null);
   const [showJumpToBottom, setShowJumpToBottom] = useState(false);
@@ -49,6 +51,7 @@ export function useStickyScroll(options: StickyScrollOptions): StickyScroll {
   useLayoutEffect(() => {
     if (!follower.current) return;
     follower.current.smooth = smoothFollow;
+    follower.current.growsAbove = growsAbove;
     follower.current.check(awaitingResponse, deps);
   });
 
