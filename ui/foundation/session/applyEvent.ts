@@ -4,7 +4,7 @@ import { maybeShowMemoryNotice } from '../memoryNotice';
 import { forgetGoneSessions } from '../stores/goneSessions';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { changesOf } from '../stores/storeUpdates';
-import { authoritativeDraft, isSentDraft, markDraftAuthoritative } from './drafts';
+import { authoritativeDraft, confirmDrafts, isSentDraft, markDraftAuthoritative } from './drafts';
 import { closeDrainWindow } from './drainWindows';
 import type { StoreAccess } from './messageQueue';
 import { replaceWhenComplete, showEarlierMessages } from './earlierMessages';
@@ -83,6 +83,7 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
     case 'agentDone': {
       const isComplete = completesTurn(session, event);
       applyToRecord(store, sessionId, event);
+      confirmDrafts();
       if (!isComplete) break;
       void maybeShowMemoryNotice(before.scope);
       maybeStartQueueDrain(store, sessionId);

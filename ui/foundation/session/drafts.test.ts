@@ -49,6 +49,29 @@ it.each([
   expect([sessions.s?.draft, composeDrafts.chat]).toEqual(drafts);
 });
 
+it.each([
+  { when: 'the page is loaded again', event: () => dispatchEvent(new Event('pagehide')) },
+  {
+    when: 'everything ends after its turn',
+    event: (store: Awaited<ReturnType<typeof newStores>>) =>
+      store.useChatStore.getState().applyEvent({ type: 'agentDone', sessionId: 's', aborted: false }),
+  },
+])('keeps what was typed while a prompt with the same beginning waited in the queue, when $when', async ({ event }) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 2000 });
+  const earlier = await newStores();
+  earlier.useChatStore.getState().setActiveSession('s');
+  earlier.useChatStore.getState().setDraft('s', 'Fix the');
+  vi.setSystemTime(4000);
+  event(earlier);
+
+  vi.setSystemTime(5000);
+  const { useChatStore } = await newStores();
+  const messages = [{ type: 'user' as const, content: 'Fix the second test', timestamp: 3000 }];
+  const context = { permissionMode: 'default' as const, modelHistory: [] };
+  useChatStore.getState().applyEvent({ type: 'loadMessages', sessionId: 's', messages, context });
+  expect(useChatStore.getState().sessions.s?.draft).toBe('Fix the');
+});
+
 it('keeps the attachments of a prompt that comes back to a session which is not open', async () => {
   const attachments = [{ path: 'plan.png' }];
   const { setActiveSession, recoverBouncedDraft } = (await newStores()).useCodeSessionStore.getState();

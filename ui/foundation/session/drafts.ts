@@ -12,7 +12,7 @@ const STORAGE_PREFIX = 'vexel-draft:';
 const NEW_SESSIONS_PREFIX = 'vexel-new-session-drafts:';
 const ATTACHMENTS_PREFIX = 'vexel-draft-attachments:';
 
-/** When a draft was last changed. */
+/** When the drafts were last known to be as they are stored. What was sent before then did not come from them. */
 const CHANGED_KEY = 'vexel-drafts-changed';
 
 const newSessionDraftsSchema = z.record(z.string(), z.string());
@@ -24,9 +24,14 @@ const changedHere = new Set<string>();
 const pageBegan = Date.now();
 const lastChange = Number(localStorage.getItem(CHANGED_KEY) ?? NaN);
 
+/** Also to be called after a turn: its prompt may have waited in the queue while the next one was typed. */
+export const confirmDrafts = (): void => keepStored(CHANGED_KEY, Date.now());
+// A reload loses nothing of the storage.
+addEventListener('pagehide', confirmDrafts);
+
 function noteChange(owner: string): void {
   changedHere.add(owner);
-  keepStored(CHANGED_KEY, Date.now());
+  confirmDrafts();
 }
 
 /**
