@@ -6,8 +6,6 @@ import type { TranscriptItem } from '@/shared/types/transcript';
 
 /** In characters of JSON. */
 const PART_LENGTH = 512 * 1024;
-/** Of so many conversations the rest is kept for the page. One that it has left meanwhile is never asked for. */
-const MAX_WAITING = 8;
 
 /** Where the last part begins: with a prompt, unless the last turn alone is longer than a part. */
 function startOfLastPart(messages: readonly TranscriptItem[]): number {
@@ -22,27 +20,29 @@ function startOfLastPart(messages: readonly TranscriptItem[]): number {
 }
 
 export class LongConversations {
-  /** By the ids that the page got, the oldest first. */
-  private readonly waiting = new Map<string, TranscriptItem[]>();
+  /** What the page has not fetched yet, the oldest messages first. By session, whose newest version is all that counts. */
+  private readonly waiting = new Map<string, { earlierId: string; messages: TranscriptItem[] }>();
 
   /** Keeps everything but the end of the conversation back. */
   shorten(event: MainEventOf<'loadMessages'>): MainEventOf<'loadMessages'> {
+    this.waiting.delete(event.sessionId);
     const start = startOfLastPart(event.messages);
     if (start === 0) return event;
     const earlierId = randomUUID();
-    this.waiting.set(earlierId, event.messages.slice(0, start));
-    for (const id of [...this.waiting.keys()].slice(0, -MAX_WAITING)) this.waiting.delete(id);
+    this.waiting.set(event.sessionId, { earlierId, messages: event.messages.slice(0, start) });
     return { ...event, messages: event.messages.slice(start), earlierId };
   }
 
-  /** The part before the last one that the page got; null when it is not kept any more. */
+  /** The part before the last one that the page got; null when a newer version has been sent since. */
   takePart(earlierId: string): EarlierMessages | null {
-    const rest = this.waiting.get(earlierId);
-    if (!rest) return null;
-    const start = startOfLastPart(rest);
-    const messages = rest.splice(start);
-    if (start === 0) this.waiting.delete(earlierId);
-    return { messages, hasMore: start > 0 };
+    for (const [sessionId, rest] of this.waiting) {
+      if (rest.earlierId !== earlierId) continue;
+      const start = startOfLastPart(rest.messages);
+      const messages = rest.messages.splice(start);
+      if (start === 0) this.waiting.delete(sessionId);
+      return { messages, hasMore: start > 0 };
+    }
+    return null;
   }
 
   clear(): void {

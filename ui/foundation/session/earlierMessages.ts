@@ -3,6 +3,7 @@ import type { MainEventOf } from '@/bridge/events';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import { withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
+import { showToast } from '../toast';
 import { withEarlierMessages } from './loadedTranscript';
 import type { StoreAccess } from './messageQueue';
 import { updateKnownSession } from './sessionRecord';
@@ -11,7 +12,7 @@ import type { SessionViewState } from './types';
 
 type LoadEvent = MainEventOf<'loadMessages'>;
 
-/** Undefined when the main process has them no more, or nobody waits for them any longer. */
+/** Undefined when a newer version of the conversation has replaced them, or nobody waits for them any longer. */
 async function readEarlier(earlierId: string, isWanted: () => boolean): Promise<TranscriptItem[] | undefined> {
   const parts: TranscriptItem[][] = [];
   while (isWanted()) {
@@ -23,8 +24,10 @@ async function readEarlier(earlierId: string, isWanted: () => boolean): Promise<
   return undefined;
 }
 
-const report = (error: unknown): void =>
+function report(error: unknown): void {
   console.error('[session] the beginning of a conversation could not be read:', withoutWords(error));
+  showToast('error', 'The beginning of this conversation could not be loaded. Open it again to see all of it.');
+}
 
 /** Puts them above the end, which shows already. `onComplete` gets the event as it would have been with all messages. */
 export function showEarlierMessages(
