@@ -217,7 +217,8 @@ it.each(['ends with its terminal', 'does not answer'])(
   async (behaviour) => {
     const command = { file: 'bash', args: ['--norc', '-i'] };
     await terminals.open(shellKey, { kind: 'local', cwd: dir(), ...size, command });
-    terminals.write(shellKey, 'sleep 600 & echo "pids:$$ $!"\r');
+    // The job itself tells that it runs: while bash still starts one, it loses a hangup.
+    terminals.write(shellKey, `sh -c 'echo "pids:$PPID $$"; exec sleep 600' &\r`);
     await expect.poll(printed).toMatch(/pids:\d+ \d+/);
     const [shell, job] = /pids:(\d+) (\d+)/.exec(printed())!.slice(1).map(Number);
     expect(isRunning(job!)).toBe(true);
