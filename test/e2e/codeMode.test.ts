@@ -119,7 +119,10 @@ it.runIf(canMount())('starts, works and ends while the folder of its project doe
   const worktree = path.join(dir(), 'worktree');
   mkdirSync(worktree);
   writeFileSync(path.join(worktree, '.git'), `gitdir: ${folder}/.git/worktrees/one\n`);
-  for (const name of names) symlinkSync(path.join(folder, name), path.join(worktree, name));
+  const linked = path.join(dir(), 'linked');
+  mkdirSync(linked);
+  for (const place of [worktree, linked])
+    for (const name of names) symlinkSync(path.join(folder, name), path.join(place, name));
   const [one] = await storeSessions(['One', 'Two'], folder);
   writeFileSync(
     path.join(dataDir(), 'config.json'),
@@ -138,8 +141,9 @@ it.runIf(canMount())('starts, works and ends while the folder of its project doe
     for (const name of ${JSON.stringify(names)}) {
       void vexel.searchFiles(name);
       for (const ask of ['fsListDir', 'fsReadFile', 'probePath']) void vexel[ask](cwd + '/' + name, cwd);
+      void vexel.fsReadFile(name + '/file', ${JSON.stringify(linked)});
     }
-    void vexel.fsListDir('', ${JSON.stringify(worktree)});
+    for (const place of ${JSON.stringify([worktree, linked])}) void vexel.fsListDir('', place);
   }`);
   // For a new session there, the agent would be asked whether the folder is trusted.
   await button(page, 'New session').click();

@@ -7,7 +7,7 @@ import path from 'node:path';
 import { URL_HOST, VEXEL_FILE_SCHEME } from '@/shared/constants/schemes';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import type { SchemeRequest, SchemeResponse, Schemes } from '@/shell/contract';
-import { requireAnswer } from '../answeringFolder';
+import { requireFileAnswer } from '../answeringFolder';
 import { readStart, withFileInside } from '../openFile';
 
 /** The working directory of a session, or nothing when there is no such session or it has none. */
@@ -97,7 +97,7 @@ export async function handleVexelFileRequest(
   const file = resolveContainedPath(root, target.relPath);
   if (!file) return answer(403, 'Forbidden');
   try {
-    await requireAnswer(root);
+    await requireFileAnswer(file, root);
     const served = await withFileInside(root, file, async (handle, realFile) => {
       if (page && (await isClosedTo(page.relPath, root, realFile))) return null;
       const bytes = await readStart(handle, MAX_BYTES + 1);

@@ -36,10 +36,11 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
     const cwd = getSessionCwd(sessionId);
     if (cwd === null) throw new Error(`Failed to resolve file path: ${sessionId} was not found`);
     const rooted = /^[\\/]/.test(file);
-    await requireFileAnswer(rooted ? file : cwd, cwd);
+    if (rooted) await requireFileAnswer(file, cwd);
     if (rooted && (await host.fs.exists(file))) return file;
     // An agent's "/src/main.ts" usually means the project's.
     const inProject = path.join(cwd, file.replace(/^[\\/]+/, '').replaceAll('\\', '/'));
+    await requireFileAnswer(inProject, cwd);
     // A new file elsewhere on the machine: the project has no folder that it could have meant.
     if (rooted && forWriting && !(await host.fs.exists(path.dirname(inProject)))) return file;
     return inProject;
