@@ -1,6 +1,7 @@
 // Lists and reads what design sessions have made.
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { requireAnswer } from '@/main/core/answeringFolder';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { readStart, withFileInside } from '@/main/core/openFile';
 import { SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
@@ -43,6 +44,7 @@ export class ArtifactService {
 
   /** What a page shows reaches its scripts, and a link could hand them any file. */
   private async read(filePath: string): Promise<Buffer> {
+    await requireAnswer(filePath);
     const bytes = await withFileInside(this.artifactsDir, filePath, async (handle) =>
       (await handle.stat()).isFile() ? readStart(handle, READ_BYTE_LIMIT + 1) : null,
     );
