@@ -89,7 +89,10 @@ async function followLinks(file: string): Promise<string> {
   return link === null ? file : followLinks(path.resolve(await fs.realpath(path.dirname(file)), link));
 }
 
-/** `document` comes from `parseExact`. Unlike the application's own files, this one is always closed to others, flushed, and compared before the rename. */
+/**
+ * `document` comes from `parseExact`. Unlike the application's own files, this one is always closed to others, flushed,
+ * and compared before the rename.
+ */
 export async function writeAtomic(file: string, document: McpDocument, expectedRevision: string | null): Promise<void> {
   const target = await followLinks(file);
   await fs.mkdir(path.dirname(target), { recursive: true, mode: PRIVATE_DIR_MODE });

@@ -51,7 +51,10 @@ export function showEarlierMessages(
   });
 }
 
-/** For a conversation that shows already: it stays as it is until all of the new one is there, and if it has gone on by then. */
+/**
+ * For a conversation that already shows. It stays as it is until all of the new version is there, and for good if it has
+ * gone on by then.
+ */
 export function replaceWhenComplete(
   { getState }: StoreAccess,
   shown: SessionViewState,
