@@ -160,6 +160,19 @@ describe('a running harness', () => {
     expect(own).not.toHaveBeenCalled();
   });
 
+  it('ends a cancelled turn after half a minute when the agent never does', async () => {
+    const { provider } = start({ methods: { 'session/prompt': { never: true } } });
+    const { sessionId } = await provider.newSession(tempDir());
+    const { seen, callbacks } = turn();
+    const sent = provider.sendMessage(sessionId, [{ type: 'text', text: 'Hello' }], callbacks);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    await provider.cancel(sessionId);
+    vi.advanceTimersByTime(30_000);
+    vi.useRealTimers();
+    await sent;
+    expect(seen.done).toEqual(['cancelled']);
+  });
+
   it('ends a compaction that is aborted, also when the agent knows nothing of it', async () => {
     const methods = { [EXT_COMPACT_ABORT_METHOD]: { result: { status: 'notCompacting' } } };
     const { provider, callbacks } = start({ compaction: { gate: gateIn(tempDir()).file }, methods });

@@ -51,6 +51,8 @@ import type { TurnCompleteTracker } from './turnCompleteTracker';
 const log = createLogger('acp');
 
 const COMPACTION_ABORT_TIMEOUT_MS = 10_000;
+/** An agent may have to end a tool first. One that never answers would block its chat for good. */
+const CANCEL_TIMEOUT_MS = 30_000;
 
 export const MEMORY_UNSUPPORTED_STATUS: MemoryStatus = {
   supported: false,
@@ -139,7 +141,9 @@ export abstract class ProviderBase {
     // Nobody can answer the questions of a stopped turn, and the harness may wait for that before it ends the turn.
     cancelElicitations(this.deps, sessionId);
     // The entry stays: it tells the waiting turn that it was cancelled, not that its connection was lost.
-    this.trackersBySession.get(sessionId)?.dispose();
+    const tracker = this.trackersBySession.get(sessionId);
+    tracker?.dispose();
+    setTimeout(() => tracker?.close(), CANCEL_TIMEOUT_MS).unref();
     if (!this.deps.subagents.hasParentSession(sessionId)) this.deps.requestHandlersBySession.delete(sessionId);
   }
 
