@@ -104,8 +104,8 @@ it('wakes, and runs commands and terminals behind its door', async () => {
   await ask('POST', '/organizations/org_harbor/workspaces/lighthouse:resume');
   expect(await ready()).toBe(200);
 
+  // The server speaks first, so the stream must be there before the socket opens.
   const socket = new WebSocket(`${uri.replace('http', 'ws')}/ssh`, { headers });
-  await once(socket, 'open');
   const client = new Client().connect({
     sock: createWebSocketStream(socket, { allowHalfOpen: false }),
     username: 'developer',
