@@ -14,6 +14,7 @@ type Main = Awaited<ReturnType<typeof start>>;
 
 const mcpFile = () => path.join(dir(), 'data', 'harness', 'mcp.json');
 const gatewayEntry = () => JSON.parse(fs.readFileSync(mcpFile(), 'utf8')).mcpServers[ORG_GATEWAY_MCP_SERVER_ID];
+const entryHeaders = () => (fs.existsSync(mcpFile()) ? gatewayEntry()?.headers : undefined);
 const restarts = ({ events }: Main) => events.filter(({ type }) => type === 'harnessRestarted').length;
 
 const keyHeaders = () => ({ Authorization: `Bearer ${readAccount().apiKey}` });
@@ -84,7 +85,8 @@ it('follows what was connected elsewhere', async () => {
   main.api.setScript({ callerStates: TIDES_CONNECTED });
   const before = restarts(main);
   await Promise.all([main.ask('getOrgConnectors'), main.ask('getOrgConnectors')]);
-  expect([gatewayEntry().headers, restarts(main)]).toEqual([keyHeaders(), before + 1]);
+  // The newest list counts, and that may be the one that is read by itself after the sign-in.
+  await expect.poll(() => [entryHeaders(), restarts(main)]).toEqual([keyHeaders(), before + 1]);
 });
 
 it('gives the agent the tools of whoever has signed in, and leaves no key of somebody who has signed out', async () => {
@@ -95,18 +97,17 @@ it('gives the agent the tools of whoever has signed in, and leaves no key of som
     await main.ask('ssoAwait', requestId);
     await main.ask('ssoSelectOrg', requestId, id);
   };
-  const headers = () => (fs.existsSync(mcpFile()) ? gatewayEntry()?.headers : undefined);
   for (const { id } of ORGANIZATIONS) {
     await chooseOrganization(id);
-    await expect.poll(headers).toEqual({ [ORGANIZATION_HEADER]: id });
+    await expect.poll(entryHeaders).toEqual({ [ORGANIZATION_HEADER]: id });
   }
   await main.ask('logout');
   for (let time = 0; time < 2; time += 1) {
     await main.ask('authenticate');
-    await expect.poll(headers).toEqual(keyHeaders());
+    await expect.poll(entryHeaders).toEqual(keyHeaders());
   }
   await main.ask('logout');
-  await expect.poll(headers).toBeUndefined();
+  await expect.poll(entryHeaders).toBeUndefined();
 
   await main.ask('authenticate');
   const listedTools = async () => {
