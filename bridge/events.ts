@@ -1,6 +1,6 @@
 // Everything that the main process tells the page, as one union of plain records on one channel.
 // A new event is a new member here; the page's router (ui/foundation/eventDispatcher.ts) decides who gets it.
-import type { BackgroundWaitCommand, GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
+import type { GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
 import type { AgentActivityEvent } from '@/shared/acp/notifications';
 import type { PermissionOptionKind, ToolCallStatus } from '@/shared/acp/protocol';
 import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
@@ -14,7 +14,8 @@ import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/t
 import type { MissedRunEntry, ScheduledTask } from '@/shared/types/scheduledTask';
 import type { LoadMessagesContext, PermissionMode, SessionMeta, SessionScope } from '@/shared/types/session';
 import type { SkillSummary } from '@/shared/types/skills';
-import type { TodoItem, ToolCallLocation, ToolDiff, TranscriptItem } from '@/shared/types/transcript';
+import type { ToolCall, ToolDiff } from '@/shared/types/toolCall';
+import type { TodoItem, TranscriptItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 import type { UpdateStatus } from '@/shared/types/updates';
 
@@ -29,18 +30,10 @@ export interface ApprovalOption {
   label: string;
 }
 
-/** A tool call's fields as they are known so far. */
-interface ToolCallFields {
-  name?: string;
-  args?: Record<string, unknown>;
-  locations?: ToolCallLocation[];
-  subagentSessionId?: string;
-  content?: string;
+/** What is known of a tool call so far. */
+interface ToolCallNews extends Partial<ToolCall> {
+  toolCallId: string;
   status?: ToolCallStatus;
-  generatedChars?: number;
-  backgroundWaitCommands?: BackgroundWaitCommand[];
-  /** The tool handed its work to the background. */
-  handoff?: boolean;
 }
 
 /** How far the start of a session in its remote workspace is. */
@@ -60,19 +53,10 @@ interface MainEvents {
   artifact: { sessionId: string; artifact: GeneratedArtifact; messageId?: string };
   thinkToken: { sessionId: string; messageId: string; token: string };
   thinkDone: { sessionId: string; messageId: string; durationMs?: number };
-  toolCall: { sessionId: string; toolCallId: string } & ToolCallFields;
+  toolCall: { sessionId: string } & Omit<ToolCallNews, 'diffs'>;
   /** `restored`: background work that settled while nobody listened, told again after the session was loaded. */
-  toolCallUpdate: { sessionId: string; toolCallId: string; diffs?: ToolDiff[]; restored?: boolean } & ToolCallFields;
-  toolCallResult: {
-    sessionId: string;
-    toolCallId: string;
-    subagentSessionId?: string;
-    name?: string;
-    content?: string;
-    success: boolean;
-    durationMs?: number;
-    diffs?: ToolDiff[];
-  };
+  toolCallUpdate: { sessionId: string; restored?: boolean } & ToolCallNews;
+  toolCallResult: { sessionId: string; success: boolean } & Omit<ToolCallNews, 'status'>;
   error: { sessionId: string } & TurnError;
   agentActivity: { sessionId: string; event: AgentActivityEvent };
   routedModel: { sessionId: string; requestedModelId: string; routedModelId: string };

@@ -3,7 +3,7 @@ import type { SessionState } from '@/main/sessionProvider/types';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { PermissionMode } from '@/shared/types/session';
-import type { ToolCallLocation, ToolDiff } from '@/shared/types/transcript';
+import type { ToolCallLocation, ToolDiff } from '@/shared/types/toolCall';
 
 export interface TextSegment {
   type: 'text';

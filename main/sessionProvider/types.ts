@@ -20,7 +20,7 @@ import type {
   SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk';
 import type { ProcessMemory } from '@/main/core/diagnostics/memory/harnessMemory';
-import type { BackgroundWaitCommand, GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
+import type { GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
 import type { StopReason } from '@/shared/acp/protocol';
 import type {
   AuthStatusInfo,
@@ -43,7 +43,8 @@ import type {
 import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
 import type { FeedbackParams } from '@/shared/acp/vendor';
 import type { AvailableCommand, ModelInfo } from '@/shared/types/capabilities';
-import type { TodoItem, ToolCallLocation, ToolDiff } from '@/shared/types/transcript';
+import type { ToolCall } from '@/shared/types/toolCall';
+import type { TodoItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 
 export type JsonRecord = Record<string, unknown>;
@@ -92,21 +93,9 @@ export interface HarnessProcessInfo {
 
 // ---- what a turn streams
 
-/** A tool call, or an update of one, in the one form that the rest of the application knows. */
-export interface ToolCallParams {
-  /** Absent only in updates. */
-  name?: string;
-  /** Absent only in updates. */
-  args?: JsonRecord;
-  locations?: ToolCallLocation[];
-  /** The text summary of the content items. */
-  content?: string;
+/** A tool call, or an update of one. Only an update lacks the name and the arguments. */
+export interface ToolCallParams extends Partial<ToolCall> {
   status?: string;
-  diffs?: ToolDiff[];
-  subagentSessionId?: string;
-  generatedChars?: number;
-  backgroundWaitCommands?: BackgroundWaitCommand[];
-  handoff?: true;
   /** Only in updates. */
   rawOutput?: unknown;
 }

@@ -107,13 +107,13 @@ function toToolItem(
   if (!id || !name) return undefined;
   const durationMs = durations?.get(id) ?? call?.durationMs;
   const item: ToolTranscriptItem = {
+    ...call,
     type: 'tool',
     id,
     name: resolveToolName(name),
     args: call?.args ?? {},
     result: typeof content === 'string' ? content : '',
     ...present(message, 'success', 'requestedModelId', 'responseModelId', 'diffs', 'timestamp'),
-    ...(call?.locations && { locations: call.locations }),
     ...(durationMs !== undefined && { durationMs }),
   };
   const { isHandoff, settled } = resolveHandoffSettle(id, message.details, settles);

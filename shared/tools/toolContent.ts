@@ -1,5 +1,5 @@
 // What a tool call produced, as the application shows it.
-import type { ToolDiff } from '@/shared/types/transcript';
+import type { ToolDiff } from '@/shared/types/toolCall';
 import { isRecord } from '@/shared/utils/unknownValues';
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');

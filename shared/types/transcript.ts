@@ -3,6 +3,7 @@
 import type { GeneratedArtifact } from '@/shared/acp/content';
 import type { TodoStatus, ToolName } from '@/shared/tools/toolNames';
 import type { FileAttachment } from './attachment';
+import type { ToolCall, ToolDiff } from './toolCall';
 
 export const STOP_REASONS = ['pending', 'stop', 'length', 'toolUse', 'error', 'aborted', 'deferred'] as const;
 /** How the harness's log says that a reply ended. */
@@ -22,18 +23,6 @@ export interface TodoSnapshot {
   todos: TodoItem[];
 }
 
-/** A place that a tool call works on, as the harness names it. */
-export interface ToolCallLocation {
-  path: string;
-  line?: number | null;
-}
-
-export interface ToolDiff {
-  path: string;
-  oldText: string;
-  newText: string;
-}
-
 export interface MessageFeedback {
   sentiment: 'positive' | 'negative';
   reason?: string;
@@ -50,12 +39,9 @@ export interface UserChatMessage {
   timestamp?: number;
 }
 
-export interface ChatToolCall {
+/** What the tool has said and changed is in the `ToolChatMessage` that follows. */
+export interface ChatToolCall extends Omit<ToolCall, 'content' | 'diffs'> {
   id: string;
-  name: string;
-  args: Record<string, unknown>;
-  locations?: ToolCallLocation[];
-  durationMs?: number;
 }
 
 /** Several assistant messages may share one `messageId`: a reply stored in pieces around its tool calls. */
@@ -164,23 +150,18 @@ export interface AssistantTranscriptItem {
   stopReason?: StopReason;
 }
 
-export interface ToolTranscriptItem {
+export interface ToolTranscriptItem extends Omit<ToolCall, 'content'> {
   type: 'tool';
   /** The tool call's id. */
   id: string;
   /** "think" for a thinking block. */
   name: ToolName;
-  args: Record<string, unknown>;
+  /** The call's `content`. */
   result: string;
   success?: boolean;
   requestedModelId?: string;
   responseModelId?: string;
-  diffs?: ToolDiff[];
   timestamp?: number;
-  locations?: ToolCallLocation[];
-  durationMs?: number;
-  /** The call was handed off to the background. */
-  handoff?: true;
   /** A handed-off call had not finished when the log was read. */
   backgroundRunning?: true;
 }

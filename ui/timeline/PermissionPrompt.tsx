@@ -2,7 +2,7 @@
 import { memo, useMemo, type MouseEvent } from 'react';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import { isToolName, TOOL_LABELS } from '@/shared/tools/toolNames';
-import type { ToolDiff } from '@/shared/types/transcript';
+import type { ToolDiff } from '@/shared/types/toolCall';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { Markdown } from '@/ui/components/markdown/Markdown';
 import { errorMessage } from '@/ui/foundation/errorMessage';

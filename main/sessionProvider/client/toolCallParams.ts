@@ -2,7 +2,7 @@
 import { type BackgroundWaitCommand, readSubagentSessionLink } from '@/shared/acp/content';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { toolNameOf } from '@/shared/tools/toolNames';
-import type { ToolCallLocation } from '@/shared/types/transcript';
+import type { ToolCallLocation } from '@/shared/types/toolCall';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { JsonRecord, ToolCallParams } from '../types';
 

@@ -7,7 +7,7 @@ import type { Organization } from '@/shared/types/account';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { DesktopConfig } from '@/shared/types/config';
 import type { Session } from '@/shared/types/session';
-import type { ToolDiff } from '@/shared/types/transcript';
+import type { ToolDiff } from '@/shared/types/toolCall';
 import type {
   JsonRecord,
   LocalSessionProvider,

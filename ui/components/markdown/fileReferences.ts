@@ -1,6 +1,6 @@
 // Files as texts name them: in the agent's Markdown, and in what a tool call says of its path, lines, command and changed
 // lines. Path arithmetic here is on text alone.
-import type { ToolCallLocation } from '@/shared/types/transcript';
+import type { ToolCallLocation } from '@/shared/types/toolCall';
 import { isAbsolutePath, relativeToCwd, toAbsolutePath } from '@/shared/utils/filePaths';
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
 

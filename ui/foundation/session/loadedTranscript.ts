@@ -2,6 +2,7 @@
 import type { MainEventOf } from '@/bridge/events';
 import type { GeneratedArtifact } from '@/shared/acp/content';
 import type { LoadMessagesContext } from '@/shared/types/session';
+import { toolCallFields } from '@/shared/types/toolCall';
 import type {
   AssistantTranscriptItem,
   SubagentRecord,
@@ -71,16 +72,11 @@ function toolCall(item: ToolTranscriptItem, previous: RowMap<ToolCallState>): To
   const known = previous.get(item.id) ?? previous.get(bareToolCallId(item.id));
   const stillRuns = item.backgroundRunning && known && isInBackground(known);
   return {
+    ...toolCallFields(item),
     id: stillRuns ? known.id : item.id,
-    name: item.name,
-    args: item.args,
     content: item.result,
     status: restoredToolStatus(item.success, !!stillRuns),
     ...(stillRuns && { backgrounded: true }),
-    durationMs: item.durationMs,
-    locations: item.locations,
-    diffs: item.diffs,
-    ...(item.handoff && { handoff: true }),
     ...startedAt(item),
   };
 }

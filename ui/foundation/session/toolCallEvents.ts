@@ -1,6 +1,7 @@
 // A session's tool calls: announced, updated, finished, or left running in the background.
 import type { MainEventOf } from '@/bridge/events';
 import type { ToolCallStatus as AcpStatus } from '@/shared/acp/protocol';
+import { mergeToolCall } from '@/shared/types/toolCall';
 import type { RowMap } from './rowMap';
 import { placeRow, subagentTimelineId } from './timelineRows';
 import type { BackgroundSettle, SessionStoreValues, SessionViewState, ToolCallState, ToolCallStatus } from './types';
@@ -42,23 +43,16 @@ function withFreeId(session: SessionViewState, id: string): SessionViewState {
 }
 
 export function toolCall(current: SessionViewState, event: MainEventOf<'toolCall'>): SessionViewState {
-  const { toolCallId: id, name = 'other', args = {}, status } = event;
-  if (name === 'think') return current;
+  const { toolCallId: id, status, content = '' } = event;
+  if (event.name === 'think') return current;
   const session = withFreeId(current, id);
   const before = session.toolCalls.get(id);
-  const saysNothing = name === 'other' && Object.keys(args).length === 0;
   const call: ToolCallState = {
-    ...before,
+    createdAt: Date.now(),
+    ...mergeToolCall(before ?? { name: 'other', args: {} }, event),
     id,
-    ...(before && saysNothing ? { name: before.name, args: before.args } : { name, args }),
-    content: event.content ?? '',
+    content,
     status: status === 'pending' ? 'pending' : 'running',
-    locations: event.locations,
-    subagentSessionId: event.subagentSessionId ?? before?.subagentSessionId,
-    generatedChars: event.generatedChars,
-    backgroundWaitCommands: event.backgroundWaitCommands,
-    handoff: event.handoff ?? before?.handoff,
-    createdAt: before?.createdAt ?? Date.now(),
   };
   // A call that is announced again keeps its one row.
   return withToolCall(before ? session : placeCall(session, id, event.subagentSessionId), call);
@@ -90,19 +84,7 @@ export function toolCallUpdate(session: SessionViewState, event: MainEventOf<'to
   const settles: BackgroundSettle[] =
     isOver && isInBackground(call) && !event.restored ? [{ command: commandOf(call), status }] : [];
   return {
-    ...withToolCall(session, {
-      ...call,
-      status,
-      content: event.content ?? call.content,
-      name: event.name ?? call.name,
-      args: event.args ?? call.args,
-      locations: event.locations ?? call.locations,
-      subagentSessionId: event.subagentSessionId ?? call.subagentSessionId,
-      generatedChars: event.generatedChars ?? call.generatedChars,
-      backgroundWaitCommands: event.backgroundWaitCommands ?? call.backgroundWaitCommands,
-      handoff: event.handoff ?? call.handoff,
-      diffs: event.diffs ?? call.diffs,
-    }),
+    ...withToolCall(session, { ...mergeToolCall(call, event), status }),
     ...(settles.length > 0 && { pendingBackgroundSettles: [...(session.pendingBackgroundSettles ?? []), ...settles] }),
   };
 }
@@ -110,15 +92,7 @@ export function toolCallUpdate(session: SessionViewState, event: MainEventOf<'to
 export function toolCallResult(session: SessionViewState, event: MainEventOf<'toolCallResult'>): SessionViewState {
   const call = session.toolCalls.get(event.toolCallId);
   if (!call) return session;
-  return withToolCall(session, {
-    ...call,
-    status: event.success ? 'done' : 'error',
-    content: event.content ?? call.content,
-    durationMs: event.durationMs ?? call.durationMs,
-    name: event.name ?? call.name,
-    subagentSessionId: event.subagentSessionId ?? call.subagentSessionId,
-    diffs: event.diffs ?? call.diffs,
-  });
+  return withToolCall(session, { ...mergeToolCall(call, event), status: event.success ? 'done' : 'error' });
 }
 
 function changeEach(

@@ -1,17 +1,11 @@
 // What a session store holds: one `SessionViewState` for each session that the page has touched, and the rows of its
 // timeline. Records are replaced, never changed.
 import type { MainEvent, MainEventOf, SessionMetaView } from '@/bridge/events';
-import type { BackgroundWaitCommand, GeneratedArtifact } from '@/shared/acp/content';
+import type { GeneratedArtifact } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { QueuedMessage, SessionScope, SessionUsage } from '@/shared/types/session';
-import type {
-  MessageFeedback,
-  StopReason,
-  SubagentRecord,
-  TodoItem,
-  ToolCallLocation,
-  ToolDiff,
-} from '@/shared/types/transcript';
+import type { ToolCall } from '@/shared/types/toolCall';
+import type { MessageFeedback, StopReason, SubagentRecord, TodoItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 import type { RowMap } from './rowMap';
 
@@ -52,23 +46,11 @@ export interface ThoughtState {
 
 export type ToolCallStatus = 'pending' | 'running' | 'done' | 'error';
 
-export interface ToolCallState {
+export interface ToolCallState extends ToolCall {
   id: string;
-  name: string;
-  args: Record<string, unknown>;
   /** Empty until the tool has said something. */
   content: string;
   status: ToolCallStatus;
-  durationMs?: number;
-  locations?: ToolCallLocation[];
-  diffs?: ToolDiff[];
-  /** The child session that the call runs. */
-  subagentSessionId?: string;
-  /** Characters of its input that the agent has generated so far. */
-  generatedChars?: number;
-  backgroundWaitCommands?: BackgroundWaitCommand[];
-  /** Handed off to run in the background. */
-  handoff?: boolean;
   /** A handed-off call that outlived the turn that started it. */
   backgrounded?: boolean;
   createdAt?: number;

@@ -1,6 +1,6 @@
 // An edit of the agent: for each file what changed in it, or only its path while the agent has told no more.
 import { withoutDiffMentions } from '@/shared/tools/toolContent';
-import type { ToolDiff } from '@/shared/types/transcript';
+import type { ToolDiff } from '@/shared/types/toolCall';
 import { DiffCounts } from '@/ui/components/diff/DiffCounts';
 import { diffTextsToFileModel, type FileDiffModel } from '@/ui/components/diff/lineDiff';
 import {
