@@ -6,13 +6,11 @@ import { createLogger } from '@/main/core/logging';
 import { saysConnectionClosed } from '@/shared/acp/connectionClosed';
 import { extractPromptErrorDiagnostics, extractTurnErrorData, isAuthRequiredError } from '../turnErrors';
 import type { StreamCallbacks } from '../types';
+import { isStreaming, withActivity } from './streamActivity';
 import type { StreamCallbackRouter } from './streamRouter';
 import { TurnCompleteTracker } from './turnCompleteTracker';
 
 const log = createLogger('acp');
-
-/** A prompt without any of these gets no tracker: its turn ends with the answer. */
-export const STREAMING_CALLBACK_KEYS = ['onToken', 'onThinkToken', 'onToolCall', 'onToolCallUpdate', 'onPlan'] as const;
 
 export interface SendFlowDeps {
   streamRouter: StreamCallbackRouter;
@@ -34,8 +32,9 @@ export async function runSendMessageFlow(
   const elapsed = () => Date.now() - startedAt;
   log.info(`sendMessage start (${countChars(contentBlocks)} chars, ${contentBlocks.length} blocks)`);
 
-  const tracker = STREAMING_CALLBACK_KEYS.some((key) => callbacks[key]) ? new TurnCompleteTracker() : undefined;
-  streamRouter.promotePromptBag(sessionId, tracker ? tracker.wrap(callbacks) : callbacks);
+  // Without anybody to tell of the work, the turn ends with the answer.
+  const tracker = isStreaming(callbacks) ? new TurnCompleteTracker() : undefined;
+  streamRouter.promotePromptBag(sessionId, tracker ? withActivity(callbacks, tracker.markUpdatesActive) : callbacks);
   if (tracker) trackersBySession.set(sessionId, tracker);
   const forgetTracker = () => {
     // A later prompt may have put its own tracker here.

@@ -1,6 +1,7 @@
 // A turn that has lost its link goes on in the workspace, and the harness tells nobody how it ends. It counts as over
 // when the agent has been quiet for a while and none of its tool calls runs.
 import type { StreamCallbacks, ToolCallParams } from '../types';
+import { withActivity } from './streamActivity';
 
 /** Longer than a model takes to begin its answer, as a rule. */
 export const REMOTE_TURN_QUIET_MS = 15_000;
@@ -20,24 +21,15 @@ export class RemoteTurn {
   /** The session's own callbacks, which get what the turn goes on to say. */
   follow(callbacks: StreamCallbacks, onOver: () => void): StreamCallbacks {
     this.onOver = onOver;
-    const heard =
-      <Args extends unknown[]>(tell: ((...args: Args) => void) | undefined) =>
-      (...args: Args): void => {
-        this.heard();
-        tell?.(...args);
-      };
-    const heardCall = (tell: StreamCallbacks['onToolCall']) =>
-      heard((id: string, call: ToolCallParams) => {
-        this.note(id, call);
-        tell?.(id, call);
-      });
-    return {
-      ...callbacks,
-      onToken: heard(callbacks.onToken),
-      onThinkToken: heard(callbacks.onThinkToken),
-      onToolCall: heardCall(callbacks.onToolCall),
-      onToolCallUpdate: heardCall(callbacks.onToolCallUpdate),
+    const noted = (tell: StreamCallbacks['onToolCall']) => (id: string, call: ToolCallParams) => {
+      this.note(id, call);
+      tell?.(id, call);
     };
+    const { onToolCall, onToolCallUpdate } = callbacks;
+    return withActivity(
+      { ...callbacks, onToolCall: noted(onToolCall), onToolCallUpdate: noted(onToolCallUpdate) },
+      () => this.heard(),
+    );
   }
 
   /** Shows the calls that run as running again: with the link they were given up. */

@@ -1,6 +1,5 @@
 // Decides when a turn is over. The answer to a prompt doesn't end it: updates may still follow, so the turn ends once
 // the answer is there and the stream has been quiet for a while.
-import type { StreamCallbacks } from '../types';
 
 /** Quiet time after the last update. */
 export const IDLE_MS = 500;
@@ -21,25 +20,6 @@ export class TurnCompleteTracker {
     this.end = () => resolve({ stopReason: 'cancelled' });
   });
 
-  /** The same callbacks, where every part of the agent's work also keeps the turn alive. */
-  wrap(callbacks: StreamCallbacks): StreamCallbacks {
-    const active =
-      <Args extends unknown[]>(member: ((...args: Args) => void) | undefined) =>
-      (...args: Args): void => {
-        this.markUpdatesActive();
-        member?.apply(callbacks, args);
-      };
-    return {
-      ...callbacks,
-      onToken: active(callbacks.onToken),
-      onThinkToken: active(callbacks.onThinkToken),
-      onArtifact: active(callbacks.onArtifact),
-      onToolCall: active(callbacks.onToolCall),
-      onToolCallUpdate: active(callbacks.onToolCallUpdate),
-      onPlan: active(callbacks.onPlan),
-    };
-  }
-
   markResponseReceived(): void {
     if (this.disposed) return;
     this.responseReceived = true;
@@ -47,7 +27,7 @@ export class TurnCompleteTracker {
     this.maybeResolve();
   }
 
-  markUpdatesActive(): void {
+  readonly markUpdatesActive = (): void => {
     if (this.disposed) return;
     this.lastUpdateAt = Date.now();
     this.updatesSettled = false;
@@ -55,7 +35,7 @@ export class TurnCompleteTracker {
     // Called for every token: restarting a timer costs far less than making one.
     if (this.idleTimer) this.idleTimer.refresh();
     else this.idleTimer = setTimeout(this.settle, IDLE_MS);
-  }
+  };
 
   waitForCompletion(): Promise<void> {
     if (this.disposed || (this.responseReceived && this.updatesSettled)) return Promise.resolve();

@@ -1,0 +1,30 @@
+// Listens to a stream without taking it from whoever receives it.
+import type { StreamCallbacks } from '../types';
+
+/** The callbacks that tell of the agent's work. */
+const STREAMING_CALLBACK_KEYS = [
+  'onToken',
+  'onThinkToken',
+  'onArtifact',
+  'onToolCall',
+  'onToolCallUpdate',
+  'onPlan',
+] as const;
+
+export const isStreaming = (callbacks: StreamCallbacks): boolean =>
+  STREAMING_CALLBACK_KEYS.some((key) => callbacks[key]);
+
+/** The same callbacks; `heard` is called before each of them that tells of the agent's work. */
+export function withActivity(callbacks: StreamCallbacks, heard: () => void): StreamCallbacks {
+  const active = STREAMING_CALLBACK_KEYS.map((key) => {
+    const tell = callbacks[key] as ((...args: unknown[]) => void) | undefined;
+    return [
+      key,
+      (...args: unknown[]) => {
+        heard();
+        tell?.(...args);
+      },
+    ];
+  });
+  return { ...callbacks, ...Object.fromEntries(active) };
+}
