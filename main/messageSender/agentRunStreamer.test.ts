@@ -5,7 +5,7 @@ import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
 import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import { AgentRunStreamer } from './agentRunStreamer';
-import type { TurnHarness } from './collaborators';
+import type { SessionRecords, TurnHarness } from './collaborators';
 import { SteerEchoes } from './steerEchoes';
 
 let events: MainEvent[];
@@ -43,6 +43,7 @@ beforeEach(() => {
   streamer = new AgentRunStreamer({
     steerEchoes,
     webviewMessenger,
+    sessionManager: {} as SessionRecords,
     acpHandler: acpHandler as TurnHarness,
     sessionStatusPolicy: status as unknown as TurnStatus,
     hasAcceptedSend: () => hasAcceptedSend,

@@ -4,10 +4,8 @@ import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
-import type { StreamCallbacks, ToolCallParams } from '@/main/sessionProvider/types';
-import type { MessageSenderDeps } from './collaborators';
-import type { SteerEchoes } from './steerEchoes';
-import { announcement, isSettled, toolStatus } from './toolCallEvents';
+import type { StreamCallbacks } from '@/main/sessionProvider/types';
+import { readStream, type StreamReader, type StreamReaderDeps } from './streamReader';
 
 const log = createLogger('agentRun');
 
@@ -17,8 +15,8 @@ interface AdoptedRun {
   /** Its agent works in a remote workspace, and restarts of the local one do not wait for it. */
   isRemote: boolean;
   aborted: boolean;
-  thought?: { messageId: string; startedAt: number };
-  seenToolCallIds: Set<string>;
+  /** Nothing until it has said something. */
+  stream?: StreamReader;
   /** Taken by the harness, not yet by the agent. */
   pendingSteers: { text: string }[];
   /** Turn sequence number. */
@@ -26,14 +24,15 @@ interface AdoptedRun {
   stopReason?: string;
 }
 
-type Deps = Pick<MessageSenderDeps, 'webviewMessenger' | 'sessionStatusPolicy' | 'acpHandler'> & {
-  steerEchoes: SteerEchoes;
+type Deps = StreamReaderDeps & {
   /** A prompt of the user has begun its turn. */
   hasAcceptedSend(sessionId: string): boolean;
 };
 
 export class AgentRunStreamer implements RunBoundary {
   private readonly runs = new Map<string, AdoptedRun>();
+  /** Sessions whose run was stopped. Until the agent has ended it, what it still says of it begins no other. */
+  private readonly stopped = new Set<string>();
 
   constructor(private readonly deps: Deps) {
     deps.acpHandler.onSessionClosed((sessionId, acpSessionId) => this.sessionClosed(sessionId, acpSessionId));
@@ -52,14 +51,21 @@ export class AgentRunStreamer implements RunBoundary {
     return this.runs.get(sessionId)?.pendingSteers ?? [];
   }
 
+  /** The agent has answered a prompt since, so it is done with the run. */
+  forgetStopped(sessionId: string): void {
+    this.stopped.delete(sessionId);
+  }
+
   // ---- Beginning and end
 
   onRunStart(sessionId: string, acpSessionId: string, reason?: string): void {
+    this.stopped.delete(sessionId);
     this.adopt(sessionId, acpSessionId);
     if (reason) this.deps.webviewMessenger.backgroundRunStarted(sessionId, reason);
   }
 
   onRunEnd(sessionId: string, stopReason?: string): void {
+    this.stopped.delete(sessionId);
     const run = this.runs.get(sessionId);
     if (!run) return;
     run.stopReason = stopReason;
@@ -74,7 +80,6 @@ export class AgentRunStreamer implements RunBoundary {
       acpSessionId,
       isRemote: this.deps.acpHandler.isRemoteSession(acpSessionId),
       aborted: false,
-      seenToolCallIds: new Set(),
       pendingSteers: [],
       startedAt: nextTurnSeq(),
     };
@@ -92,6 +97,7 @@ export class AgentRunStreamer implements RunBoundary {
     if (!run) return;
     log.info({ sessionId, acpSessionId: run.acpSessionId }, 'cancel adopted run');
     run.aborted = true;
+    this.stopped.add(sessionId);
     try {
       await this.deps.acpHandler.cancelTurn(run.acpSessionId);
     } catch (error) {
@@ -110,6 +116,7 @@ export class AgentRunStreamer implements RunBoundary {
       run.aborted = true;
       void this.settle(run);
     }
+    this.stopped.delete(sessionId);
     this.deps.steerEchoes.forget(sessionId);
     this.endBackgroundWork(sessionId);
     void sessionStatusPolicy.sessionClosed(sessionId);
@@ -131,7 +138,7 @@ export class AgentRunStreamer implements RunBoundary {
     if (this.runs.get(sessionId) !== run) return;
     const { acpHandler, webviewMessenger, sessionStatusPolicy, hasAcceptedSend } = this.deps;
     this.runs.delete(sessionId);
-    this.finalizeThink(run);
+    run.stream?.end();
     if (pendingSteers.length > 0)
       webviewMessenger.steerQueueDropped(
         sessionId,
@@ -154,72 +161,20 @@ export class AgentRunStreamer implements RunBoundary {
 
   // ---- The stream
 
-  private finalizeThink(run: AdoptedRun): void {
-    const { thought } = run;
-    if (!thought) return;
-    run.thought = undefined;
-    this.deps.webviewMessenger.thinkDone(run.sessionId, thought.messageId, Date.now() - thought.startedAt);
-  }
-
   /** What the session streams while no prompt of the user runs. */
   buildSessionCallbacks(sessionId: string, acpSessionId: string): StreamCallbacks {
-    const { webviewMessenger, sessionStatusPolicy, steerEchoes } = this.deps;
-    const adopt = () => this.adopt(sessionId, acpSessionId);
-
-    const announce = (run: AdoptedRun, toolCallId: string, params: ToolCallParams) => {
-      run.seenToolCallIds.add(toolCallId);
-      const { name = 'other', args = {}, locations, subagentSessionId, status, generatedChars } = announcement(params);
-      const { handoff } = params;
-      webviewMessenger.toolCall(sessionId, {
-        toolCallId,
-        name,
-        args,
-        locations,
-        subagentSessionId,
-        status,
-        generatedChars,
-        ...(handoff && { handoff }),
-      });
-    };
-    const update = (toolCallId: string, { backgroundWaitCommands: _, ...params }: ToolCallParams) =>
-      webviewMessenger.toolCallUpdate(sessionId, { ...params, toolCallId, status: toolStatus(params.status) });
-
-    return {
-      onUserToken: (text) => {
-        steerEchoes.echoed(sessionId, text);
-        webviewMessenger.steerAcknowledged(sessionId, text);
+    const stream = readStream(
+      this.deps,
+      { sessionId, acpSessionId },
+      {
+        beginRun: () => {
+          if (this.stopped.has(sessionId)) return false;
+          this.adopt(sessionId, acpSessionId).stream = stream;
+          return true;
+        },
       },
-      onToken: (text, messageId, attribution) => {
-        this.finalizeThink(adopt());
-        webviewMessenger.streamToken(sessionId, messageId, text, attribution);
-      },
-      onThinkToken: (text, messageId) => {
-        const run = adopt();
-        run.thought ??= { messageId, startedAt: Date.now() };
-        webviewMessenger.thinkToken(sessionId, run.thought.messageId, text);
-      },
-      onArtifact: (artifact, messageId) => {
-        adopt();
-        webviewMessenger.artifact(sessionId, artifact, messageId);
-      },
-      onToolCall: (toolCallId, params) => {
-        const run = adopt();
-        void sessionStatusPolicy.backgroundTaskUpdated(sessionId, toolCallId, params.status, params.handoff);
-        this.finalizeThink(run);
-        announce(run, toolCallId, params);
-        if (isSettled(params.status) || params.diffs?.length) update(toolCallId, params);
-      },
-      onToolCallUpdate: (toolCallId, params) => {
-        const settlesBackgroundTask =
-          isSettled(params.status) &&
-          !this.runs.has(sessionId) &&
-          sessionStatusPolicy.hasBackgroundTask(sessionId, toolCallId);
-        const run = settlesBackgroundTask ? undefined : adopt();
-        void sessionStatusPolicy.backgroundTaskUpdated(sessionId, toolCallId, params.status, params.handoff);
-        if (run && !run.seenToolCallIds.has(toolCallId)) announce(run, toolCallId, { ...params, handoff: undefined });
-        update(toolCallId, params);
-      },
-    };
+    );
+    return stream.callbacks;
   }
 
   /** Takes a steer that the harness has accepted. False when it belongs to no run that is still there. */

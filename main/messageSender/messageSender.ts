@@ -10,6 +10,7 @@ import type { ElicitationReply, PendingElicitation, SessionState } from '@/main/
 import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
+import { toolCallFields } from '@/shared/types/toolCall';
 import { getSessionModel, isPermissionMode, type PermissionMode, type Session } from '@/shared/types/session';
 import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
@@ -72,6 +73,7 @@ export class MessageSender {
       shownApprovals: this.shownApprovals,
       steerEchoes,
       isAgentRunActive: (sessionId) => agentRuns.isStreaming(sessionId),
+      forgetStoppedRun: (sessionId) => agentRuns.forgetStopped(sessionId),
     };
   }
 
@@ -113,20 +115,11 @@ export class MessageSender {
     const waiting = new Set(this.getPendingApprovalMessages(sessionId).map(({ toolCallId }) => toolCallId));
     return (this.streamContexts.get(sessionId)?.pendingSegments ?? []).flatMap((segment) => {
       if (segment.type !== 'tool' || segment.name === 'think' || segment.success !== undefined) return [];
-      const { id: toolCallId, name, args, locations, result: content, diffs, subagentSessionId } = segment;
+      const { diffs, ...call } = toolCallFields(segment);
+      const toolCallId = segment.id;
       const status = waiting.has(toolCallId) ? 'pending' : 'in_progress';
-      const call = {
-        type: 'toolCall',
-        sessionId,
-        toolCallId,
-        name,
-        args,
-        locations,
-        content,
-        subagentSessionId,
-        status,
-      } as const;
-      return diffs ? [call, { type: 'toolCallUpdate', sessionId, toolCallId, diffs }] : [call];
+      const announced = { type: 'toolCall', sessionId, toolCallId, status, ...call } as const;
+      return diffs ? [announced, { type: 'toolCallUpdate', sessionId, toolCallId, diffs }] : [announced];
     });
   }
 

@@ -281,7 +281,6 @@ function startTurn(
     acpSessionId: sessionState.acpSessionId,
     snap,
     baselineMessageCount,
-    sessionState,
     abortSignal: { aborted: false },
     pendingSegments: [],
     streamingText: '',

@@ -3,13 +3,13 @@ import type { TurnSegment, StreamContext } from './streamContext';
 import { commitPendingSegments } from './sessionCommits';
 
 it('keeps running tool calls out of the messages until they end, and joins the pieces of one message', () => {
-  const running: TurnSegment = { type: 'tool', id: 't2', name: 'bash', args: {} };
+  const running: TurnSegment = { type: 'tool', startedAt: 0, id: 't2', name: 'bash', args: {} };
   const turn = {
     snap: { id: 's', messages: [{ role: 'user', content: 'Go' }] },
     pendingSegments: [
       { type: 'text', content: 'One ', messageId: 'm1' },
       { type: 'text', content: 'two', messageId: 'm1' },
-      { type: 'tool', id: 't1', name: 'read', args: {}, result: 'text', success: true },
+      { type: 'tool', startedAt: 0, id: 't1', name: 'read', args: {}, content: 'text', success: true },
       running,
     ],
     streamingText: 'three',

@@ -1,7 +1,8 @@
 // Turns what a turn has streamed into the messages that its session keeps, and writes them.
 import { createLogger } from '@/main/core/logging';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
-import type { ChatMessage } from '@/shared/types/transcript';
+import { toolCallFields } from '@/shared/types/toolCall';
+import type { ChatMessage, ChatToolCall } from '@/shared/types/transcript';
 import type { SessionRecords } from './collaborators';
 import type { StreamContext, TextSegment, ToolSegment } from './streamContext';
 
@@ -63,18 +64,23 @@ function addText(messages: ChatMessage[], { content, messageId, endedAt }: TextS
   }
 }
 
+function storedCall(segment: ToolSegment): ChatToolCall {
+  const { content: _content, diffs: _diffs, ...call } = toolCallFields(segment);
+  return { ...call, id: segment.id };
+}
+
 function toolMessages(group: ToolSegment[]): ChatMessage[] {
   const timestamp = Date.now();
   return [
     {
       role: 'assistant',
       content: null,
-      tool_calls: group.map(({ id, name, args, locations, durationMs }) => ({ id, name, args, locations, durationMs })),
+      tool_calls: group.map(storedCall),
       timestamp,
     },
-    ...group.map(({ id, name, result = '', success = false, diffs, endedAt = timestamp }): ChatMessage => ({
+    ...group.map(({ id, name, content = '', success = false, diffs, endedAt = timestamp }): ChatMessage => ({
       role: 'tool',
-      content: result,
+      content,
       tool_call_id: id,
       name,
       success,

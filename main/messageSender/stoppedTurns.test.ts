@@ -1,6 +1,11 @@
 // What becomes of a turn that the user stops, of its prompt, and of the steers that wait for it.
-import { describe, expect, it, vi } from 'vitest';
-import { EXT_QUEUE_DROPPED_NOTIFICATION } from '@/shared/acp/vendor';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { PENDING_THROTTLE_MS } from '@/main/sessionProvider/client/sessionUpdates';
+import {
+  EXT_BACKGROUND_RUN_END_NOTIFICATION,
+  EXT_BACKGROUND_RUN_START_NOTIFICATION,
+  EXT_QUEUE_DROPPED_NOTIFICATION,
+} from '@/shared/acp/vendor';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Step } from '@/test/doubles/harness/steps';
 import { heldTurn, useMessageRoad } from './testing/messageRoad';
@@ -139,4 +144,46 @@ it.each<[string, Step[]]>([
   await sent;
   expect(eventsOf('steerQueueDropped')).toEqual([]);
   expect(eventsOf('streamCancelling').flatMap(({ steerPrompts = [] }) => steerPrompts)).toEqual([]);
+});
+
+describe('a tool call that is being written', () => {
+  const call = { sessionUpdate: 'tool_call', toolCallId: 't', title: 'Write', kind: 'edit', status: 'pending' };
+  const more = { sessionUpdate: 'tool_call_update', toolCallId: 't', status: 'pending' };
+  // The application holds the last one back for a moment.
+  const writing: Step[] = [{ update: call }, { update: more }, { update: more }, { update: more }];
+  const laterSteps = () => vi.advanceTimersByTime(PENDING_THROTTLE_MS);
+
+  beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true }));
+  afterEach(() => void vi.useRealTimers());
+
+  it("begins no new run when the agent's own run is stopped", async () => {
+    const [begin, end] = [gateIn(home()), gateIn(home())];
+    const run: Step[] = [
+      { gate: begin.file },
+      { notify: EXT_BACKGROUND_RUN_START_NOTIFICATION },
+      ...writing,
+      { gate: end.file },
+      { update: more },
+      { notify: EXT_BACKGROUND_RUN_END_NOTIFICATION, params: { stopReason: 'cancelled' } },
+      { update: { sessionUpdate: 'usage_update', used: 7, size: 10 } },
+    ];
+    await send(`/script ${JSON.stringify([{ together: [run, { stop: 'end_turn' }] }])}`);
+    begin.open();
+    await when('toolCallUpdate');
+    await road.sender.abortSession(road.session.id);
+    end.open();
+    await expect.poll(() => eventsOf('usageUpdate').at(-1)?.used).toBe(7);
+    laterSteps();
+    expect(road.sender.streamingSessionIds).toEqual([]);
+    expect(road.events.findLast(({ type }) => type !== 'usageUpdate')).toMatchObject({ type: 'agentDone' });
+  });
+
+  it('does not go on after its turn was stopped', async () => {
+    const sent = send(`/script ${JSON.stringify([...writing, 'hang'])}`);
+    await when('toolCallUpdate');
+    await road.sender.abortSession(road.session.id);
+    await sent;
+    laterSteps();
+    expect(road.events.at(-1)).toMatchObject({ type: 'agentDone' });
+  });
 });

@@ -1,9 +1,8 @@
 // One running turn, as it is held until its messages are stored.
-import type { SessionState } from '@/main/sessionProvider/types';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { PermissionMode } from '@/shared/types/session';
-import type { ToolCallLocation, ToolDiff } from '@/shared/types/toolCall';
+import type { ToolCall } from '@/shared/types/toolCall';
 
 export interface TextSegment {
   type: 'text';
@@ -13,19 +12,12 @@ export interface TextSegment {
 }
 
 /** A tool call, or a thought under the name "think". */
-export interface ToolSegment {
+export interface ToolSegment extends ToolCall {
   type: 'tool';
   id: string;
-  name: string;
-  args: Record<string, unknown>;
-  locations?: ToolCallLocation[];
-  result?: string;
-  diffs?: ToolDiff[];
-  /** The subagent that the call runs. */
-  subagentSessionId?: string;
+  startedAt: number;
   /** Unset while the call runs. */
   success?: boolean;
-  durationMs?: number;
   endedAt?: number;
 }
 
@@ -44,7 +36,6 @@ export interface StreamContext {
   snap: TurnSnapshot;
   /** Messages that the record held before the turn. */
   baselineMessageCount: number;
-  sessionState: SessionState;
   abortSignal: { aborted: boolean };
   /** Streamed, but not among the snapshot's messages yet. */
   pendingSegments: TurnSegment[];

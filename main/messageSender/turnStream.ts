@@ -1,5 +1,5 @@
-// Runs one prompt: what the agent streams goes to the page at once and is kept until the turn has ended, then the
-// messages are stored and the end is told. The cost of a token does not depend on the length of the reply.
+// Runs one prompt: what the agent streams is kept until the turn has ended, then the messages are stored and the end is
+// told.
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
@@ -9,9 +9,7 @@ import {
   extractTurnErrorData,
   isAuthRequiredError,
 } from '@/main/sessionProvider/turnErrors';
-import type { AcpRequestHandler, StreamCallbacks, ToolCallParams } from '@/main/sessionProvider/types';
-import { readModels } from '@/shared/acp/configOptions';
-import { isTodoToolName } from '@/shared/tools/toolNames';
+import type { AcpRequestHandler, StreamCallbacks } from '@/main/sessionProvider/types';
 import { isRemoteSession } from '@/shared/types/session';
 import type { TurnError } from '@/shared/types/turnError';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
@@ -22,19 +20,15 @@ import {
   persistStreamContext,
   takePromptBack,
 } from './sessionCommits';
-import type { StreamContext, ToolSegment } from './streamContext';
-import { announcement, isSettled, toolStatus } from './toolCallEvents';
+import type { StreamContext } from './streamContext';
+import { readStream, type StreamReader, type StreamStore } from './streamReader';
 
 const log = createLogger('messageSender.sendFlow.streaming');
-const modelLog = createLogger('messageSender.modeling');
 
 /** The turn's own notes; nobody else needs them. */
 interface TurnProgress {
   failed: boolean;
   stopReason?: string;
-  thought?: { segment: ToolSegment; startedAt: number };
-  /** When each running tool call began. */
-  toolStarts: Map<string, number>;
 }
 
 /** Completes when the turn has ended, its messages are stored and the page knows. Never fails. */
@@ -45,17 +39,20 @@ export async function runAgentStream(
   requestHandler: AcpRequestHandler,
 ): Promise<void> {
   const { deps } = host;
-  const progress: TurnProgress = { failed: false, toolStarts: new Map() };
+  const { id: sessionId, acpSessionId } = context;
+  const progress: TurnProgress = { failed: false };
+  const stream = readStream({ ...host, ...deps }, { sessionId, acpSessionId }, { store: turnStore(host, context) });
   try {
     await deps.acpHandler.sendMessage(
-      context.acpSessionId,
+      acpSessionId,
       contentBlocks,
-      buildStreamCallbacks(host, context, progress),
+      buildStreamCallbacks(host, context, progress, stream),
       requestHandler,
     );
   } catch (error) {
     reportFailedCall(deps, context, progress, error);
   }
+  stream.end();
   await finishTurn(host, context, progress);
 }
 
@@ -105,6 +102,7 @@ async function finishTurn(
   // Only a quit leaves steers in the record: otherwise the composer gets them back, or the agent still takes them up.
   else await persistStreamContext(sessionManager, isAppQuitting() ? context : { ...context, steerPrompts: [] });
   streamContexts.delete(id);
+  host.forgetStoppedRun(id);
   // A harness that is gone takes up no more steers, nor does it tell; a stop may not have come to handing them back.
   const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
   if ((isHarnessGone || abortSignal.aborted) && context.steerPrompts.length > 0) {
@@ -133,143 +131,45 @@ async function finishTurn(
   log.info({ sessionId: id, acpSessionId: context.acpSessionId, stopReason }, 'send: agent turn finished');
 }
 
-function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progress: TurnProgress): StreamCallbacks {
-  const { deps } = host;
-  const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
-  const sessionId = context.id;
-  /** Calls that got no segment; their updates get none either. */
-  const unshownCalls = new Set<string>();
-
-  function finalizeThink(): void {
-    const { thought } = progress;
-    if (!thought) return;
-    progress.thought = undefined;
-    const { segment, startedAt } = thought;
-    segment.endedAt = Date.now();
-    segment.durationMs = segment.endedAt - startedAt;
-    webviewMessenger.thinkDone(sessionId, segment.id, segment.durationMs);
-  }
-
-  const findTool = (toolCallId: string): ToolSegment | undefined =>
-    context.pendingSegments.findLast(
-      (segment): segment is ToolSegment => segment.type === 'tool' && segment.id === toolCallId,
-    );
-
-  /** Nothing for calls that are no work of the agent: a change of its model, and thoughts, which stream by themselves. */
-  function startToolCall(id: string, params: ToolCallParams): ToolSegment | undefined {
-    finalizeThink();
+/** Keeps what the turn has said and done until it is stored. */
+const turnStore = ({ deps, streamContexts }: SendFlowHost, context: StreamContext): StreamStore => ({
+  addText(text, messageId) {
+    // Two messages in a row stay two.
+    if (messageId !== context.activeMessageId) endTextSegment(context);
+    context.streamingText += text;
+    context.activeMessageId = messageId;
+  },
+  addWork(work) {
     endTextSegment(context);
-    const { name = 'other', args = {}, locations, content, subagentSessionId } = params;
-    if (name === 'set_model' && typeof args.model === 'string') {
-      handleAgentModelChange(host, context, args.model);
-      unshownCalls.add(id);
-      return undefined;
-    }
-    if (name === 'think') {
-      unshownCalls.add(id);
-      return undefined;
-    }
-    const segment: ToolSegment = { type: 'tool', id, name, args, locations, result: content, subagentSessionId };
-    context.pendingSegments.push(segment);
-    webviewMessenger.toolCall(sessionId, { ...announcement(params), toolCallId: id, name, args });
-    progress.toolStarts.set(id, Date.now());
-    return segment;
-  }
+    context.pendingSegments.push(work);
+  },
+  modelChanges() {
+    // A turn that has ended may still speak, but must not write: a newer prompt may stand behind its messages.
+    if (streamContexts.get(context.id) !== context) return;
+    commitPendingSegments(context);
+    void persistStreamContext(deps.sessionManager, context);
+  },
+});
 
-  function applyToolCallUpdate(segment: ToolSegment, update: ToolCallParams): void {
-    const { id } = segment;
-    const { name, args, locations, content, diffs, subagentSessionId, status } = update;
-    if (name !== undefined) segment.name = name;
-    if (args !== undefined) segment.args = args;
-    if (locations !== undefined) segment.locations = locations;
-    if (content !== undefined) segment.result = content;
-    if (diffs?.length) segment.diffs = diffs;
-    if (subagentSessionId) segment.subagentSessionId = subagentSessionId;
-    if (!isSettled(status)) {
-      webviewMessenger.toolCallUpdate(sessionId, { ...update, toolCallId: id, status: toolStatus(status) });
-      return;
-    }
-    const startedAt = progress.toolStarts.get(id);
-    progress.toolStarts.delete(id);
-    segment.endedAt = Date.now();
-    segment.durationMs = startedAt === undefined ? undefined : segment.endedAt - startedAt;
-    segment.success = status === 'completed';
-    webviewMessenger.toolCallResult(sessionId, {
-      toolCallId: id,
-      subagentSessionId,
-      name: segment.name,
-      content,
-      success: segment.success,
-      durationMs: segment.durationMs,
-      diffs: segment.diffs,
-    });
-    if (segment.success && isTodoToolName(segment.name)) {
-      acpHandler.ingestTodoToolCall(context.acpSessionId, segment.name, update.rawOutput);
-    }
-  }
-
+function buildStreamCallbacks(
+  { deps }: SendFlowHost,
+  context: StreamContext,
+  progress: TurnProgress,
+  stream: StreamReader,
+): StreamCallbacks {
+  const { webviewMessenger } = deps;
+  const sessionId = context.id;
   return {
+    ...stream.callbacks,
     onUserToken(text) {
       const waiting = context.steerPrompts.length;
-      host.steerEchoes.echoed(sessionId, text);
+      stream.callbacks.onUserToken(text);
       if (context.steerPrompts.length < waiting) void persistRunningTurn(deps.sessionManager, context);
-      webviewMessenger.steerAcknowledged(sessionId, text);
-    },
-    onToken(text, messageId, attribution) {
-      finalizeThink();
-      // Two messages in a row stay two.
-      if (messageId !== context.activeMessageId) endTextSegment(context);
-      context.streamingText += text;
-      context.activeMessageId = messageId;
-      webviewMessenger.streamToken(sessionId, messageId, text, attribution);
-    },
-    onArtifact: (artifact, messageId) => webviewMessenger.artifact(sessionId, artifact, messageId),
-    onThinkToken(text, messageId) {
-      if (!progress.thought) {
-        endTextSegment(context);
-        let segment = findTool(messageId);
-        if (!segment) {
-          segment = { type: 'tool', id: messageId, name: 'think', args: {}, result: '', success: true };
-          context.pendingSegments.push(segment);
-        }
-        progress.thought = { segment, startedAt: Date.now() };
-      }
-      const { segment } = progress.thought;
-      segment.result = (segment.result ?? '') + text;
-      webviewMessenger.thinkToken(sessionId, segment.id, text);
-    },
-    onToolCall(id, params) {
-      const segment = startToolCall(id, params);
-      if (!segment) return;
-      void sessionStatusPolicy.backgroundTaskUpdated(sessionId, id, params.status, params.handoff);
-      if (isSettled(params.status)) {
-        applyToolCallUpdate(segment, params);
-      } else if (params.diffs?.length) {
-        segment.diffs = params.diffs;
-        const { content, name, args, locations, subagentSessionId, diffs } = params;
-        const status = toolStatus(params.status);
-        webviewMessenger.toolCallUpdate(sessionId, {
-          toolCallId: id,
-          content,
-          name,
-          args,
-          locations,
-          subagentSessionId,
-          status,
-          diffs,
-        });
-      }
-    },
-    onToolCallUpdate(id, update) {
-      const segment = findTool(id) ?? (unshownCalls.has(id) ? undefined : startToolCall(id, update));
-      if (!segment) return;
-      void sessionStatusPolicy.backgroundTaskUpdated(sessionId, id, update.status, update.handoff);
-      applyToolCallUpdate(segment, update);
     },
     onDone(stopReason) {
       progress.stopReason = stopReason;
       context.undelivered = false;
-      finalizeThink();
+      stream.end();
       webviewMessenger.streamEnd(sessionId);
     },
     onError(text: string, detail?: string, turnError?: TurnError) {
@@ -279,7 +179,7 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
       const goesOn = isLinkLost && isRemoteSession(context.snap);
       if (!hasOutput(context) && !goesOn) context.undelivered = true;
       if (turnError && !goesOn) noteFailure(context, turnError);
-      finalizeThink();
+      stream.end();
       log.error({ sessionId, turnErrorKind: turnError?.kind }, 'send: agent error');
       if (turnError) webviewMessenger.error(sessionId, turnError);
       else webviewMessenger.error(sessionId, text, detail);
@@ -290,29 +190,4 @@ function buildStreamCallbacks(host: SendFlowHost, context: StreamContext, progre
       webviewMessenger.authRequired(sessionId);
     },
   };
-}
-
-/** The agent has switched its own model: the session keeps it, and the harness need not be told. */
-function handleAgentModelChange({ deps, streamContexts }: SendFlowHost, context: StreamContext, modelId: string): void {
-  const { sessionManager, webviewMessenger } = deps;
-  const { id: sessionId, sessionState } = context;
-  if (sessionState.modelId === modelId) {
-    modelLog.warn({ sessionId, modelId }, 'the agent switched to the model that it has already');
-    return;
-  }
-  if (!readModels(sessionState.configOptions)?.some((model) => model.modelId === modelId)) {
-    modelLog.warn({ sessionId, modelId }, 'ignored: the agent switched to a model that its session does not offer');
-    return;
-  }
-  sessionState.modelId = modelId;
-  // In this order, so that the model's place in the conversation lies behind what came before the switch. A turn that
-  // has ended may still speak, but must not write: a newer prompt may stand behind its messages.
-  if (streamContexts.get(sessionId) === context) {
-    commitPendingSegments(context);
-    void persistStreamContext(sessionManager, context);
-  }
-  sessionManager
-    .persistModel(sessionId, modelId)
-    .catch((error: unknown) => modelLog.error({ sessionId }, 'the model could not be stored', error));
-  webviewMessenger.modelChanged(sessionId, modelId);
 }

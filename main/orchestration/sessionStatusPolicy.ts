@@ -2,6 +2,7 @@
 // session is being worked on, waits for the user, or rests, and announces each real change to the lists.
 import { createLogger } from '@/main/core/logging';
 import type { SessionStatusPatch } from '@/main/sessions/sessionStore';
+import { isSettled } from '@/shared/acp/protocol';
 import type { Session } from '@/shared/types/session';
 import { createSessionOutcomeScheduler, type TurnOutcome } from './sessionOutcomes';
 
@@ -144,7 +145,7 @@ export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): Sessio
       isCompacting: compacting.has(sessionId),
     }),
     async backgroundTaskUpdated(sessionId, toolCallId, status, handoff) {
-      if (status === 'completed' || status === 'failed') {
+      if (isSettled(status)) {
         if (forgetTask(sessionId, toolCallId)) await backgroundWorkEnded(sessionId);
         return;
       }

@@ -7,6 +7,7 @@ import type { GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { PermissionMode, SessionUsage } from '@/shared/types/session';
+import { type ToolCall, toolCallFields } from '@/shared/types/toolCall';
 import type { TodoItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 
@@ -91,60 +92,20 @@ export class WebviewMessenger {
     this.post({ type: 'thinkDone', sessionId, messageId, durationMs });
   }
 
-  // ---- Tool calls. Their fields are copied one by one: callers hold more than the page may get.
+  // ---- Tool calls. Callers hold more than the page may get.
 
-  toolCall(sessionId: string, call: Fields<'toolCall'>): void {
-    const { toolCallId, name, args, locations, subagentSessionId, content, status } = call;
-    const { generatedChars, backgroundWaitCommands, handoff } = call;
-    this.post({
-      type: 'toolCall',
-      sessionId,
-      toolCallId,
-      name,
-      args,
-      locations,
-      subagentSessionId,
-      content,
-      status,
-      generatedChars,
-      backgroundWaitCommands,
-      handoff,
-    });
+  toolCall(sessionId: string, { toolCallId, status, ...call }: Fields<'toolCall'> & Partial<ToolCall>): void {
+    // These come with an update.
+    const { diffs: _diffs, ...announced } = toolCallFields(call);
+    this.post({ type: 'toolCall', sessionId, toolCallId, status, ...announced });
   }
 
-  toolCallUpdate(sessionId: string, update: Omit<Fields<'toolCallUpdate'>, 'restored'>): void {
-    const { toolCallId, content, name, args, locations, subagentSessionId, status, diffs } = update;
-    const { generatedChars, backgroundWaitCommands, handoff } = update;
-    this.post({
-      type: 'toolCallUpdate',
-      sessionId,
-      toolCallId,
-      content,
-      name,
-      args,
-      locations,
-      subagentSessionId,
-      status,
-      diffs,
-      generatedChars,
-      backgroundWaitCommands,
-      handoff,
-    });
+  toolCallUpdate(sessionId: string, { toolCallId, status, ...call }: Omit<Fields<'toolCallUpdate'>, 'restored'>): void {
+    this.post({ type: 'toolCallUpdate', sessionId, toolCallId, status, ...toolCallFields(call) });
   }
 
-  toolCallResult(sessionId: string, result: Fields<'toolCallResult'>): void {
-    const { toolCallId, subagentSessionId, name, content, success, durationMs, diffs } = result;
-    this.post({
-      type: 'toolCallResult',
-      sessionId,
-      toolCallId,
-      subagentSessionId,
-      name,
-      content,
-      success,
-      durationMs,
-      diffs,
-    });
+  toolCallResult(sessionId: string, { toolCallId, success, ...call }: Fields<'toolCallResult'>): void {
+    this.post({ type: 'toolCallResult', sessionId, toolCallId, success, ...toolCallFields(call) });
   }
 
   // ---- The turn

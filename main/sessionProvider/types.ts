@@ -21,7 +21,7 @@ import type {
 } from '@agentclientprotocol/sdk';
 import type { ProcessMemory } from '@/main/core/diagnostics/memory/harnessMemory';
 import type { GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
-import type { StopReason } from '@/shared/acp/protocol';
+import type { StopReason, ToolCallStatus } from '@/shared/acp/protocol';
 import type {
   AuthStatusInfo,
   CompactAbortResult,
@@ -95,7 +95,7 @@ export interface HarnessProcessInfo {
 
 /** A tool call, or an update of one. Only an update lacks the name and the arguments. */
 export interface ToolCallParams extends Partial<ToolCall> {
-  status?: string;
+  status?: ToolCallStatus;
   /** Only in updates. */
   rawOutput?: unknown;
 }

@@ -46,6 +46,9 @@ export type ToolKind = (typeof TOOL_KINDS)[number];
 
 export const TOOL_CALL_STATUSES = ['pending', 'in_progress', 'completed', 'failed'] as const;
 export type ToolCallStatus = (typeof TOOL_CALL_STATUSES)[number];
+/** The call has ended. */
+export const isSettled = (status: string | undefined): status is 'completed' | 'failed' =>
+  status === 'completed' || status === 'failed';
 
 export const PERMISSION_OPTION_KINDS = ['allow_once', 'allow_always', 'reject_once', 'reject_always'] as const;
 export type PermissionOptionKind = (typeof PERMISSION_OPTION_KINDS)[number];

@@ -42,7 +42,7 @@ import {
   type AcpClientDeps,
 } from './pendingRequests';
 import { runSendMessageFlow, type SendFlowParams } from './promptExchange';
-import { ingestTodoCall } from './sessionUpdates';
+import { dropHeldUpdates, ingestTodoCall } from './sessionUpdates';
 import { StreamCallbackRouter } from './streamRouter';
 import { SubagentRegistry } from './subagentRegistry';
 import { SubagentRequestLifecycle } from './subagentReplay';
@@ -91,6 +91,8 @@ export abstract class ProviderBase {
         onExtNotification: (sessionId, method, params) => {
           const activity = method === vendor.EXT_AGENT_ACTIVITY_NOTIFICATION && parseAgentActivity(params);
           if (activity) this.compactions.reported(activity.sessionId, activity.event);
+          if (method === vendor.EXT_BACKGROUND_RUN_START_NOTIFICATION) this.beginRun(sessionId);
+          if (method === vendor.EXT_BACKGROUND_RUN_END_NOTIFICATION) dropHeldUpdates(sessionId);
           callbacks.onExtNotification(sessionId, method, params);
         },
       },
@@ -121,9 +123,15 @@ export abstract class ProviderBase {
 
   // ---- Sessions
 
-  protected runPrompt(connection: AcpConnection, params: SendFlowParams): Promise<void> {
+  protected async runPrompt(connection: AcpConnection, params: SendFlowParams): Promise<void> {
     const { trackersBySession, deps } = this;
-    return runSendMessageFlow({ streamRouter: deps.streamRouter, trackersBySession }, connection, params);
+    await runSendMessageFlow({ streamRouter: deps.streamRouter, trackersBySession }, connection, params);
+    dropHeldUpdates(params.sessionId);
+  }
+
+  /** The agent works by itself. A turn that did not end well would otherwise still get the session's stream. */
+  private beginRun(sessionId: string): void {
+    if (!this.trackersBySession.has(sessionId)) this.deps.streamRouter.completePromptBag(sessionId);
   }
 
   async cancel(sessionId: string): Promise<void> {
@@ -158,6 +166,7 @@ export abstract class ProviderBase {
     this.trackersBySession.get(sessionId)?.close();
     this.trackersBySession.delete(sessionId);
     streamRouter.drop(sessionId);
+    dropHeldUpdates(sessionId);
     requestHandlersBySession.delete(sessionId);
     for (const id of [sessionId, ...subagents.childSessionIds(sessionId)]) this.releaseSessionRequests(id);
     subagents.clearParent(sessionId);

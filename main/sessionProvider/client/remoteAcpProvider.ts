@@ -141,11 +141,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
 
   override async cancel(sessionId: string): Promise<void> {
     this.isStopped = true;
-    if (!this.trackersBySession.has(sessionId)) {
-      // What a stopped run still says must not begin another.
-      this.remoteTurn.forget();
-      this.deps.streamRouter.promotePromptBag(sessionId, {});
-    }
+    if (!this.trackersBySession.has(sessionId)) this.remoteTurn.forget();
     await super.cancel(sessionId);
   }
 

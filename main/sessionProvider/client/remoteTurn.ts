@@ -1,5 +1,6 @@
 // A turn that has lost its link goes on in the workspace, and the harness tells nobody how it ends. It counts as over
 // when the agent has been quiet for a while and none of its tool calls runs.
+import { isSettled } from '@/shared/acp/protocol';
 import type { StreamCallbacks, ToolCallParams } from '../types';
 import { withActivity } from './streamActivity';
 
@@ -47,7 +48,7 @@ export class RemoteTurn {
 
   private note(id: string, call: ToolCallParams): void {
     // One that was handed off outlives the turn.
-    if (call.status === 'completed' || call.status === 'failed' || call.handoff) this.runningCalls.delete(id);
+    if (isSettled(call.status) || call.handoff) this.runningCalls.delete(id);
     else this.runningCalls.set(id, { ...this.runningCalls.get(id), ...call });
   }
 

@@ -259,6 +259,15 @@ function deliverToolCallUpdate(
   stream.onToolCallUpdate?.(toolCallId, params);
 }
 
+/** What is held back belongs to a turn or run that is over: delivered now, it would begin another. */
+export function dropHeldUpdates(sessionId: string): void {
+  for (const [key, { timer }] of pendingUpdateTimers) {
+    if (!key.startsWith(`${sessionId}:`)) continue;
+    clearTimeout(timer);
+    pendingUpdateTimers.delete(key);
+  }
+}
+
 // ---- Todo lists and vendor notifications
 
 /** Reports the todo list that a completed todo tool call left behind; it replaces the session's list as a whole. */

@@ -1,5 +1,6 @@
 // Turns a tool call, or an update of one, from the harness's form into the one that the application knows.
 import { type BackgroundWaitCommand, readSubagentSessionLink } from '@/shared/acp/content';
+import { TOOL_CALL_STATUSES } from '@/shared/acp/protocol';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { toolNameOf } from '@/shared/tools/toolNames';
 import type { ToolCallLocation } from '@/shared/types/toolCall';
@@ -29,11 +30,12 @@ function sharedParams(call: JsonRecord): ToolCallParams {
   const meta = isRecord(call._meta) ? call._meta : {};
   const { text, diffs } = extractToolCallParts(call.content);
   const subagentSessionId = readSubagentSessionLink(call.content);
+  const status = TOOL_CALL_STATUSES.find((known) => known === call.status);
   const backgroundWaitCommands = readBackgroundWaitCommands(meta.bashControlWait);
   return {
     ...(Array.isArray(call.locations) && { locations: call.locations as ToolCallLocation[] }),
     ...(text !== undefined && { content: text }),
-    ...(typeof call.status === 'string' && { status: call.status }),
+    ...(status && { status }),
     ...(diffs.length > 0 && { diffs }),
     ...(subagentSessionId && { subagentSessionId }),
     ...(typeof meta.generatedChars === 'number' && { generatedChars: meta.generatedChars }),
