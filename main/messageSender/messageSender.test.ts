@@ -223,6 +223,23 @@ it.each([true, false])(
   },
 );
 
+it('stores a tool call once that is announced twice, and as done when only its turn tells the end', async () => {
+  const call = {
+    sessionUpdate: 'tool_call',
+    toolCallId: 't',
+    kind: 'read',
+    rawInput: { path: 'a' },
+    status: 'pending',
+  };
+  const again = { sessionUpdate: 'tool_call', toolCallId: 't', status: 'in_progress' };
+  await send(`/script ${JSON.stringify([{ update: call }, { update: again }, { say: 'Read.' }])}`);
+  expect(stored().messages.slice(1)).toMatchObject([
+    { tool_calls: [{ id: 't', name: 'read', args: { path: 'a' } }] },
+    { tool_call_id: 't', success: true },
+    { content: 'Read.' },
+  ]);
+});
+
 it.each([
   ['that the agent has not answered', false, '/script hang'],
   ['whose harness is starting', true, 'Hello'],

@@ -230,7 +230,9 @@ export class MessageSender {
   async saveStreamContexts(quitting = false): Promise<void> {
     if (quitting) this.composersGone();
     const turns = [...this.streamContexts.values()];
-    await Promise.all(turns.map((turn) => persistRunningTurn(this.deps.sessionManager, turn, quitting)));
+    await Promise.all(
+      turns.map((turn) => persistRunningTurn(this.deps.sessionManager, turn, quitting ? 'cut off' : undefined)),
+    );
   }
 
   /** The page from which the running sends came is gone, and with it whoever would take an unsent prompt back. */

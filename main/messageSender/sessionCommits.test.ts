@@ -27,7 +27,7 @@ it('keeps running tool calls out of the messages until they end, and joins the p
   expect(messages()).toHaveLength(5);
 
   turn.streamingText = ' \n';
-  commitPendingSegments(turn, true);
+  commitPendingSegments(turn, 'cut off');
   expect(messages().slice(5)).toEqual([['t2'], '']);
   expect(turn.snap.messages.at(-1)).toMatchObject({ tool_call_id: 't2', success: false });
   expect(turn.pendingSegments).toEqual([]);

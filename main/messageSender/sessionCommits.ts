@@ -19,25 +19,28 @@ export function endTextSegment(context: StreamContext): void {
   context.activeMessageId = undefined;
 }
 
+/** How a turn has ended, and with it the tool calls whose own end nobody told. */
+export type TurnEnd = 'well' | 'cut off';
+
 /**
- * Moves the pending segments into the snapshot's messages. Tool calls that still run stay pending, unless the turn has
- * ended: then they failed. Doing it again adds nothing.
+ * Moves the pending segments into the snapshot's messages. Tool calls that still run stay pending until the turn has
+ * ended. Doing it again adds nothing.
  */
-export function commitPendingSegments(context: StreamContext, turnEnded = false): void {
+export function commitPendingSegments(context: StreamContext, end?: TurnEnd): void {
   endTextSegment(context);
   context.streamingText = '';
   const { messages } = context.snap;
   const running: ToolSegment[] = [];
   let group: ToolSegment[] = [];
   const closeGroup = () => {
-    if (group.length > 0) messages.push(...toolMessages(group));
+    if (group.length > 0) messages.push(...toolMessages(group, end));
     group = [];
   };
   for (const segment of context.pendingSegments) {
     if (segment.type === 'text') {
       closeGroup();
       addText(messages, segment);
-    } else if (segment.success === undefined && !turnEnded) {
+    } else if (segment.success === undefined && !end) {
       running.push(segment);
     } else {
       group.push(segment);
@@ -48,10 +51,10 @@ export function commitPendingSegments(context: StreamContext, turnEnded = false)
 }
 
 /** The turn as it would be stored now. The turn itself goes on as it was: its open calls still take their updates. */
-function committedCopy(context: StreamContext, turnEnded: boolean): StreamContext {
+function committedCopy(context: StreamContext, end: TurnEnd | undefined): StreamContext {
   const messages = context.snap.messages.map((message) => ({ ...message }));
   const copy = { ...context, snap: { ...context.snap, messages }, pendingSegments: [...context.pendingSegments] };
-  commitPendingSegments(copy, turnEnded);
+  commitPendingSegments(copy, end);
   return copy;
 }
 
@@ -69,7 +72,7 @@ function storedCall(segment: ToolSegment): ChatToolCall {
   return { ...call, id: segment.id };
 }
 
-function toolMessages(group: ToolSegment[]): ChatMessage[] {
+function toolMessages(group: ToolSegment[], end: TurnEnd | undefined): ChatMessage[] {
   const timestamp = Date.now();
   return [
     {
@@ -78,12 +81,13 @@ function toolMessages(group: ToolSegment[]): ChatMessage[] {
       tool_calls: group.map(storedCall),
       timestamp,
     },
-    ...group.map(({ id, name, content = '', success = false, diffs, endedAt = timestamp }): ChatMessage => ({
+    ...group.map(({ id, name, content = '', success, handoff, diffs, endedAt = timestamp }): ChatMessage => ({
       role: 'tool',
       content,
       tool_call_id: id,
       name,
-      success,
+      // What was handed off goes on without its turn.
+      success: success ?? (end === 'well' || !!handoff),
       diffs,
       timestamp: endedAt,
     })),
@@ -106,12 +110,12 @@ export async function persistStreamContext(
   }
 }
 
-/** The same in the midst of a turn, which goes on as it was. With `turnEnded`, calls that still run count as failed. */
+/** The same in the midst of a turn, which goes on as it was; with `end`, as if it had ended so. */
 export const persistRunningTurn = (
   sessionManager: Pick<SessionRecords, 'saveSnapshotToSession'>,
   turn: StreamContext,
-  turnEnded = false,
-): Promise<void> => persistStreamContext(sessionManager, committedCopy(turn, turnEnded));
+  end?: TurnEnd,
+): Promise<void> => persistStreamContext(sessionManager, committedCopy(turn, end));
 
 /** Leaves the record with the messages that it had before the prompt, which goes back to the composer. */
 export async function takePromptBack(

@@ -95,7 +95,8 @@ async function finishTurn(
   const { acpHandler, sessionManager, webviewMessenger, sessionStatusPolicy, onTurnSettled } = deps;
   const { id, snap, baselineMessageCount, abortSignal } = context;
   const pending = pendingSends.get(id);
-  commitPendingSegments(context, true);
+  const endedWell = !failed && !abortSignal.aborted && stopReason === 'end_turn';
+  commitPendingSegments(context, endedWell ? 'well' : 'cut off');
   const returnsToComposer =
     (context.authRequired || context.undelivered) && !pending?.isComposerGone && !isAppQuitting();
   if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);

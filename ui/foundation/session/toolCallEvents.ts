@@ -106,16 +106,14 @@ function changeEach(
 }
 
 /** What the agent handed off is background work once its turn is over. */
-export const settleAtTurnEnd = (calls: ToolCalls): ToolCalls =>
+export const keepBackgroundWork = (calls: ToolCalls): ToolCalls =>
   changeEach(calls, ({ status, handoff, backgrounded }) => status === 'running' && !!handoff && !backgrounded, {
     backgrounded: true,
   });
 
-/** A turn that failed or was stopped takes its unfinished calls with it, but not what runs in the background. */
-export const failUnfinished = (calls: ToolCalls): ToolCalls =>
-  changeEach(calls, ({ status, handoff }) => !handoff && (status === 'pending' || status === 'running'), {
-    status: 'error',
-  });
+/** A turn takes the calls with it whose end the agent has not told, but not what runs in the background. */
+export const endUnfinished = (calls: ToolCalls, status: 'done' | 'error'): ToolCalls =>
+  changeEach(calls, (call) => !call.handoff && (call.status === 'pending' || call.status === 'running'), { status });
 
 export const isInBackground = ({ status, handoff, backgrounded }: ToolCallState): boolean =>
   status === 'running' && !!handoff && !!backgrounded;

@@ -62,17 +62,20 @@ it('gives a call of its own to an id that an earlier turn has used', () => {
   expect(shown).toEqual(['Go', 'from ls', 'Go', 'from pwd', 'Go', 'from date']);
 });
 
-it('leaves no call of a stopped turn running but what was handed off', () => {
+it.each([
+  ['stopped', done('cancelled', true), 'error'],
+  ['whole', done('end_turn'), 'done'],
+] as const)('leaves no call of a %s turn running but what was handed off', (_, end, status) => {
   const { tell, session } = testSession();
   tell(
     { type: 'streamStart' },
     { type: 'toolCall', toolCallId: 'asked', name: 'bash', status: 'pending' },
     { type: 'toolCall', toolCallId: 'late', name: 'bash' },
     { type: 'toolCall', toolCallId: 'background', name: 'bash', handoff: true },
-    done('cancelled', true),
+    end,
     { type: 'toolCallUpdate', toolCallId: 'late', status: 'completed' },
   );
-  expect([...session().toolCalls.values()].map(({ status }) => status)).toEqual(['error', 'done', 'running']);
+  expect([...session().toolCalls.values()].map(({ status }) => status)).toEqual([status, 'done', 'running']);
 });
 
 it.each([
@@ -95,11 +98,11 @@ it('counts what a tool handed off as background work, and tells the next run wha
   tell(
     { type: 'streamStart' },
     { type: 'toolCall', toolCallId: 'bg', name: 'bash', args: { command: 'npm test' }, handoff: true },
-    { type: 'toolCall', toolCallId: 'fg', name: 'read', args: {} },
     done('end_turn'),
   );
   expect(runningBackgroundTasks(store.getState(), id)).toMatchObject([{ toolCallId: 'bg', command: 'npm test' }]);
-  tell({ type: 'error', text: 'Down' });
+  const foreground = { type: 'toolCall', toolCallId: 'fg', name: 'read', args: {} } as const;
+  tell({ type: 'streamStart' }, foreground, { type: 'error', text: 'Down' });
   expect([...session().toolCalls.values()].map(({ status }) => status)).toEqual(['running', 'error']);
 
   tell({ type: 'streamStart' }, { type: 'toolCallUpdate', toolCallId: 'bg', status: 'completed' });

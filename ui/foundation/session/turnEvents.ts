@@ -5,7 +5,7 @@ import { BACKGROUND_TASK_COMPLETE_REASON, TURN_CONTINUED_REASON } from '@/shared
 import { isDraining } from './drainWindows';
 import { withoutPrompts } from './prompts';
 import { artifactTimelineId, placeRow, turnStart } from './timelineRows';
-import { failUnfinished, settleAtTurnEnd } from './toolCallEvents';
+import { endUnfinished, keepBackgroundWork } from './toolCallEvents';
 import type { AssistantTimelineMessage, SessionViewState, TimelineItem } from './types';
 
 const withoutBackgroundWake = {
@@ -149,6 +149,8 @@ export function backgroundRunStarted(
 
 export function agentDone(session: SessionViewState, event: MainEventOf<'agentDone'>): SessionViewState {
   const { compaction } = session.turnActivity ?? {};
+  // Runs that the agent began by itself have no reason for their end.
+  const endedWell = !event.aborted && (event.stopReason ?? 'end_turn') === 'end_turn';
   return {
     ...(event.aborted ? withoutPrompts(session) : session),
     ...withoutBackgroundWake,
@@ -160,7 +162,7 @@ export function agentDone(session: SessionViewState, event: MainEventOf<'agentDo
     // A compaction ends with an event of its own.
     turnActivity: compaction && { compaction },
     pendingCompaction: undefined,
-    toolCalls: settleAtTurnEnd(event.aborted ? failUnfinished(session.toolCalls) : session.toolCalls),
+    toolCalls: keepBackgroundWork(endUnfinished(session.toolCalls, endedWell ? 'done' : 'error')),
     ratableMessageId: ratableAfter(session, event),
   };
 }

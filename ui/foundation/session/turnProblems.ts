@@ -1,7 +1,7 @@
 // Failures of a turn, and the retries and compactions that the agent announces during one.
 import type { MainEventOf } from '@/bridge/events';
 import { compactionMarkerId } from '@/shared/utils/sessions';
-import { failUnfinished } from './toolCallEvents';
+import { endUnfinished } from './toolCallEvents';
 import type { RetryActivity, SessionViewState, ShownTurnError, TurnActivity } from './types';
 
 export const COMPACTION_FAILED = 'compaction_failed';
@@ -14,7 +14,7 @@ export function turnFailed(session: SessionViewState, event: MainEventOf<'error'
     needsInput: false,
     turnActivity: undefined,
     ratableMessageId: undefined,
-    toolCalls: failUnfinished(session.toolCalls),
+    toolCalls: endUnfinished(session.toolCalls, 'error'),
   };
   // The sign-in prompt speaks instead.
   if (session.authRequired) return { ...failed, error: undefined };
