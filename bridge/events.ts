@@ -176,6 +176,8 @@ interface MainEvents {
     source?: 'record' | 'workspace';
     /** Only when these messages are the end of a long conversation: `readEarlierMessages` gives the others. */
     earlierId?: string;
+    /** Tool calls that work in the background. A page that was loaded since has not seen them go there. */
+    backgroundCallIds?: string[];
   };
   restoreDraft: { text: string; scope: SessionScope; sessionId: string };
   sessionMetasChanged: { sessions: SessionMetaView[] };

@@ -304,6 +304,20 @@ it("shows a new page a subagent's question that outlived the parent's turn, with
   expect(eventsOf('subagentUpdate').at(-1)).toHaveProperty('update', { sessionId: 'child', title: 'Scout' });
 });
 
+it('tells a new page which commands still run in the background', async () => {
+  await start();
+  const gate = gateIn(dir());
+  await send(`/script background ${gate.file}`);
+  const { toolCallId } = await main.next('toolCall');
+  main.root.sessionSwitch.pageReplaced();
+  await main.ask('requestTabState', 'chat');
+  expect(eventsOf('loadMessages').at(-1)).toMatchObject({ backgroundCallIds: [toolCallId] });
+  gate.open();
+  await main.next('toolCallUpdate', ({ status }) => status === 'completed');
+  await main.ask('requestTabState', 'chat');
+  expect(eventsOf('loadMessages').at(-1)).not.toHaveProperty('backgroundCallIds');
+});
+
 it("answers the agent's question when its turn is stopped, since the window takes it away", async () => {
   await start();
   const params = { sessionId: '$SESSION', mode: 'form', message: 'Which?', requestedSchema: { type: 'object' } };

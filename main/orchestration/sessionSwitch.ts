@@ -87,7 +87,14 @@ export class SessionSwitchService {
   constructor(private readonly deps: SessionSwitchDeps) {}
 
   private show(conversation: MainEventOf<'loadMessages'>): void {
-    this.deps.emit(this.longConversations.shorten(conversation));
+    const { toolCallIds } = this.deps.sessionStatusPolicy.backgroundWork(conversation.sessionId);
+    // The log cannot tell a command that still runs from one that was killed.
+    const backgroundCallIds = conversation.messages.flatMap((item) => {
+      const id = item.type === 'tool' && item.backgroundRunning ? bareToolCallId(item.id) : '';
+      return toolCallIds.includes(id) ? [id] : [];
+    });
+    const told = backgroundCallIds.length > 0 ? { ...conversation, backgroundCallIds } : conversation;
+    this.deps.emit(this.longConversations.shorten(told));
   }
 
   /** Runs once all that was asked for before has been done, whatever came of it. */

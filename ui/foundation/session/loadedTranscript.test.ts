@@ -1,6 +1,7 @@
 import { beforeEach, expect, it } from 'vitest';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import { loaded, stubBridge, testSession } from './testing/testSession';
+import { runningBackgroundTasks } from './toolCallEvents';
 
 const user = (content: string): TranscriptItem => ({ type: 'user', content, messageId: `u-${content}` });
 const reply = (content: string, messageId = `a-${content}`): TranscriptItem => ({
@@ -153,6 +154,16 @@ it('knows a running background command again, also after its conversation was ou
   tell({ type: 'toolCallUpdate', toolCallId: 'bg', content: 'more' });
   expect(view(id).toolCalls.get('bg')).toMatchObject({ status: 'running', backgrounded: true, content: 'more' });
   expect(view(other).timeline).toEqual([]);
+});
+
+it('shows a new page which commands still run in the background, and how they end', () => {
+  const { tell, store, id, session } = testSession();
+  const command = tool('loaded-0-bg', { args: { command: 'make' }, backgroundRunning: true, handoff: true });
+  const killed = tool('loaded-0-killed', { backgroundRunning: true, handoff: true });
+  tell({ ...loaded([user('Build it'), command, killed]), backgroundCallIds: ['bg'] });
+  expect(runningBackgroundTasks(store.getState(), id)).toMatchObject([{ toolCallId: 'bg', command: 'make' }]);
+  tell({ type: 'toolCallUpdate', toolCallId: 'bg', status: 'failed' });
+  expect([...session().toolCalls.values()].map(({ status }) => status)).toEqual(['error', 'done']);
 });
 
 it('drops no conversation in which something waits', () => {

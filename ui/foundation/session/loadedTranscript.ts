@@ -202,14 +202,23 @@ export const loadedContext = (session: SessionViewState, context: Partial<LoadMe
   queuedMessages: context.queuedMessages ?? [],
 });
 
-const backgroundCalls = ({ toolCalls }: SessionViewState): RowMap<ToolCallState> =>
+const backgroundCalls = (toolCalls: RowMap<ToolCallState>): RowMap<ToolCallState> =>
   RowMap.of([...toolCalls.entries()].filter(([, call]) => isInBackground(call)));
+
+/** As if the page had seen these calls go to the background. */
+function withBackgroundCalls(toolCalls: RowMap<ToolCallState>, ids: readonly string[] = []): RowMap<ToolCallState> {
+  const inBackground = { status: 'running', handoff: true, backgrounded: true } as const;
+  return ids.reduce((calls, id) => {
+    const known = calls.get(id) ?? { name: 'other', args: {}, content: '' };
+    return calls.with(id, { ...known, id, ...inBackground });
+  }, toolCalls);
+}
 
 const joined = <T>(first: RowMap<T>, last: RowMap<T>): RowMap<T> => RowMap.of([...first.entries(), ...last.entries()]);
 
 export function buildLoadedCollections(
   session: SessionViewState,
-  { messages: items, context, source, earlierId }: MainEventOf<'loadMessages'>,
+  { messages: items, context, source, earlierId, backgroundCallIds }: MainEventOf<'loadMessages'>,
 ): SessionViewState {
   if (items.length === 0 && session.awaitingResponse) {
     // The first prompt of a new session: its bubble is the conversation.
@@ -220,12 +229,10 @@ export function buildLoadedCollections(
       usage: context.usage ?? session.usage,
     };
   }
-  const loaded = projectLoadedTranscript(
-    source === 'workspace' ? withShownIds(items, session) : items,
-    session.toolCalls,
-  );
+  const known = withBackgroundCalls(session.toolCalls, backgroundCallIds);
+  const loaded = projectLoadedTranscript(source === 'workspace' ? withShownIds(items, session) : items, known);
   // Their rows may come later.
-  if (earlierId) loaded.toolCalls = joined(backgroundCalls(session), loaded.toolCalls);
+  if (earlierId) loaded.toolCalls = joined(backgroundCalls(known), loaded.toolCalls);
   const isLive = isTurnLive(session);
   const built: SessionViewState = {
     ...session,
@@ -292,7 +299,7 @@ export function pruneInactiveSessionTranscripts(
   const pruned = Object.values(sessions)
     .filter((session) => session.sessionId !== keep && !isWaiting(session))
     .flatMap((session) => {
-      const toolCalls = backgroundCalls(session);
+      const toolCalls = backgroundCalls(session.toolCalls);
       const { messages, thoughts, artifacts, subagents, timeline } = session;
       const rows =
         timeline.length + messages.size + thoughts.size + session.toolCalls.size + artifacts.size + subagents.size;
