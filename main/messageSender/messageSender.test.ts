@@ -14,6 +14,7 @@ import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICAT
 import type { MessageInput } from '@/shared/types/message';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
+import type { Step } from '@/test/doubles/harness/steps';
 import { MODELS } from '@/test/doubles/harness/session';
 import { heldTurn, useMessageRoad } from './testing/messageRoad';
 
@@ -122,6 +123,27 @@ describe('a turn', () => {
     expect([eventsOf('streamStart').length, eventsOf('streamEnd').length]).toEqual([2, 2]);
     expect(stored().messages).toEqual(before);
     expect(road.sender.streamingSessionIds).toEqual([]);
+  });
+
+  it("has the agent's todo list and its choice of a model in common with what the agent begins by itself", async () => {
+    const gate = gateIn(home());
+    const [todos, model] = [[{ content: 'Rest', status: 'pending' }], MODELS.at(-1)!.id];
+    const details = { schemaVersion: 1, scope: { kind: 'global' }, todos };
+    const run: Step[] = [
+      { gate: gate.file },
+      { notify: EXT_BACKGROUND_RUN_START_NOTIFICATION },
+      { tool: { name: 'create_todos', kind: 'other', result: { details } } },
+      { tool: { name: 'set_model', kind: 'other', input: { model } } },
+      { notify: EXT_BACKGROUND_RUN_END_NOTIFICATION },
+    ];
+    await send(`/script ${JSON.stringify([{ together: [run, { stop: 'end_turn' }] }])}`);
+    gate.open();
+    await when('agentDone', 2);
+    expect(eventsOf('todosUpdate')).toMatchObject([{ todos }]);
+    expect(eventsOf('modelChanged').at(-1)).toMatchObject({ modelId: model });
+    expect(eventsOf('toolCall')).toMatchObject([{ name: 'create_todos' }]);
+    await road.store.whenWritten();
+    expect(stored().modelHistory.at(-1)).toMatchObject({ modelId: model });
   });
 });
 
