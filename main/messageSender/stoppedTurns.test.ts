@@ -106,6 +106,20 @@ describe('a stop', () => {
   });
 });
 
+it('does not take over what the agent does by itself after the stop', async () => {
+  const gate = gateIn(home());
+  await send(`/script background ${gate.file}`);
+  const sent = send(heldTurn(gateIn(home())));
+  await when('streamStart', 2);
+  await road.sender.abortSession(road.session.id);
+  await sent;
+  gate.open();
+  await when('agentDone', 3);
+  const [{ toolCallId } = {}, ...others] = eventsOf('toolCall');
+  expect(others).toEqual([]);
+  expect(eventsOf('toolCallUpdate').at(-1)).toMatchObject({ toolCallId, status: 'completed' });
+});
+
 it('leaves the next turn alone when the stopped one has ended by itself', async () => {
   const [first, second] = [gateIn(home()), gateIn(home())];
   const sent = send(heldTurn(first));
