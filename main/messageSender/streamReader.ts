@@ -97,7 +97,7 @@ export function readStream(
     const known = calls.get(id);
     const { status, handoff } = params;
     const taskUpdated = () => void sessionStatusPolicy.backgroundTaskUpdated(sessionId, id, status, handoff);
-    // A run's updates do not say what they wait for.
+    // Only a turn tells which background commands a call waits for.
     const told = { ...params, toolCallId: id, ...(!store && { backgroundWaitCommands: undefined }) };
     if (!known && !isAnnounced && sessionStatusPolicy.hasBackgroundTask(sessionId, id)) {
       // An earlier turn has handed it off. That it ends does not mean that the agent goes on.
@@ -131,7 +131,8 @@ export function readStream(
   /** The agent has switched its own model: the session keeps it, and the harness need not be told. */
   function changeModel(modelId: string): void {
     const state = acpHandler.getSessionState(acpSessionId);
-    if (!state || state.modelId === modelId) {
+    if (!state) return;
+    if (state.modelId === modelId) {
       log.warn({ sessionId, modelId }, 'the agent switched to the model that it has already');
       return;
     }
@@ -141,7 +142,7 @@ export function readStream(
     }
     state.modelId = modelId;
     store?.modelChanges();
-    // A thought that goes on is stored as a new one.
+    // The store has them now; a thought that goes on is kept as a new one.
     thoughts.clear();
     sessionManager
       .persistModel(sessionId, modelId)
