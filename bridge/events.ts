@@ -81,7 +81,8 @@ interface MainEvents {
     steerPrompts?: string[];
   };
   steerAcknowledged: { sessionId: string; text: string };
-  steerQueueDropped: { sessionId: string; steering: string[] };
+  /** They go back to the composer. The attachments are those that no bubble has. */
+  steerQueueDropped: { sessionId: string; steering: string[]; attachments?: FileAttachment[] };
   elicitationRequest: {
     id: string;
     sessionId: string | null;

@@ -52,6 +52,24 @@ it('keeps a conversation, its tab and its status over a restart', async () => {
   expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
 });
 
+it('offers a prompt again that had not reached the agent when the application ended', async () => {
+  let main = await start({ methods: { 'session/new': { gate: gateIn(dir()).file } } });
+  const id = await newChat(main);
+  const attachments = [{ path: '/home/notes.txt' }];
+  main.ask('send', { text: 'Hello there', attachments }, context, id).catch(() => {});
+  await expect.poll(() => stored(id).messages).toHaveLength(1);
+  await stop();
+
+  main = await start();
+  await main.ask('requestTabState', 'chat');
+  expect(await main.next('loadMessages')).toMatchObject({
+    messages: [],
+    context: { turnError: { text: expect.stringContaining('did not reach the agent') } },
+  });
+  expect(await main.next('steerQueueDropped')).toMatchObject({ steering: ['Hello there'], attachments });
+  expect(stored(id).messages).toEqual([]);
+});
+
 it('keeps the name that the user gives a conversation while it starts', async () => {
   const gate = gateIn(dir());
   const main = await start({ methods: { 'session/new': { gate: gate.file } } });

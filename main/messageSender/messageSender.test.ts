@@ -274,6 +274,7 @@ it.each([
   await road.handler.dispose();
   await sent;
   expect(storedTexts()).toEqual([`user: ${text}`]);
+  expect(stored().isLastPromptUnsent ?? false).toBe(isStarting);
 });
 
 describe('in a remote workspace', () => {

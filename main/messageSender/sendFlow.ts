@@ -72,79 +72,95 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
 }
 
 async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, record: Session): Promise<SendOutcome> {
-  const { deps } = host;
-  const { webviewMessenger, sessionStatusPolicy, sessionManager } = deps;
-  const { message, context, sessionId } = send;
-  const { signal } = pending.abort;
-  /** Evaluated when it is needed: what the user chooses while the session starts wins. */
-  const config = (): SessionConfig => ({
-    permissionMode: pending.permissionMode ?? context.permissionMode,
-    modelId: pending.modelId ?? getSessionModel(record) ?? context.modelId,
-  });
-  const snap = promptSnapshot(record, message);
-  const baselineMessageCount = record.messages.length;
-  let sent = false;
+  const { sessionManager, webviewMessenger, acpHandler } = host.deps;
+  const { message, sessionId } = send;
+  const prompt: StoredPrompt = {
+    snap: promptSnapshot(record, message),
+    baselineMessageCount: record.messages.length,
+    // A prompt that did not come from a composer is not offered to one again.
+    isUnsent: !message.echoUserMessage && !acpHandler.getSessionState(sessionId),
+  };
+  let turn: RunningTurn | Unsent | undefined;
   try {
     // Before it is stored: a page that opens the session meanwhile would else get the prompt with the conversation and
     // once more as an event.
     if (message.echoUserMessage) webviewMessenger.userMessageSent(sessionId, message.text, message.attachments);
-    await storePrompt(deps, record, snap, config());
+    await storePrompt(host.deps, record, prompt, sendConfig(send, pending, record));
     // A page that comes while the session starts finds the prompt in the conversation.
     sessionManager.setDraft(sessionId, '');
-
-    const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, config, pending));
-    if (!state && !signal.aborted) return 'refused';
-    webviewMessenger.streamStart(sessionId);
-    void sessionStatusPolicy.sendAccepted(sessionId);
-    host.acceptedSendIds.add(sessionId);
-
-    let sendable: MessageInput | undefined;
-    if (state && !signal.aborted) {
-      // A conversation that the harness has lost goes on in a new one, which would be named by this prompt.
-      const isLost = record.acpSessionId !== undefined && record.acpSessionId !== state.acpSessionId;
-      // So would one that the user renamed while it started.
-      const title = sessionManager.findSessionMeta(sessionId)?.title ?? record.title;
-      if (record.scheduledRun || isLost || title !== record.title) pushTitle(deps, { ...record, title });
-      sendable = await resolveAttachments(deps, sessionId, message);
-      if (!sendable) return 'unsendable';
-      // Chosen too early to reach the harness by itself.
-      try {
-        if (pending.modelId || pending.permissionMode) await syncSessionConfig(deps, state, config());
-      } catch (error) {
-        reportFailedStart(deps, sessionId, error);
-        void sessionStatusPolicy.turnErrored(sessionId);
-        return 'refused';
-      }
-    }
-
-    // From this look at the signal to the start of the turn nothing may wait: a later stop finds the turn.
-    if (!state || !sendable || signal.aborted) return 'aborted';
-    if (host.isAgentRunActive(sessionId)) {
-      // The run has the session, and its end is the one that the page must hear.
-      host.acceptedSendIds.delete(sessionId);
-      // Found at work in its workspace, it has nobody yet who asks the user for it.
-      if (isRemoteSession(record))
-        deps.acpHandler.setRequestHandler(state.acpSessionId, requestHandler(host, sessionId));
-      webviewMessenger.post({ type: 'notify', level: 'info', message: STILL_WORKING });
-      return 'refused';
-    }
-    sent = true;
-    const { turn, ended } = startTurn(host, sendable, state, snap, baselineMessageCount);
-    pending.allowRestarts?.();
-    sessionManager.notifySessionMetaChanged();
-    await ended;
-    return turn.authRequired || turn.undelivered ? 'refused' : 'delivered';
+    turn = await beginTurn(host, send, pending, record, prompt);
   } finally {
     pending.allowRestarts?.();
-    if (!sent && !pending.isComposerGone && !isAppQuitting()) {
-      await takePromptBack(
-        sessionManager,
-        { ...snap, lastUserPromptAt: record.lastUserPromptAt },
-        baselineMessageCount,
-      );
-      sessionManager.notifySessionMetaChanged();
+    if (typeof turn !== 'object' && !pending.isComposerGone && !isAppQuitting()) {
+      const { snap, baselineMessageCount } = prompt;
+      const { lastUserPromptAt } = record;
+      await takePromptBack(sessionManager, { ...snap, lastUserPromptAt }, baselineMessageCount);
     }
+    sessionManager.notifySessionMetaChanged();
   }
+  if (typeof turn === 'string') return turn;
+  await turn.ended;
+  return turn.context.authRequired || turn.context.undelivered ? 'refused' : 'delivered';
+}
+
+/** Evaluated when it is needed: what the user chooses while the session starts wins. */
+const sendConfig = ({ context }: Send, pending: PendingSend, record: Session): SessionConfig => ({
+  permissionMode: pending.permissionMode ?? context.permissionMode,
+  modelId: pending.modelId ?? getSessionModel(record) ?? context.modelId,
+});
+
+type Unsent = Exclude<SendOutcome, 'delivered'>;
+
+/** Brings a stored prompt to its agent, or tells the page why it does not get there. */
+async function beginTurn(
+  host: SendFlowHost,
+  send: Send,
+  pending: PendingSend,
+  record: Session,
+  prompt: StoredPrompt,
+): Promise<RunningTurn | Unsent> {
+  const { deps } = host;
+  const { acpHandler, sessionManager, sessionStatusPolicy, webviewMessenger } = deps;
+  const { sessionId } = send;
+  const { signal } = pending.abort;
+  const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, pending));
+  if (!state && !signal.aborted) return 'refused';
+  // On the disk before the agent has the prompt: what may have been carried out is not offered again.
+  const { snap, baselineMessageCount } = prompt;
+  if (state && prompt.isUnsent) await sessionManager.saveSnapshotToSession(snap, { baselineMessageCount });
+  webviewMessenger.streamStart(sessionId);
+  void sessionStatusPolicy.sendAccepted(sessionId);
+  host.acceptedSendIds.add(sessionId);
+  if (!state || signal.aborted) return 'aborted';
+
+  // A conversation that the harness has lost goes on in a new one, which would be named by this prompt.
+  const isLost = record.acpSessionId !== undefined && record.acpSessionId !== state.acpSessionId;
+  // So would one that the user renamed while it started.
+  const title = sessionManager.findSessionMeta(sessionId)?.title ?? record.title;
+  if (record.scheduledRun || isLost || title !== record.title) pushTitle(deps, { ...record, title });
+  const sendable = await resolveAttachments(deps, sessionId, send.message);
+  if (!sendable) return 'unsendable';
+  try {
+    // Chosen too early to reach the harness by itself.
+    if (pending.modelId || pending.permissionMode)
+      await syncSessionConfig(deps, state, sendConfig(send, pending, record));
+  } catch (error) {
+    reportFailedStart(deps, sessionId, error);
+    void sessionStatusPolicy.turnErrored(sessionId);
+    return 'refused';
+  }
+
+  // From this look at the signal to the start of the turn nothing may wait: a later stop finds the turn.
+  if (signal.aborted) return 'aborted';
+  if (host.isAgentRunActive(sessionId)) {
+    // The run has the session, and its end is the one that the page must hear.
+    host.acceptedSendIds.delete(sessionId);
+    // Found at work in its workspace, it has nobody yet who asks the user for it.
+    if (isRemoteSession(record)) acpHandler.setRequestHandler(state.acpSessionId, requestHandler(host, sessionId));
+    webviewMessenger.post({ type: 'notify', level: 'info', message: STILL_WORKING });
+    return 'refused';
+  }
+  return startTurn(host, sendable, state, prompt);
 }
 
 /** The step's result, or nothing as soon as the user stops the send; the step then ends unheard. */
@@ -157,6 +173,11 @@ function unlessAborted<T>(signal: AbortSignal, step: Promise<T>): Promise<T | un
 }
 
 // ---- The stored prompt
+
+interface StoredPrompt extends Pick<StreamContext, 'snap' | 'baselineMessageCount'> {
+  /** Stored as such until its agent has started, which can take minutes: the application may end meanwhile. */
+  isUnsent: boolean;
+}
 
 function promptSnapshot(record: Session, { text, attachments }: MessageInput): TurnSnapshot {
   const { id, updatedAt, messages, environment, scheduledRun } = record;
@@ -176,15 +197,15 @@ function promptSnapshot(record: Session, { text, attachments }: MessageInput): T
 async function storePrompt(
   { sessionManager }: MessageSenderDeps,
   record: Session,
-  snap: TurnSnapshot,
+  { snap, baselineMessageCount, isUnsent }: StoredPrompt,
   { modelId, permissionMode }: SessionConfig,
 ): Promise<void> {
   const writes: Promise<unknown>[] = [];
   if (modelId && modelId !== getSessionModel(record)) writes.push(sessionManager.persistModel(record.id, modelId));
   if (permissionMode !== record.permissionMode)
     writes.push(sessionManager.persistPermissionMode(record.id, permissionMode));
-  const baselineMessageCount = record.messages.length;
-  writes.push(sessionManager.saveSnapshotPreservingStatus(snap, { touch: true, baselineMessageCount }));
+  const stored = { ...snap, isLastPromptUnsent: isUnsent };
+  writes.push(sessionManager.saveSnapshotPreservingStatus(stored, { touch: true, baselineMessageCount }));
   // On a full disk the prompt is sent all the same: the store keeps it and tells the user.
   await Promise.allSettled(writes);
 }
@@ -195,12 +216,13 @@ async function storePrompt(
 async function bootstrapSendSession(
   deps: MessageSenderDeps,
   record: Session,
-  { context, resolveCwd }: Send,
-  config: () => SessionConfig,
+  send: Send,
   pending: PendingSend,
 ): Promise<SessionState | undefined> {
   const { acpHandler, mcpServersFor, systemPromptFor } = deps;
+  const { context, resolveCwd } = send;
   const { signal } = pending.abort;
+  const config = () => sendConfig(send, pending, record);
   try {
     const cwd = record.cwd?.trim() || (await resolveCwd(record));
     // The harness's log is found by this folder.
@@ -265,20 +287,23 @@ async function resolveAttachments(
   }
 }
 
-/** Sends the prompt before it returns; `ended` completes with the turn. */
+interface RunningTurn {
+  context: StreamContext;
+  ended: Promise<void>;
+}
+
+/** Sends the prompt before it returns. */
 function startTurn(
   host: SendFlowHost,
   message: MessageInput,
   sessionState: SessionState,
-  snap: TurnSnapshot,
-  baselineMessageCount: number,
-): { turn: StreamContext; ended: Promise<void> } {
-  const { deps, streamContexts } = host;
-  const { acpHandler } = deps;
+  { snap, baselineMessageCount }: StoredPrompt,
+): RunningTurn {
+  const { acpSessionId } = sessionState;
   const { id } = snap;
-  const turn: StreamContext = {
+  const context: StreamContext = {
     id,
-    acpSessionId: sessionState.acpSessionId,
+    acpSessionId,
     snap,
     baselineMessageCount,
     abortSignal: { aborted: false },
@@ -289,9 +314,9 @@ function startTurn(
     authRequired: false,
     undelivered: false,
   };
-  streamContexts.set(id, turn);
-  const contentBlocks = buildAcpContentBlocks(message, acpHandler.agentSupportsImages(turn.acpSessionId));
-  return { turn, ended: runAgentStream(host, turn, contentBlocks, requestHandler(host, id)) };
+  host.streamContexts.set(id, context);
+  const contentBlocks = buildAcpContentBlocks(message, host.deps.acpHandler.agentSupportsImages(acpSessionId));
+  return { context, ended: runAgentStream(host, context, contentBlocks, requestHandler(host, id)) };
 }
 
 /** Asks the user what the agent may do. */

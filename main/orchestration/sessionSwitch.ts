@@ -188,10 +188,13 @@ export class SessionSwitchService {
     return metas.find((meta) => meta.id === id || meta.acpSessionId === id)?.scope ?? 'chat';
   }
 
-  private async present(session: Session): Promise<void> {
-    const { emit, sessionManager, messageSender } = this.deps;
+  private async present(stored: Session): Promise<void> {
+    const { emit, sessionManager, sessionStore, messageSender } = this.deps;
     const { compactions } = this.deps.sessionStatusPolicy;
-    const { id, scope } = session;
+    const { id, scope } = stored;
+    // The application has ended while the prompt was on its way.
+    const unsent = stored.isLastPromptUnsent && !messageSender.isBusy(id) ? stored.messages.at(-1) : undefined;
+    const session = (unsent && (await sessionStore.takeUnsentPromptBack(id))) || stored;
     // In a remote workspace its own agent says what it offers.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
     const isRunning = () => messageSender.isStreaming(id) || messageSender.startingSessionIds.includes(id);
@@ -209,10 +212,14 @@ export class SessionSwitchService {
     const firstPrompt = session.description === IMPORTED_DESCRIPTION ? '' : session.description;
     const draft = sessionManager.getDraft(id) ?? (isUnused && firstPrompt);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
+    if (unsent?.role === 'user') {
+      const { content, attachments } = unsent;
+      emit({ type: 'steerQueueDropped', sessionId: id, steering: [content], attachments });
+    }
     // The application has ended in the middle of their turn.
     if (session.waitingSteers && !isRunning()) {
       emit({ type: 'steerQueueDropped', sessionId: id, steering: session.waitingSteers });
-      await this.deps.sessionStore.forgetWaitingSteers(id);
+      await sessionStore.forgetWaitingSteers(id);
     }
     // Not through the messenger: the user has been notified of them.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);

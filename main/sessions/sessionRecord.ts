@@ -171,6 +171,7 @@ export function normalizeSession(raw: RawSession): Session {
     .parse(raw.modelHistory)
     .map((entry) => ({ ...entry, modelId: healModelId(entry.modelId) }));
   if (raw.queuedMessages !== undefined) raw.queuedMessages = storedQueueSchema.parse(raw.queuedMessages);
+  if (typeof raw.isLastPromptUnsent !== 'boolean') delete raw.isLastPromptUnsent;
   if (raw.waitingSteers !== undefined) raw.waitingSteers = storedSteersSchema.parse(raw.waitingSteers);
   if (raw.usage !== undefined && !sessionUsageSchema.safeParse(raw.usage).success) delete raw.usage;
   if (raw.turnError !== undefined) raw.turnError = storedTurnErrorSchema.safeParse(raw.turnError).data;

@@ -84,7 +84,6 @@ describe('a running turn', () => {
       ...(await store.get(id))!,
       messages: [user('new')],
       lastUserPromptAt: '2025-02-02T00:00:00.000Z',
-      permissionMode: 'auto',
       scheduledRun: { ...scheduledRun, replied: true },
     };
     await Promise.all([
@@ -103,7 +102,7 @@ describe('a running turn', () => {
       acpSessionId: 'acp-1',
     };
     const sent = await store.savePreservingVolatile(snapshot, { touch: true, baselineMessageCount: 2 });
-    expect(sent).toMatchObject({ ...meanwhile, permissionMode: 'auto', lastUserPromptAt: snapshot.lastUserPromptAt });
+    expect(sent).toMatchObject({ ...meanwhile, lastUserPromptAt: snapshot.lastUserPromptAt });
     expect(sent?.scheduledRun?.replied).toBe(true);
 
     snapshot.messages.push(reply('answer'));

@@ -50,8 +50,19 @@ export interface SessionStatusPatch {
   needsInputSince?: number;
 }
 
-/** What a turn writes onto the stored record; fields that it leaves out stay as they are stored. */
-export type TurnSnapshot = Pick<Session, 'id' | 'messages'> & Partial<Session>;
+/** What a turn writes onto the stored record. */
+export type TurnSnapshot = Pick<
+  Session,
+  | 'id'
+  | 'environment'
+  | 'updatedAt'
+  | 'lastUserPromptAt'
+  | 'scheduledRun'
+  | 'turnError'
+  | 'waitingSteers'
+  | 'isLastPromptUnsent'
+  | 'messages'
+>;
 
 export interface SnapshotOptions {
   /** Moves the session to the top of the lists. */
@@ -69,6 +80,8 @@ type Decision = 'write' | 'skip-current' | 'skip-null';
 
 /** What becomes of a change that cannot be written: it is kept for later, dropped with null, or fails with this text. */
 type WhenUnwritten = 'keep' | 'drop' | { fail: string };
+
+const PROMPT_UNSENT = 'Your last message did not reach the agent, and is in the prompt field again.';
 
 const now = () => new Date().toISOString();
 
@@ -169,48 +182,32 @@ export class SessionStore {
   }
 
   /**
-   * Writes what a turn owns onto the stored record: its messages, the time of its prompt, its model and mode, and
-   * that a scheduled run was answered. Everything else may have changed since the snapshot was taken, and stays. With
-   * an empty message list it takes an undelivered prompt out again, with its time when that is given as undefined.
+   * Writes a prompt onto the stored record, or takes it out again when the snapshot has no messages: then the session
+   * also gets back its place in the lists.
    */
   savePreservingVolatile(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<Session | null> {
-    return this.mergeTurn(snapshot, options, (current) => ({
-      lastUserPromptAt: ('lastUserPromptAt' in snapshot ? snapshot : current).lastUserPromptAt,
-      acpSessionId: current.acpSessionId || snapshot.acpSessionId,
-      cwd: current.cwd || snapshot.cwd,
-      updatedAt: options.touch ? now() : (snapshot.updatedAt ?? current.updatedAt),
-      ...(current.scheduledRun && snapshot.scheduledRun?.replied
-        ? { scheduledRun: { ...current.scheduledRun, replied: true } }
-        : {}),
+    return this.mergeTurn(snapshot, options, ({ scheduledRun }) => ({
+      lastUserPromptAt: snapshot.lastUserPromptAt,
+      updatedAt: snapshot.updatedAt,
+      ...(scheduledRun && snapshot.scheduledRun?.replied && { scheduledRun: { ...scheduledRun, replied: true } }),
     }));
   }
 
-  /** Writes the messages of a running or ended turn, with the session, folder, model and mode it runs with. */
+  /** Writes the messages of a running or ended turn. */
   mergeSnapshot(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<Session | null> {
-    return this.mergeTurn(snapshot, options, (current) => ({
-      acpSessionId: snapshot.acpSessionId || current.acpSessionId,
-      cwd: snapshot.cwd || current.cwd,
-      updatedAt: options.touch ? now() : current.updatedAt,
-    }));
+    return this.mergeTurn(snapshot, options);
   }
 
+  /** What a turn does not own may have changed since its snapshot was taken, and stays. */
   private mergeTurn(
-    snapshot: TurnSnapshot,
-    { baselineMessageCount }: SnapshotOptions,
-    ownFields: (current: Session) => Partial<Session>,
+    { id, messages, turnError, waitingSteers, isLastPromptUnsent }: TurnSnapshot,
+    { touch, baselineMessageCount }: SnapshotOptions,
+    promptFields: (current: Session) => Partial<Session> = () => ({}),
   ): Promise<Session | null> {
-    return this.writeQueues.enqueue(snapshot.id, async () => {
-      const current = await this.records.getUnqueued(snapshot.id);
-      if (!current) return null;
-      return this.records.persistOrKeep({
-        ...current,
-        permissionMode: snapshot.permissionMode || current.permissionMode,
-        modelHistory: snapshot.modelHistory ?? current.modelHistory,
-        turnError: snapshot.turnError,
-        waitingSteers: snapshot.waitingSteers,
-        ...ownFields(current),
-        messages: mergeTurnWindow(current.messages, snapshot.messages, baselineMessageCount),
-      });
+    return this.mutateInQueue(id, { touch }, (record) => {
+      Object.assign(record, { turnError, waitingSteers, isLastPromptUnsent, ...promptFields(record) });
+      record.messages = mergeTurnWindow(record.messages, messages, baselineMessageCount);
+      return 'write';
     });
   }
 
@@ -286,6 +283,17 @@ export class SessionStore {
       return 'write';
     });
     return this.records.isUnsaved(id) ? null : changed;
+  }
+
+  /** The last prompt never reached the agent: it leaves the conversation, which says so instead. */
+  takeUnsentPromptBack(id: string): Promise<Session | null> {
+    return this.mutateInQueue(id, {}, (record) => {
+      if (!record.isLastPromptUnsent) return 'skip-current';
+      delete record.isLastPromptUnsent;
+      record.messages = record.messages.slice(0, -1);
+      record.turnError = { text: PROMPT_UNSENT, occurredAt: now() };
+      return 'write';
+    });
   }
 
   forgetWaitingSteers(id: string): Promise<Session | null> {

@@ -132,6 +132,8 @@ export interface Session {
   queuedMessages?: QueuedMessage[];
   /** What was written into the running turn and the agent has not taken up. */
   waitingSteers?: string[];
+  /** The last message is a prompt that is still on its way to the agent, or never got there. */
+  isLastPromptUnsent?: boolean;
   scheduledRun?: ScheduledRunMarker;
   modelHistory: ModelHistoryEntry[];
   /** When model and mode were last chosen, in epoch milliseconds: the harness's log may know an older or a newer choice. */

@@ -125,10 +125,10 @@ function removePendingSteerMessages(session: SessionViewState, steers: readonly 
 
 export function steerQueueDropped(
   before: SessionViewState,
-  { steering }: MainEventOf<'steerQueueDropped'>,
+  { steering, attachments = [] }: MainEventOf<'steerQueueDropped'>,
 ): SessionViewState {
-  const { session, text, attachments } = removePendingSteerMessages(before, steering);
-  return withRestoredDraft(session, text, attachments);
+  const { session, text, attachments: ofBubbles } = removePendingSteerMessages(before, steering);
+  return withRestoredDraft(session, text, [...ofBubbles, ...attachments]);
 }
 
 export function streamCancelling(
