@@ -52,6 +52,15 @@ it('keeps a conversation, its tab and its status over a restart', async () => {
   expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
 });
 
+it('counts a turn as stopped in whose midst the application was killed', async () => {
+  const { root, ...main } = await start();
+  const { sessionId } = await main.ask('newSession', undefined, 'chat', { isWorktree: false });
+  await root.sessionStore.updateStatus(sessionId, { status: 'in-progress' });
+  await stop();
+  await start();
+  expect(stored(sessionId)).toMatchObject({ status: 'review', needsInput: false });
+});
+
 it('offers a prompt again that had not reached the agent when the application ended', async () => {
   let main = await start({ methods: { 'session/new': { gate: gateIn(dir()).file } } });
   const id = await newChat(main);

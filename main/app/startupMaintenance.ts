@@ -15,7 +15,7 @@ const SLOW_INDEX_MS = 2000;
 type MigratedStores = Pick<CompositionRoot, 'sessionStore' | 'projectStore' | 'attachmentBlobStore'> & {
   host: { paths: Pick<PathTable, 'conversationsDir' | 'tasksDir'> };
 };
-type Stores = MigratedStores & Pick<CompositionRoot, 'scheduledRunService'>;
+type Stores = MigratedStores & Pick<CompositionRoot, 'scheduledRunService' | 'sessionStatusPolicy'>;
 
 /** Says that a pass has failed, here and to the makers. */
 const report = (text: string) => (error: unknown) => {
@@ -33,6 +33,7 @@ export async function runStartupMaintenance(stores: Stores, dialogs: Pick<Dialog
     );
   });
   await bootstrapIndex(stores).catch(report('meta index bootstrap failed:'));
+  await endTurns(stores).catch(report('interrupted turns could not be ended:'));
   await sweepRuns(stores).catch(report('orphaned scheduled-run sweep failed:'));
 }
 
@@ -61,6 +62,12 @@ async function bootstrapIndex({ sessionStore }: Stores): Promise<void> {
   if (elapsed <= SLOW_INDEX_MS) return;
   log.warn(`meta index bootstrap took ${Math.round(elapsed)}ms`);
   captureMessage(`session index exceeds 2s (${Math.round(elapsed)}ms)`, 'warning');
+}
+
+/** Those in whose midst the application was killed: nothing runs any more. */
+async function endTurns({ sessionStore, sessionStatusPolicy }: Stores): Promise<void> {
+  const interrupted = sessionStore.listMeta().filter(({ status, archived }) => status === 'in-progress' && !archived);
+  for (const { id } of interrupted) await sessionStatusPolicy.turnAborted(id);
 }
 
 async function sweepRuns({ scheduledRunService }: Stores): Promise<void> {
