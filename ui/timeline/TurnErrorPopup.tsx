@@ -40,8 +40,6 @@ export function describeTurnError({ kind, text, retryAtMs, displacedDetail }: Sh
   if (retryLine) detail = `${retryLine} (${displacedDetail ?? text})`;
   else if (displacedDetail) detail = `${displacedDetail} (${text})`;
   if (kind) return { title: TITLES[kind], detail };
-  // Many errors of our own end with what to do, and some of them name a cure that must come first.
-  if (/\bretry(ing)?\b/i.test(detail)) return { title: UNCLASSIFIED_TITLE, detail };
   const sentence = detail.replace(/[\p{L}\p{N}]$/u, '$&.');
   return { title: UNCLASSIFIED_TITLE, detail: `${sentence} ${UNCLASSIFIED_RECOVERY_HINT}` };
 }

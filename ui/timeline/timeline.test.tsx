@@ -352,7 +352,7 @@ it.each([
     'Request failed',
     /^Odd\. Try sending again\. If this conversation keeps failing, start a new session\.$/,
   ],
-  [{ text: 'No origin. Add one, then retry.' }, 'Request failed', /^No origin\. Add one, then retry\.$/],
+  [{ text: 'Add an origin, then retry.' }, 'Request failed', /^Add an origin, then retry\. Try sending again\./],
 ] as const)('describes the failure %o', (error, title, detail) => {
   const described = describeTurnError({
     ...error,
