@@ -7,6 +7,7 @@ import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
+import { ViewSession } from '../shell/ViewSession';
 import { ChatViewContainer } from './ChatViewContainer';
 import { handleNewChat } from './newChat';
 import { Sidebar } from './Sidebar';
@@ -106,6 +107,14 @@ it('takes no prompt before it knows which chat is open, which would put what was
   tell(tabState([], null));
   await request.resolve();
   expect(screen.getByRole('textbox', { name: 'New chat prompt input' })).toBeTruthy();
+});
+
+it('marks a chat as seen that shows after a reload, once its conversation has come', () => {
+  render(<ViewSession />);
+  tell(tabState([chat('a', { needsInput: true })], 'a'));
+  expect(callsOf('markSessionSeen')).toEqual([]);
+  tell({ type: 'loadMessages', sessionId: 'a', messages: [], context: { permissionMode: 'plan', modelHistory: [] } });
+  expect(callsOf('markSessionSeen')).toEqual([['a']]);
 });
 
 it('lists open chats pinned first, then by the last prompt, with their marks; runs of tasks apart', () => {

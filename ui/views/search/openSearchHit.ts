@@ -10,7 +10,6 @@ import { findSessionByAnyId } from '@/ui/foundation/stores/sessionDataStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { leaveDialogs } from '@/ui/foundation/useWayToConversation';
-import { run } from '../sessions/openSession';
 import { settleShell } from '../shell/settleShell';
 import { revealHit } from './revealHit';
 
@@ -56,7 +55,6 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
       useAgentTabStore.getState().setActiveTab(sessionId, '');
       leaveDialogs();
       revealHit(hit, getState);
-      run('markSessionSeen', ipc.markSessionSeen(sessionId));
     };
     await openCommittedSession(mode, sessionId, open, reportOpenFailure);
   } catch (error) {

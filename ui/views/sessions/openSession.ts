@@ -4,7 +4,7 @@ import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { whileOpening } from '@/ui/foundation/session/openRequests';
-import { openCommittedSession, streamStoreForScope } from '@/ui/foundation/session/sessionStores';
+import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
 import { showToast } from '@/ui/foundation/toast';
 
 /** The lists follow when the main process tells of the change. */
@@ -39,9 +39,6 @@ export async function openSession(
     () => ipc[operation](sessionId, authoritativeDraft(sessionId)),
     tellOpenError,
   );
-  // Once it is on screen it needn't call for attention; a question that waits in it still does.
-  if (streamStoreForScope(scope).getState().activeSessionId === sessionId)
-    run('markSessionSeen', ipc.markSessionSeen(sessionId));
 }
 
 /** For a session that is selected already: has the main process open it and send its conversation. */

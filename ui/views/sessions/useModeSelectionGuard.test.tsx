@@ -44,7 +44,7 @@ const select = (id: string) => store.getState().setActiveSession(id);
 const selected = () => store.getState().activeSessionId;
 const filterBy = (activeProject: typeof PROJECT_A | typeof PROJECT_B) => useSessionUiStore.setState({ activeProject });
 
-it('replaces a session that is gone by the first one, with its draft, and marks that as seen', () => {
+it('replaces a session that is gone by the first one, with its draft', () => {
   select('b');
   store.getState().setDraft('b', 'typed');
   select('x');
@@ -52,10 +52,7 @@ it('replaces a session that is gone by the first one, with its draft, and marks 
   expect(calls).toEqual([]);
   show({ visible: 'Ab' });
   expect(selected()).toBe('b');
-  expect(calls).toEqual([
-    ['openSession', 'b', 'typed'],
-    ['markSessionSeen', 'b'],
-  ]);
+  expect(calls).toEqual([['openSession', 'b', 'typed']]);
   show({ visible: 'A' });
   expect(selected()).toBe('A');
   calls.length = 0;

@@ -5,10 +5,9 @@ import type { SessionMetaView } from '@/bridge/events';
 import type { SessionScope } from '@/shared/types/session';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { isSameProjectState } from '@/ui/composer/launch/projectState';
-import { ipc } from '@/ui/foundation/ipc';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { type ActiveProjectView, useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
-import { loadConversation, run } from './openSession';
+import { loadConversation } from './openSession';
 
 type Sessions = readonly SessionMetaView[];
 
@@ -76,7 +75,6 @@ export function useModeSelectionGuard(
       store.setActiveSession(firstId, { fallback: true });
       if (firstId !== undefined) void loadConversation(firstId);
     }
-    if (firstId !== undefined) run('markSessionSeen', ipc.markSessionSeen(firstId));
   }, [scope, filter, visible, available, firstId, projectOrderKey]);
 
   useLayoutEffect(

@@ -1,11 +1,10 @@
 // Which session is on screen in a mode whose sessions belong to projects.
-import { useEffect, useLayoutEffect, useMemo } from 'react';
+import { useLayoutEffect, useMemo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import type { SessionScope } from '@/shared/types/session';
-import { ipc } from '@/ui/foundation/ipc';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { isBeingOpened } from '@/ui/foundation/session/openRequests';
-import { loadConversation, run } from './openSession';
+import { loadConversation } from './openSession';
 import { type GuardOptions, pickFirstSidebarSession, useModeSelectionGuard } from './useModeSelectionGuard';
 
 interface ShownSessionOptions extends GuardOptions {
@@ -45,12 +44,6 @@ export function useShownSession(
     if (activeSessionId === undefined) setActiveSession(shownId, { fallback: true });
     if (!isLoaded && !isBeingOpened(shownId)) void loadConversation(shownId);
   }, [store, shownId, isLoaded]);
-
-  // It may have called for attention while another mode was on screen.
-  useEffect(() => {
-    const { activeSessionId } = store.getState();
-    if (activeSessionId) run('markSessionSeen', ipc.markSessionSeen(activeSessionId));
-  }, [store]);
 
   return { shown, isEmpty: isComposing || (isListed && activeId === undefined && !first) };
 }

@@ -5,7 +5,9 @@ import {
   ChatModeSessionProvider,
   CodeModeSessionProvider,
   DesignModeSessionProvider,
+  useSessionStore,
 } from '@/ui/foundation/session/modeSession';
+import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { ChatViewContainer } from '../chat/ChatViewContainer';
 import { CodeViewContainer } from '../code/CodeViewContainer';
@@ -32,6 +34,17 @@ function askForLists(): () => void {
   return stop;
 }
 
+/** A conversation on screen no longer needs to call for attention; a question that waits in it still does. */
+function MarkSeen() {
+  const sessionId = useSessionStore((state) =>
+    activeSession(state)?.timelineHydrated ? state.activeSessionId : undefined,
+  );
+  useEffect(() => {
+    if (sessionId) ipc.markSessionSeen(sessionId).catch(() => {});
+  }, [sessionId]);
+  return null;
+}
+
 const VIEWS = {
   chat: [ChatModeSessionProvider, ChatViewContainer],
   design: [DesignModeSessionProvider, DesignViewContainer],
@@ -47,6 +60,7 @@ export function ViewSession() {
       <Provider>
         <View />
         <SubagentRequests />
+        <MarkSeen />
       </Provider>
     </div>
   );
