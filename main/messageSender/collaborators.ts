@@ -9,6 +9,7 @@ import type { PendingApprovals } from '@/main/sessionProvider/handler/handlerTyp
 import type { SnapshotOptions, TurnSnapshot } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { PermissionMode, Session, SettledRunOutcome } from '@/shared/types/session';
+import type { ChatMessage } from '@/shared/types/transcript';
 import type { SteerEchoes } from './steerEchoes';
 import type { PendingSend, StreamContext } from './streamContext';
 
@@ -26,6 +27,8 @@ export interface SessionRecords {
   saveSnapshotToSession(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<unknown>;
   /** The prompt that begins a turn, or with an empty list the record as it was before. */
   saveSnapshotPreservingStatus(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<unknown>;
+  /** For what the user writes while no turn of the session's own runs. */
+  appendMessage(id: string, message: ChatMessage): Promise<unknown>;
   setDraft(id: string, text: string): void;
   notifySessionMetaChanged(): void;
 }

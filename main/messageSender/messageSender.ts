@@ -16,7 +16,7 @@ import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { runCommand } from './commandFlow';
 import { sendTurn } from './sendFlow';
-import { persistRunningTurn } from './sessionCommits';
+import { commitPendingSegments, persistRunningTurn } from './sessionCommits';
 import { SteerEchoes } from './steerEchoes';
 import type { PendingSend, StreamContext } from './streamContext';
 
@@ -50,6 +50,7 @@ export class MessageSender {
   private readonly latestChoices = new Map<string, symbol>();
   private readonly steerEchoes: SteerEchoes = new SteerEchoes(
     (sessionId) => this.streamContexts.get(sessionId)?.steerPrompts ?? this.agentRuns.pendingSteers(sessionId),
+    (sessionId, text) => this.keepRemoteSteer(sessionId, text),
   );
   private readonly agentRuns: AgentRunStreamer;
   private readonly sendFlowHost: SendFlowHost;
@@ -221,6 +222,18 @@ export class MessageSender {
       // The agent holds it in its memory only.
       void persistRunningTurn(this.deps.sessionManager, turn);
     }
+  }
+
+  /** The log of a remote session, which has it too, lies in a workspace that may be out of reach later. */
+  private keepRemoteSteer(sessionId: string, text: string): void {
+    const { acpHandler, sessionManager } = this.deps;
+    if (!acpHandler.isRemoteSession(acpHandler.getSessionState(sessionId)?.acpSessionId ?? '')) return;
+    const message = { role: 'user', content: text, timestamp: Date.now() } as const;
+    const turn = this.streamContexts.get(sessionId);
+    if (turn) {
+      commitPendingSegments(turn);
+      turn.snap.messages.push(message);
+    } else void sessionManager.appendMessage(sessionId, message);
   }
 
   /**

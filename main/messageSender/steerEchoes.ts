@@ -14,8 +14,12 @@ export class SteerEchoes {
   /** By session, then by the steer's turn sequence number. Those that the harness refused stay until `forget`. */
   private readonly submissions = new Map<string, Map<number, SteerSubmission>>();
 
-  /** `waiting` gives the live list of the confirmed steers of the session's turn or run. */
-  constructor(private readonly waiting: (sessionId: string) => { text: string }[]) {}
+  constructor(
+    /** Gives the live list of the confirmed steers of the session's turn or run. */
+    private readonly waiting: (sessionId: string) => { text: string }[],
+    /** The agent has taken up what the user wrote. */
+    private readonly onTaken: (sessionId: string, text: string) => void = () => {},
+  ) {}
 
   submitted({ sessionId, steerPrompt, issuedAt }: SteerEvent): void {
     const submissions = this.submissions.get(sessionId) ?? new Map<number, SteerSubmission>();
@@ -23,12 +27,15 @@ export class SteerEchoes {
   }
 
   echoed(sessionId: string, text: string): void {
-    if (this.stopWaiting(sessionId, text)) return;
+    const waiting = this.stopWaiting(sessionId, text);
+    if (waiting) return this.onTaken(sessionId, waiting.text);
     // The latest, since an earlier one with the same text may have been refused.
     const submission = [...(this.submissions.get(sessionId)?.values() ?? [])].findLast(
       (steer) => !steer.acknowledged && sameSteerText(steer.text, text),
     );
-    if (submission) submission.acknowledged = true;
+    if (!submission) return;
+    submission.acknowledged = true;
+    this.onTaken(sessionId, submission.text);
   }
 
   /** The harness has confirmed the steer. True when the agent has taken it up already. */
@@ -45,11 +52,10 @@ export class SteerEchoes {
     for (const text of texts) this.stopWaiting(sessionId, text);
   }
 
-  private stopWaiting(sessionId: string, text: string): boolean {
+  private stopWaiting(sessionId: string, text: string): { text: string } | undefined {
     const waiting = this.waiting(sessionId);
     const index = waiting.findIndex((steer) => sameSteerText(steer.text, text));
-    if (index !== -1) waiting.splice(index, 1);
-    return index !== -1;
+    return index === -1 ? undefined : waiting.splice(index, 1)[0];
   }
 
   forget(sessionId: string): void {

@@ -19,6 +19,7 @@ import {
   type SessionScope,
   type SessionUsage,
 } from '@/shared/types/session';
+import type { ChatMessage } from '@/shared/types/transcript';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { isRecord } from '@/shared/utils/unknownValues';
 
@@ -336,6 +337,10 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> {
 
   async persistUsage(id: string, usage: SessionUsage): Promise<boolean> {
     return (await this.store.updateUsage(id, usage)) !== null;
+  }
+
+  async appendMessage(id: string, message: ChatMessage): Promise<void> {
+    await this.store.appendMessage(id, message);
   }
 
   async saveSnapshotToSession(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<void> {

@@ -21,6 +21,7 @@ import {
   type SessionUsage,
   type SettledRunOutcome,
 } from '@/shared/types/session';
+import type { ChatMessage } from '@/shared/types/transcript';
 import { localCwd } from '@/shared/utils/sessions';
 import { readCliSessionJsonlRaw } from './harnessLog';
 import { type BlobWriter, migrateAttachmentRefs } from './migrations/attachmentRefs';
@@ -196,6 +197,13 @@ export class SessionStore {
   /** Writes the messages of a running or ended turn. */
   mergeSnapshot(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<Session | null> {
     return this.mergeTurn(snapshot, options);
+  }
+
+  appendMessage(id: string, message: ChatMessage): Promise<Session | null> {
+    return this.mutateInQueue(id, {}, (record) => {
+      record.messages = [...record.messages, message];
+      return 'write';
+    });
   }
 
   /** What a turn does not own may have changed since its snapshot was taken, and stays. */

@@ -28,7 +28,7 @@ it('works in a worktree of its own there, through a lost link and a restart', as
   const projects = new ProjectStore(path.join(dir(), 'data/app-data/projects.json'));
   await projects.createProject({ name: 'Shop', folderPath: root() });
   const gate = gateIn(dir());
-  workspaces().setAgentScript({ prompts: [[{ say: 'Begun. ' }, { gate: gate.file }, { say: 'Ended.' }]] });
+  workspaces().setAgentScript({ prompts: [[{ say: 'Begun. ' }, { gate: gate.file }, 'steer 1', { say: 'Ended.' }]] });
 
   const first = await start();
   const { page } = first;
@@ -53,8 +53,12 @@ it('works in a worktree of its own there, through a lost link and a restart', as
   // The first one asks whether the turn still runs.
   await expect.poll(loads).toHaveLength(2);
   await stopButton(page).waitFor();
+  await send(page, 'Mind the tide', 'Control+Enter');
+  await messages(page).filter({ hasText: 'Mind the tide' }).waitFor();
   gate.open();
   await page.getByText('Ended.').waitFor();
+  // The agent's log has it too, but lies in the workspace.
+  await expect.poll(() => first.sessions()[0]!.messages.at(-1)).toMatchObject({ content: 'Mind the tide' });
   expect(await page.getByText('Begun.').count()).toBe(1);
   await turnEnded(page);
 
@@ -95,6 +99,7 @@ it('works in a worktree of its own there, through a lost link and a restart', as
   await second.page.getByRole('tab', { name: 'Code', exact: true }).click();
   await messages(second.page).filter({ hasText: 'Write a story' }).waitFor();
   await second.page.getByText('Half and whole.', { exact: true }).waitFor();
+  expect(await second.page.getByText('Mind the tide', { exact: true }).count()).toBe(1);
   await send(second.page, 'And now?');
   await replyTo(second.page, 'And now?').waitFor();
   await turnEnded(second.page);
