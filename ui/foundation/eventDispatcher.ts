@@ -335,6 +335,7 @@ export function routeNavigateToSession(event: MainEventOf<'navigateToSession'>):
   useUiStore.getState().setActiveAppMode(scope);
   // The mode that is really on screen now: not every build offers all of them.
   commitActiveSession(useUiStore.getState().activeAppMode, event.sessionId);
+  sendSeenIfOnScreen(event.sessionId);
 }
 
 export function routeCwd(event: MainEventOf<'cwd'>): void {
@@ -348,7 +349,7 @@ export function routeCwd(event: MainEventOf<'cwd'>): void {
 export const isSessionOnScreen = (sessionId: string): boolean =>
   streamStoreForScope(useUiStore.getState().activeAppMode).getState().activeSessionId === sessionId;
 
-/** The user has watched the session finish, so that it needn't call for attention. */
+/** The user sees how the session has ended, so it no longer needs to call for attention. */
 export function sendSeenIfOnScreen(id: string): void {
   // A command-line agent names its session by the harness's id.
   const sessionId = findSessionByAnyId(id)?.id ?? id;
