@@ -100,6 +100,18 @@ it('begins in the terminal, which keeps the record and its status in step', asyn
   expect((await stored()).acpSessionId).toBe(acpSessionId);
 });
 
+it('tells the lists in which folder the agent works, and in which conversation', async () => {
+  await toTerminal();
+  // Belongs to no project, so that only the agent can tell.
+  await main.root.sessionStore.update(id, { cwd: '' });
+  await openTerminal();
+  await expect.poll(async () => (await stored()).cwd).toBeTruthy();
+  const { acpSessionId, cwd } = await stored();
+  await main.next('sessionMetasChanged', ({ sessions }) =>
+    sessions.some((session) => session.id === id && session.acpSessionId === acpSessionId && session.cwd === cwd),
+  );
+});
+
 it('begins with the prompt again when the agent ended before it got to that', async () => {
   const script = path.join(dir(), '.config/vexel/harness/scripted-agent-terminal.json');
   fs.mkdirSync(path.dirname(script), { recursive: true });

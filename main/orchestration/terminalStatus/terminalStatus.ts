@@ -91,7 +91,9 @@ async function persistCliSessionStart(
     if (session?.acpSessionId === piSessionId && session.cwd === cwd) return;
     // Its folder and its conversation are in the workspace.
     if (session?.environment.kind === 'remote') return;
-    await sessionStore.update(sessionId, { acpSessionId: piSessionId, cwd });
+    // The panels beside the terminal take the folder from the lists.
+    if (await sessionStore.update(sessionId, { acpSessionId: piSessionId, cwd }))
+      sessionManager.notifySessionMetaChanged();
   } catch (error) {
     startLog.warn({ sessionId }, 'persistCliSessionStart failed', error);
   }
