@@ -42,8 +42,14 @@ function readSystemAppearance(): ResolvedTheme {
 const resolveTheme = (preference: ThemePreference, system: ResolvedTheme): ResolvedTheme =>
   preference === 'system' ? system : preference;
 
+/** All of the page changes in one frame: what fades from colour to colour would still show the other theme. */
 export function applyThemeToDocument(theme: ResolvedTheme): void {
-  document.documentElement.classList.toggle('dark', theme === 'dark');
+  const root = document.documentElement;
+  root.toggleAttribute('data-theme-changes', true);
+  root.classList.toggle('dark', theme === 'dark');
+  // Reading a style makes the browser take over the new colours while nothing fades.
+  void getComputedStyle(root).color;
+  root.removeAttribute('data-theme-changes');
 }
 
 interface UiState {
