@@ -12,7 +12,7 @@ import {
   DropdownMenuSub,
   DropdownMenuSubContent,
 } from '@/ui/foundation/kit/DropdownMenu';
-import { CLOSES_AT_ONCE, MENU_ITEM, WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
+import { MENU_ITEM, WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
 import { ChoiceText } from './ChoiceMenu';
 import { formatThinkingLevel, informationalCopy, listsLevels, type ModelOption } from './modelOptions';
 
@@ -166,7 +166,7 @@ function ThinkingLevelFlyout(props: ThinkingLevelFlyoutProps) {
         onBack();
       }}
       style={{ width: FLYOUT_WIDTH }}
-      className={cn('max-h-[min(240px,calc(100vh-2rem))] max-w-[calc(100vw-2rem)]', CLOSES_AT_ONCE)}
+      className="max-h-[min(240px,calc(100vh-2rem))] max-w-[calc(100vw-2rem)]"
     >
       {levels.map((level) => (
         <DropdownMenuItem

@@ -4,7 +4,7 @@ import { useEffect, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { useWayBack } from '@/ui/foundation/kit/keepNewFocus';
-import { CLOSES_AT_ONCE, WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
+import { WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
 import { SEARCHED_SURFACE } from '@/ui/foundation/kit/MenuSearchField';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 
@@ -95,7 +95,6 @@ export function SelectorFrame(props: SelectorFrameProps) {
         onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
         className={cn(
           'max-h-[min(240px,var(--radix-dropdown-menu-content-available-height))] max-w-[min(24rem,calc(100vw-2rem))]',
-          CLOSES_AT_ONCE,
           menuClassName,
         )}
       >

@@ -4,7 +4,7 @@ import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { cn } from './cn';
 import { ChoiceMark, DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './DropdownMenu';
 import { useWayBack } from './keepNewFocus';
-import { CLOSES_AT_ONCE, FIELD, WINDOW_MARGIN } from './menuClasses';
+import { FIELD, WINDOW_MARGIN } from './menuClasses';
 import { MenuSearchField, SEARCHED_SURFACE } from './MenuSearchField';
 
 /** So many rows show at first, */
@@ -74,7 +74,6 @@ export function SearchableSelect<T extends SearchableOption>(props: SearchableSe
         className={cn(
           'flex max-h-[min(320px,var(--radix-dropdown-menu-content-available-height))]',
           'max-w-[min(24rem,calc(100vw-2rem))] flex-col overflow-y-hidden p-0',
-          CLOSES_AT_ONCE,
           menuClassName,
         )}
       >

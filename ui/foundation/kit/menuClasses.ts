@@ -1,7 +1,8 @@
-// The look that every surface opened from a control shares, and that of its entries.
+// The look that every surface opened from a control shares, and that of its entries. The surface closes at once: if it
+// faded out, it would keep the focus meanwhile and take the next keys.
 export const MENU_SURFACE =
   'app-no-drag z-60 min-w-32 overflow-x-hidden overflow-y-auto rounded-lg border bg-raised p-1 text-sm text-foreground ' +
-  'shadow-lg outline-none data-[state=closed]:animate-fade-out data-[state=open]:animate-pop-in';
+  'shadow-lg outline-none data-[state=open]:animate-pop-in';
 
 export const MENU_ITEM =
   'relative flex min-h-7 items-center gap-2 rounded-md px-2 py-1 outline-none select-none data-[highlighted]:bg-selected ' +
@@ -12,7 +13,7 @@ export const FIELD =
   'flex h-8 w-full items-center gap-2 rounded-md border border-border-emphasis bg-surface px-2.5 text-left text-sm ' +
   'text-foreground transition-colors hover:border-faint disabled:pointer-events-none disabled:opacity-50';
 
-/** A menu that fades out keeps the focus meanwhile, and would swallow the next keys. */
+/** For a dialog after which the user types on. */
 export const CLOSES_AT_ONCE = 'data-[state=closed]:animate-none!';
 
 /** How near a wide menu comes to the window's edges, in pixels. */

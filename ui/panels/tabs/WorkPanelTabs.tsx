@@ -5,10 +5,8 @@ import { browserViewId } from '@/shared/types/browserViews';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
-import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
 import { SEARCHED_SURFACE } from '@/ui/foundation/kit/MenuSearchField';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 import { TabChip, useActiveInSight, useSidewaysWheel } from '@/ui/foundation/kit/tabStrip';
@@ -134,7 +132,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
           {...(!menu.isRemote && SEARCHED_SURFACE)}
           align="start"
           onCloseAutoFocus={onMenuClosed}
-          className={cn('w-64 max-w-[min(24rem,100vw-2rem)]', CLOSES_AT_ONCE)}
+          className="w-64 max-w-[min(24rem,100vw-2rem)]"
         >
           <WorkPanelAddFileMenu {...menu} onOpen={(tabId) => (opened.current = tabId)} />
         </DropdownMenuContent>
