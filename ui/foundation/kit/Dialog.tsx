@@ -135,7 +135,7 @@ export const DialogCloseButton = ({ onClose, testId, className, ...props }: Dial
 export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (
   <div
     data-slot="dialog-header"
-    className={cn('sticky -top-5 z-1 -mt-5 -mb-3 flex shrink-0 flex-col gap-1 bg-raised pt-5 pr-8 pb-3', className)}
+    className={cn('sticky -top-5 z-1 -mt-5 -mb-3 flex shrink-0 flex-col gap-1 bg-raised pt-5 pb-3', className)}
     {...props}
   />
 );
@@ -151,8 +151,13 @@ export const DialogFooter = ({ className, ...props }: ComponentProps<'div'>) => 
   />
 );
 
+/** In the header it keeps clear of the close button. */
 export const DialogTitle = ({ className, ...props }: ComponentProps<typeof Primitive.Title>) => (
-  <Primitive.Title data-slot="dialog-title" className={cn('text-lg font-semibold', className)} {...props} />
+  <Primitive.Title
+    data-slot="dialog-title"
+    className={cn('text-lg font-semibold in-data-[slot=dialog-header]:pr-8', className)}
+    {...props}
+  />
 );
 
 export const DialogDescription = ({ className, ...props }: ComponentProps<typeof Primitive.Description>) => (

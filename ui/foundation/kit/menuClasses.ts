@@ -11,7 +11,7 @@ export const MENU_ITEM =
 /** A field that opens a list below itself. */
 export const FIELD =
   'flex h-8 w-full items-center gap-2 rounded-md border border-border-emphasis bg-surface px-2.5 text-left text-sm ' +
-  'text-foreground transition-colors hover:border-faint disabled:pointer-events-none disabled:opacity-50';
+  'text-foreground -outline-offset-1 transition-colors hover:border-faint disabled:pointer-events-none disabled:opacity-50';
 
 /** For a dialog after which the user types on. */
 export const CLOSES_AT_ONCE = 'data-[state=closed]:animate-none!';
