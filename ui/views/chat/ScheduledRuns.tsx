@@ -16,6 +16,7 @@ import { RenameAction, RenamedRow } from '../sessions/rowActions';
 import {
   ACTIVE_ROW_CLASS,
   ROW_CLASS,
+  ROW_TITLE_CLASS,
   RowActions,
   RowHoverAction,
   UNTIL_ROW_ACTIONS,
@@ -117,7 +118,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
         aria-current={active || undefined}
         {...rowStopProps(isStop)}
         onClick={() => void openChat(id, 'openSession')}
-        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-left -outline-offset-2"
+        className={cn(ROW_TITLE_CLASS, 'flex items-center gap-2')}
       >
         {DOTS[runState(session, streaming)]}
         <span className="min-w-0 flex-1 truncate">{name}</span>

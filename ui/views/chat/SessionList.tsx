@@ -15,7 +15,7 @@ import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { LongList } from '../sessions/LongList';
 import { run, runOrTell } from '../sessions/openSession';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
-import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
+import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 import { openChat } from './openChat';
 
 export function SessionList() {
@@ -112,7 +112,7 @@ const SavedSessionRow = memo(function SavedSessionRow({ session, active, isStop,
         title={title}
         {...rowStopProps(isStop)}
         onClick={() => onOpen(id)}
-        className="h-full min-w-0 flex-1 truncate rounded-md px-2 text-left -outline-offset-2"
+        className={cn(ROW_TITLE_CLASS, 'truncate')}
       >
         {title || 'Untitled'}
       </button>

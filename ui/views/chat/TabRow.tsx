@@ -9,7 +9,7 @@ import { useInlineRename } from '../sessions/inlineRename';
 import { Dot, RecoveredDraftDot } from '../sessions/marks';
 import { runOrTell } from '../sessions/openSession';
 import { PinAction, RenameAction, RenamedRow } from '../sessions/rowActions';
-import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
+import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 
 interface TabRowProps {
   tab: SessionMetaView;
@@ -43,7 +43,7 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
         title={title}
         {...rowStopProps(isStop)}
         onClick={() => onSelect(id)}
-        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-left -outline-offset-2"
+        className={cn(ROW_TITLE_CLASS, 'flex items-center gap-2')}
       >
         {pinned && <Pin aria-label="Pinned" className="size-3.5" />}
         <span className="min-w-0 flex-1 truncate">{title || 'New chat'}</span>

@@ -63,7 +63,7 @@ export function Tabs({ tabs }: { tabs: readonly SessionMetaView[] }) {
           aria-owns={ids.map(tabElementId).join(' ')}
         />
       )}
-      <div {...listProps} className="flex min-h-0 flex-col gap-px overflow-y-auto">
+      <div {...listProps} className="flex min-h-0 flex-col overflow-y-auto">
         {tabs.map((tab) => (
           <TabRow
             key={tab.id}

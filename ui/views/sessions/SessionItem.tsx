@@ -16,7 +16,7 @@ import { Dot, RecoveredDraftDot } from './marks';
 import { run, runOrTell } from './openSession';
 import { SessionRemoteBadge } from './RemoteBadge';
 import { PinAction, RenameAction, RenamedRow } from './rowActions';
-import { ACTIVE_ROW_CLASS, ROW_CLASS, RowActions, RowHoverAction } from './sidebarControls';
+import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from './sidebarControls';
 
 const change = ({ projectId, id }: SessionMetaView, patch: SessionPatch): void =>
   runOrTell('updateSession', useSessionDataStore.getState().updateSession(projectId, id, patch));
@@ -91,7 +91,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         title={title}
         {...rowStopProps(isStop)}
         onClick={() => onSelect(session)}
-        className="flex h-full min-w-0 flex-1 items-center gap-2 rounded-md px-2 text-left -outline-offset-2"
+        className={cn(ROW_TITLE_CLASS, 'flex items-center gap-2')}
       >
         <SessionStatusIndicator session={session} />
         {isRemoteSession(session) && <span aria-hidden className="size-3.5 shrink-0" />}

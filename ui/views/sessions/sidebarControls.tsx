@@ -64,8 +64,12 @@ export const SidebarExpandButton = () => <ToggleButton label="Expand sidebar" />
 /** A row of a sidebar's list. What `RowHoverAction`s need of it is the group. */
 export const ROW_CLASS =
   'group/row relative flex h-7.5 shrink-0 items-center rounded-md text-muted-foreground transition-colors ' +
-  'hover:bg-hover hover:text-foreground';
+  'hover:bg-hover hover:text-foreground ' +
+  'has-[>.row-title:focus-visible]:outline-2 has-[>.row-title:focus-visible]:-outline-offset-2 ' +
+  'has-[>.row-title:focus-visible]:outline-accent';
 export const ACTIVE_ROW_CLASS = 'bg-selected text-foreground hover:bg-selected';
+/** The button that fills a row up to its actions. The ring that shows its focus goes around the whole row. */
+export const ROW_TITLE_CLASS = 'row-title h-full min-w-0 flex-1 px-2 text-left outline-none';
 
 /** Out of sight, yet there for screen readers, until the row is pointed at or reached with the keyboard. */
 const WITH_ROW =
