@@ -74,30 +74,47 @@ export function TabChip(props: TabChipProps) {
   );
 }
 
-/** Every way of turning the wheel scrolls sideways. */
-export function useSidewaysWheel(ref: RefObject<HTMLElement | null>): void {
-  useEffect(() => {
-    const strip = ref.current;
-    const onWheel = (event: WheelEvent) => {
-      event.preventDefault();
-      strip?.scrollBy({ left: event.deltaX + event.deltaY, behavior: 'instant' });
-    };
-    // React's own listener could not keep the browser from scrolling too.
-    strip?.addEventListener('wheel', onWheel, { passive: false });
-    return () => strip?.removeEventListener('wheel', onWheel);
-  }, [ref]);
-}
+/** The edge beyond which there are more tabs fades over so many pixels. */
+const FADED_WIDTH = 16;
 
-/** A strip that gets narrower does not push the open tab out of sight. */
-export function useActiveInSight(ref: RefObject<HTMLElement | null>): void {
+/** For the box that scrolls, whose last child holds the tabs. */
+export function useTabStrip(ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const strip = ref.current!;
-    const observer = new ResizeObserver(() => {
+
+    // Every way of turning the wheel scrolls sideways.
+    const onWheel = (event: WheelEvent) => {
+      event.preventDefault();
+      strip.scrollBy({ left: event.deltaX + event.deltaY, behavior: 'instant' });
+    };
+
+    const fadeEdges = () => {
+      const { scrollLeft, clientWidth, scrollWidth } = strip;
+      strip.dataset.scrollLeft = String(scrollLeft > 1);
+      strip.dataset.scrollRight = String(scrollLeft + clientWidth < scrollWidth - 1);
+    };
+
+    // A strip that gets narrower does not push the open tab out of sight.
+    const showActive = () => {
       const tab = strip.querySelector('[data-active]')?.getBoundingClientRect();
       const { left, right } = strip.getBoundingClientRect();
-      if (tab) strip.scrollLeft += Math.min(0, tab.left - left) + Math.max(0, tab.right - right);
-    });
-    observer.observe(strip);
-    return () => observer.disconnect();
+      if (!tab) return;
+      strip.scrollLeft += Math.min(0, tab.left - left - FADED_WIDTH) + Math.max(0, tab.right - right + FADED_WIDTH);
+    };
+
+    // React's own listener could not keep the browser from scrolling too.
+    strip.addEventListener('wheel', onWheel, { passive: false });
+    strip.addEventListener('scroll', fadeEdges, { passive: true });
+    const stripResizes = new ResizeObserver(showActive);
+    stripResizes.observe(strip);
+    const resizes = new ResizeObserver(fadeEdges);
+    resizes.observe(strip);
+    resizes.observe(strip.lastElementChild!);
+    return () => {
+      strip.removeEventListener('wheel', onWheel);
+      strip.removeEventListener('scroll', fadeEdges);
+      stripResizes.disconnect();
+      resizes.disconnect();
+    };
   }, [ref]);
 }

@@ -9,7 +9,7 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/fou
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { SEARCHED_SURFACE } from '@/ui/foundation/kit/MenuSearchField';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
-import { TabChip, useActiveInSight, useSidewaysWheel } from '@/ui/foundation/kit/tabStrip';
+import { TabChip, useTabStrip } from '@/ui/foundation/kit/tabStrip';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { type WorkPanelSessionTabs, workTabLabel, type WorkTabInstance } from '@/ui/foundation/panel/workTabs';
@@ -54,8 +54,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
   const elementId = (index: number) => `${elementIds}${index}`;
   const stripRef = useRef<HTMLDivElement>(null);
   const addRef = useRef<HTMLButtonElement>(null);
-  useSidewaysWheel(stripRef);
-  useActiveInSight(stripRef);
+  useTabStrip(stripRef);
   const { stop, listProps } = useRowFocus(
     instances.map(({ id }) => id),
     activeTabId,
@@ -95,7 +94,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
 
   return (
     <div className="flex min-w-0 flex-1 items-center gap-1">
-      <div ref={stripRef} className="scrollbar-none min-w-0 overflow-x-auto">
+      <div ref={stripRef} className="scrollbar-none min-w-0 scroll-px-4 overflow-x-auto">
         {/* A tab list may hold only tabs, so it names them and does not wrap them with their close buttons. */}
         <div
           role="tablist"

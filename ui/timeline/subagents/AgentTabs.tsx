@@ -1,7 +1,7 @@
 // The strip above a conversation that leads to those of its subagents, and back.
 import { Bot } from 'lucide-react';
 import { useId, useLayoutEffect, useRef } from 'react';
-import { TabChip, useActiveInSight, useSidewaysWheel } from '@/ui/foundation/kit/tabStrip';
+import { TabChip, useTabStrip } from '@/ui/foundation/kit/tabStrip';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useAgentTabStore, type AgentTabPanel } from '@/ui/foundation/panel/agentTabStore';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
@@ -26,8 +26,7 @@ export function AgentTabs({ tabKey, tabs: { instances, activeTabId } }: AgentTab
   const isAsking = useSessionStore(({ sessions }) => sessions[tabKey]?.needsInput);
   const elementIds = useId();
   const stripRef = useRef<HTMLDivElement>(null);
-  useSidewaysWheel(stripRef);
-  useActiveInSight(stripRef);
+  useTabStrip(stripRef);
   const { stop, listProps } = useRowFocus(
     tabs.map(({ id }) => id),
     activeTabId,
@@ -41,7 +40,7 @@ export function AgentTabs({ tabKey, tabs: { instances, activeTabId } }: AgentTab
   }, [activeTabId]);
 
   return (
-    <div ref={stripRef} className="scrollbar-none min-w-0 overflow-x-auto">
+    <div ref={stripRef} className="scrollbar-none min-w-0 scroll-px-4 overflow-x-auto">
       {/* A tab list may hold only tabs, so it names them and does not wrap them with their close buttons. */}
       <div
         role="tablist"
