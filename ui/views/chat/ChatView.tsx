@@ -41,13 +41,19 @@ function OpenChat({ isSidebarHidden }: { isSidebarHidden: boolean }) {
     <WorkPanelSplit session={session} storageKeyPrefix="vexel.chat" defaultWidth={480} conversationMinWidth={320}>
       <div className="flex h-full flex-col">
         {session && isPanelFolded && (
-          <div className="absolute top-2 right-2 z-10 flex rounded-md bg-background shadow-[0_0_8px_4px_var(--background)]">
+          <div className="absolute top-[5px] right-1.5 z-10 flex rounded-md bg-background shadow-[0_0_8px_4px_var(--background)]">
             <WorkPanelExpandButton sessionId={session.id} />
           </div>
         )}
         {agentTabs.instances.length > 0 && (
           // What floats over the corners keeps its room.
-          <div className={cn('border-b px-2 py-1.5', isSidebarHidden && 'pl-12', isPanelFolded && 'pr-12')}>
+          <div
+            className={cn(
+              'flex h-[39px] shrink-0 items-center border-b px-2',
+              isSidebarHidden && 'pl-12',
+              isPanelFolded && 'pr-12',
+            )}
+          >
             <AgentTabs key={sessionId} tabKey={sessionId} tabs={agentTabs} />
           </div>
         )}
