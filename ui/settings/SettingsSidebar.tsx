@@ -1,21 +1,24 @@
 // The list of sections at the left of the settings; in a narrow window, their icons alone.
 import { cn } from '@/ui/foundation/kit/cn';
+import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import type { SettingsSection } from '@/ui/foundation/stores/settingsStore';
 import { type Section, SECTION_GROUPS } from './sections';
 
 const NavButton = ({ item, active, onClick }: { item: Section; active: boolean; onClick: () => void }) => (
-  <button
-    type="button"
-    aria-current={active ? 'page' : undefined}
-    onClick={onClick}
-    className={cn(
-      'flex h-8 shrink-0 items-center gap-2.5 rounded-md px-2 text-left transition-colors',
-      active ? 'bg-selected font-medium' : 'text-muted-foreground hover:bg-hover hover:text-foreground',
-    )}
-  >
-    <item.icon aria-hidden />
-    <span className="truncate max-sm:sr-only">{item.label}</span>
-  </button>
+  <Tooltip content={item.label} side="right" contentClassName="sm:hidden">
+    <button
+      type="button"
+      aria-current={active ? 'page' : undefined}
+      onClick={onClick}
+      className={cn(
+        'flex h-8 shrink-0 items-center gap-2.5 rounded-md px-2 text-left transition-colors',
+        active ? 'bg-selected font-medium' : 'text-muted-foreground hover:bg-hover hover:text-foreground',
+      )}
+    >
+      <item.icon aria-hidden />
+      <span className="truncate max-sm:sr-only">{item.label}</span>
+    </button>
+  </Tooltip>
 );
 
 interface SettingsSidebarProps {

@@ -46,6 +46,9 @@ export const TooltipContent = ({ className, children, side = 'top', arrow = fals
   </Primitive.Portal>
 );
 
+const dialogAround = (target: EventTarget | null): Element | null =>
+  target instanceof Element ? target.closest('[role="dialog"]') : null;
+
 interface TooltipProps extends Omit<ComponentProps<typeof Primitive.Root>, 'children'> {
   /** Nothing or an empty text: the child alone, without a tooltip. */
   content?: ReactNode;
@@ -82,8 +85,9 @@ export function Tooltip({
         <Primitive.Trigger
           asChild
           onFocus={(event) => {
-            // Out of nowhere the focus comes back, from a dialog that has closed or with the window: nobody asks then.
-            if (event.relatedTarget === null) event.preventDefault();
+            const { relatedTarget, currentTarget } = event;
+            // The focus also comes with the window, and moves when a dialog opens or closes: nobody asks then.
+            if (!relatedTarget || dialogAround(relatedTarget) !== dialogAround(currentTarget)) event.preventDefault();
           }}
         >
           {children}
