@@ -1,7 +1,7 @@
 // A picker for one or several choices, each with a description.
 import { Check, ChevronDown } from 'lucide-react';
 import { Popover } from 'radix-ui';
-import { useState, type SyntheticEvent } from 'react';
+import { useState, type ReactElement, type SyntheticEvent } from 'react';
 import { cn } from './cn';
 import { FIELD, MENU_SURFACE } from './menuClasses';
 import { BrowserOverlayGuard } from './overlayGuard';
@@ -10,6 +10,8 @@ export interface RichSelectOption {
   /** Unique within one picker. */
   id: string;
   label: string;
+  /** Stands before the label. */
+  icon?: ReactElement;
   desc?: string;
   disabled?: boolean;
   /** Stands for a value that is no longer offered: it can be taken away, but not chosen. */
@@ -46,6 +48,7 @@ export function RichSelect(props: RichSelectProps) {
   const { options, disabled, ariaLabel, className } = props;
   const [open, setOpen] = useState(false);
   const { text, muted } = displayText(props);
+  const chosen = props.mode === 'single' ? options.find(({ id }) => id === props.value) : undefined;
 
   const isSelected = (id: string) => (props.mode === 'single' ? props.value === id : props.value.includes(id));
 
@@ -72,6 +75,7 @@ export function RichSelect(props: RichSelectProps) {
         disabled={disabled}
         className={cn(FIELD, 'group', className)}
       >
+        {chosen?.icon}
         <span className={cn('min-w-0 flex-1 truncate', muted && 'text-muted-foreground')}>{text || '\u00a0'}</span>
         <ChevronDown
           aria-hidden
@@ -118,7 +122,7 @@ interface RichSelectOptionRowProps {
 }
 
 export function RichSelectOptionRow({ option, mode, selected, onSelect }: RichSelectOptionRowProps) {
-  const { id, label, desc, disabled, unavailable } = option;
+  const { id, label, icon, desc, disabled, unavailable } = option;
   return (
     <button
       type="button"
@@ -144,6 +148,7 @@ export function RichSelectOptionRow({ option, mode, selected, onSelect }: RichSe
           {selected && <Check className="size-3 stroke-3" />}
         </span>
       )}
+      {icon && <span className="flex h-5 items-center">{icon}</span>}
       <span className="min-w-0 flex-1">
         <span className={cn('block truncate font-medium', (disabled || unavailable) && 'text-muted-foreground')}>
           {label}

@@ -1,4 +1,5 @@
 // The choices of a sign-in: single sign-on or a new API key, the region, the organization. The auth store runs it.
+import { Globe } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { AUTH_METHOD_AGENT, AUTH_METHOD_SSO } from '@/shared/acp/vendor';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -58,6 +59,9 @@ const Column = ({ children }: { children: ReactNode }) => (
   <div className="flex min-h-44 w-64 flex-col gap-3 low:min-h-0">{children}</div>
 );
 
+/** Drawn, because many desktops have no font with this sign. As wide as a flag. */
+const GLOBE = <Globe aria-hidden className="-mr-1" />;
+
 interface RegionLoginPickerProps {
   methods: readonly RegionMethod[];
   selected: string;
@@ -72,7 +76,7 @@ const RegionLoginPicker = ({ methods, selected, onSelect, disabled }: RegionLogi
       mode="single"
       ariaLabel="Region"
       className="h-9"
-      options={methods}
+      options={methods.map((method) => (method.hasFlag ? method : { ...method, icon: GLOBE }))}
       value={selected}
       onValueChange={onSelect}
       disabled={disabled}

@@ -21,7 +21,9 @@ export interface RegionMethod {
   id: string;
   /** None for an id that ends at the dash. */
   region?: string;
+  /** With its flag, if it has one. */
   label: string;
+  hasFlag: boolean;
 }
 
 /** The regions in which to choose for a plain method. A single one is no choice: the harness then decides. */
@@ -32,6 +34,8 @@ export function offeredRegions(authMethods: readonly AuthMethodInfo[], plainMeth
   return pinned.map(({ id, name }) => {
     const region = id.slice(prefix.length);
     const regionName = region ? (REGION_NAMES.get(region) ?? unknownRegionName(region)) : name;
-    return { id, region: region || undefined, label: `${REGION_FLAGS.get(region) ?? '🌐'} ${regionName}` };
+    const flag = REGION_FLAGS.get(region);
+    const label = flag ? `${flag} ${regionName}` : regionName;
+    return { id, region: region || undefined, label, hasFlag: flag !== undefined };
   });
 }
