@@ -43,7 +43,7 @@ export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerPro
 
   return (
     <div className="flex h-full min-w-0 flex-col">
-      <div className="flex h-9.25 shrink-0 items-center gap-1 border-b pr-2 pl-3">
+      <div className="flex h-9.25 shrink-0 items-center gap-1 border-b pr-2 pl-3.75">
         <PathText path={filePath} className="flex-1 text-xs text-muted-foreground">
           {showDirectionMarks(filePath.slice(0, -name.length))}
           <span className="text-foreground">{showDirectionMarks(name)}</span>
