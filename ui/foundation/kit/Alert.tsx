@@ -4,8 +4,9 @@ import { cn } from './cn';
 
 const alertVariants = {
   default: 'bg-surface text-foreground',
-  warning: 'border-attention/30 bg-[color-mix(in_srgb,var(--attention)_8%,var(--surface))] text-attention',
-  destructive: 'border-destructive/40 bg-surface text-destructive',
+  warning:
+    'border-attention/30 bg-[color-mix(in_srgb,var(--attention)_8%,var(--surface))] text-foreground [&>svg]:text-attention',
+  destructive: 'border-destructive/30 bg-[color-mix(in_srgb,var(--destructive)_8%,var(--surface))] text-destructive',
 } as const;
 
 interface AlertProps extends ComponentProps<'div'> {

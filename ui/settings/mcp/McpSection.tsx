@@ -26,7 +26,7 @@ const USUAL_FILE_PATH = '~/.config/vexel/harness/mcp.json';
 function AddServerButton() {
   const disabled = useHarnessMcpStore(deriveMutationsDisabled);
   return (
-    <Button size="sm" disabled={disabled} onClick={requestAddServerForm}>
+    <Button disabled={disabled} onClick={requestAddServerForm}>
       <Plus aria-hidden />
       Add MCP server
     </Button>

@@ -20,13 +20,12 @@ const TIME_FREQUENCIES: readonly TaskDraft['frequency'][] = ['daily', 'weekdays'
 /** From Sunday, 0. */
 const WEEKDAYS = ['Su', 'Mo', 'Tu', 'We', 'Th', 'Fr', 'Sa'];
 
-const Pill = ({ pressed, ...props }: ComponentProps<'button'> & { pressed: boolean }) => (
+const Chip = ({ pressed, ...props }: ComponentProps<'button'> & { pressed: boolean }) => (
   <Button
     type="button"
     variant="outline"
-    size="sm"
     aria-pressed={pressed}
-    className={cn('rounded-full font-normal', pressed ? 'border-accent bg-accent-soft' : 'text-muted-foreground')}
+    className={cn('font-normal', pressed ? 'border-accent bg-accent-soft' : 'border-border text-muted-foreground')}
     {...props}
   />
 );
@@ -75,9 +74,9 @@ export function ScheduleControls({ draft, onChange }: ScheduleControlsProps) {
     <div className="flex flex-col gap-3">
       <div role="group" aria-label="Frequency" className="flex flex-wrap gap-1.5">
         {FREQUENCIES.map(({ value, label }) => (
-          <Pill key={value} pressed={value === frequency} onClick={() => set({ frequency: value })}>
+          <Chip key={value} pressed={value === frequency} onClick={() => set({ frequency: value })}>
             {label}
-          </Pill>
+          </Chip>
         ))}
       </div>
       <div className="flex flex-wrap gap-x-6 gap-y-3 empty:hidden">
@@ -104,9 +103,9 @@ export function ScheduleControls({ draft, onChange }: ScheduleControlsProps) {
           <SettingsField label="Days of week">
             <div role="group" aria-label="Days of week" className="flex min-h-8 flex-wrap items-center gap-1.5">
               {WEEKDAYS.map((label, day) => (
-                <Pill key={label} pressed={weekdays.includes(day)} onClick={() => toggleDay(day)}>
+                <Chip key={label} pressed={weekdays.includes(day)} onClick={() => toggleDay(day)}>
                   {label}
-                </Pill>
+                </Chip>
               ))}
             </div>
           </SettingsField>
