@@ -13,7 +13,7 @@ import { hasItems, type ImportSources } from './selection';
 export const Screen = ({ children, actions }: { children: ReactNode; actions: ReactNode }) => (
   <div className="flex animate-fade-in flex-col gap-4">
     {children}
-    <div className="flex justify-end gap-2">{actions}</div>
+    <div className="mt-2 flex justify-end gap-2 low:mt-0">{actions}</div>
   </div>
 );
 

@@ -12,6 +12,8 @@ interface Action {
   label: string;
   /** For assistive technology. */
   name: string;
+  /** Nothing waits for the user to do it. */
+  isOptional?: boolean;
   /** Without one the updater is at work, and there is nothing to press. */
   run?: { operation: 'checkForUpdates' | 'downloadUpdate' | 'installUpdate'; icon: LucideIcon };
 }
@@ -22,7 +24,7 @@ function getActionConfig(status: UpdateStatus['status'], isAutomatic: boolean): 
   switch (status) {
     case 'idle':
     case 'updated':
-      return { label: 'Check for updates', name: 'Check for updates', run: CHECK };
+      return { label: 'Check for updates', name: 'Check for updates', isOptional: true, run: CHECK };
     case 'error':
       return { label: 'Retry', name: 'Retry update check', run: CHECK };
     case 'available':
@@ -38,11 +40,11 @@ function getActionConfig(status: UpdateStatus['status'], isAutomatic: boolean): 
         run: { operation: 'installUpdate', icon: RotateCw },
       };
     case 'checking':
-      return { label: 'Checking for updates…', name: 'Checking for updates' };
+      return { label: 'Checking for updates…', name: 'Checking for updates', isOptional: true };
   }
 }
 
-function ActionButton({ label, name, run, ref }: Action & { ref: Ref<HTMLButtonElement> }) {
+function ActionButton({ label, name, isOptional, run, ref }: Action & { ref: Ref<HTMLButtonElement> }) {
   const [pending, setPending] = useState(false);
   async function act(): Promise<void> {
     if (!run) return;
@@ -51,7 +53,13 @@ function ActionButton({ label, name, run, ref }: Action & { ref: Ref<HTMLButtonE
     setPending(false);
   }
   return (
-    <Button ref={ref} aria-label={name} busy={!run || pending} {...oncePerGesture(() => void act())}>
+    <Button
+      ref={ref}
+      variant={isOptional ? 'outline' : 'default'}
+      aria-label={name}
+      busy={!run || pending}
+      {...oncePerGesture(() => void act())}
+    >
       {run ? <run.icon aria-hidden /> : <Spinner />}
       {label}
     </Button>

@@ -98,7 +98,13 @@ function CodeModeHeader({ session: { id, codeMode, environment }, isBusy, onSwit
         )}
       </div>
       {environment.kind === 'local' && (
-        <Button variant="ghost" size="sm" disabled={isBusy} onClick={onClick}>
+        <Button
+          variant="ghost"
+          size="sm"
+          disabled={isBusy}
+          onClick={onClick}
+          className="font-normal text-muted-foreground hover:text-foreground"
+        >
           {isChat ? <SquareTerminal aria-hidden /> : <Sparkles aria-hidden />}
           {isChat ? 'Switch to TUI' : 'Switch to UI'}
         </Button>

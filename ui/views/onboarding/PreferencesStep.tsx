@@ -56,7 +56,7 @@ export function PreferencesStep({ onDone }: { onDone(): void }) {
         <h2 className="mb-2 font-medium">Choose how {APP_NAME} looks on your device.</h2>
         <AppearanceCards />
       </section>
-      <div className="mt-2 flex items-center justify-end gap-2 low:mt-0">
+      <div className="flex items-center justify-end gap-2">
         {failure && (
           <p role="alert" className="min-w-0 flex-1 wrap-anywhere text-destructive">
             {failure}

@@ -94,7 +94,11 @@ export function TaskDetailPanel({ task, now, modelLabel, permissionLabel, ...act
             {enabled ? <Pause aria-hidden /> : <Play aria-hidden />}
             {enabled ? 'Pause' : 'Resume'}
           </Button>
-          <Button variant="destructive" {...oncePerGesture(actions.onDelete)}>
+          <Button
+            variant="outline"
+            className="border-destructive/40 text-destructive hover:bg-destructive/10 active:bg-destructive/15"
+            {...oncePerGesture(actions.onDelete)}
+          >
             <Trash2 aria-hidden />
             Delete
           </Button>
