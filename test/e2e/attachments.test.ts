@@ -68,6 +68,31 @@ it('counts pasted images alike in the composer, for the agent and in the convers
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(64);
 });
 
+it('has a place for the caret before a picture that begins a line', async () => {
+  const { page } = await startShared();
+  const lines = () => promptField(page).innerText();
+  await promptField(page).click();
+  await page.keyboard.type('Above');
+  await page.keyboard.press('Shift+Enter');
+  await pasteImage(page, 'red');
+  await button(page, 'Image 1: red.png').waitFor();
+  await page.keyboard.type('it');
+  for (const way of ['Home', 'Control+Home ArrowDown', 'End Control+ArrowLeft Control+ArrowLeft']) {
+    for (const key of way.split(' ')) await page.keyboard.press(key);
+    await page.keyboard.type('+');
+    expect(await lines(), way).toMatch(/^Above\n\+/);
+    await page.keyboard.press('Backspace');
+  }
+  // One step leads to the line above, and back.
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type('!');
+  expect(await lines()).toMatch(/^Above!\n/);
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('Shift+End');
+  await page.keyboard.type('Below');
+  expect(await lines()).toBe('Above!\nBelow');
+});
+
 it('shows an attached file until its own button removes it', async () => {
   const { page } = await startShared();
   await beginChats(page, 'Other', 'Work');

@@ -13,6 +13,7 @@ import type { AvailableCommand } from '@/shared/types/capabilities';
 import { cn } from '@/ui/foundation/kit/cn';
 import { registerChipKeys } from './chips/chipKeys';
 import { InlineObjectNode } from './chips/InlineObjectNode';
+import { LINE_START_DOM } from './chips/lineStart';
 import { CommandChipPlugin, CommandTriggerPlugin } from './commands/commandPlugins';
 import { FileChipPlugin, FileMentionPlugin } from './fileMentions';
 import { HostText } from './hostText';
@@ -72,6 +73,7 @@ function createPromptEditor(value: string): LexicalEditor {
   const editor = createEditor({
     namespace: 'ComposerEditor',
     nodes: [InlineObjectNode],
+    dom: LINE_START_DOM,
     onError: (error) => console.error('[composer-editor]', error),
   });
   editor.update(() => $setRootText(value, false), { tag: HISTORY_MERGE_TAG, discrete: true });

@@ -2,11 +2,9 @@
 import {
   $getNearestNodeFromDOMNode,
   $getSelection,
-  $isLineBreakNode,
   $isNodeSelection,
   $isRangeSelection,
   $isTextNode,
-  BEFORE_INPUT_COMMAND,
   DELETE_CHARACTER_COMMAND,
   KEY_DOWN_COMMAND,
   KEY_ENTER_COMMAND,
@@ -23,6 +21,7 @@ import {
   OPEN_INLINE_OBJECT_REPLACEMENT_COMMAND,
   type InlineObjectNode,
 } from './InlineObjectNode';
+import { registerLineStart } from './lineStart';
 
 function $getSelectedInlineObjectNode(): InlineObjectNode | null {
   const selection = $getSelection();
@@ -66,18 +65,6 @@ function $nodeBeside(caret: PointType, isBackward: boolean): LexicalNode | null 
   return caret.offset === text.getTextContentSize() ? text.getNextSibling() : null;
 }
 
-/** The browser knows no place between a line break and a chip, and would have the text go to the line above. */
-function $typeBeforeChipAtLineStart(event: InputEvent): boolean {
-  const selection = $getSelection();
-  if (event.inputType !== 'insertText' || !event.data) return false;
-  if (!$isRangeSelection(selection) || !selection.isCollapsed()) return false;
-  const { anchor } = selection;
-  if (!$isLineBreakNode($nodeBeside(anchor, true)) || !$isInlineObjectNode($nodeBeside(anchor, false))) return false;
-  event.preventDefault();
-  selection.insertText(event.data);
-  return true;
-}
-
 function removeChip(chip: InlineObjectNode): void {
   const [before, after] = [chip.getPreviousSibling(), chip.getNextSibling()];
   chip.remove();
@@ -111,7 +98,7 @@ export function registerChipKeys(editor: LexicalEditor): () => void {
     editor.registerCommand(KEY_SPACE_COMMAND, activate, CHIP_PRIORITY),
     editor.registerCommand(KEY_SPACE_COMMAND, $skipSpaceAfterCommand, CHIP_PRIORITY),
     editor.registerCommand(KEY_DOWN_COMMAND, $typeBehindSelectedChip, CHIP_PRIORITY),
-    editor.registerCommand(BEFORE_INPUT_COMMAND, $typeBeforeChipAtLineStart, CHIP_PRIORITY),
+    registerLineStart(editor),
     editor.registerCommand(DELETE_CHARACTER_COMMAND, $deleteCommandChip, CHIP_PRIORITY),
   );
 }
