@@ -4,6 +4,8 @@ export interface RepoInfo {
   isRepo: boolean;
   /** "HEAD" while no branch is checked out; empty outside a repository. */
   branch: string;
+  /** Where in its repository the folder lies, such as "packages/app/"; empty at the top. */
+  prefix: string;
 }
 
 /** Both letters are those of git's short status; an untracked file has "?" twice. */

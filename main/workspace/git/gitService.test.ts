@@ -144,6 +144,7 @@ it('speaks of a project in a sub-folder as that folder sees it, whatever its fil
   write(inProject('neu -> ä.txt'), '');
   fs.rmSync(path.join(project, 'gone.txt'));
 
+  expect((await service.repoInfo(project)).prefix).toBe(inProject(''));
   expect((await letters(project)).sort()).toEqual([
     ' D gone.txt',
     ' M *.txt',
@@ -242,7 +243,7 @@ it('has an empty answer where there is no repository, no commit or no git', asyn
     driftByBranch: {},
     remoteBranches: [],
   };
-  const nothing = [{ isRepo: false, branch: '' }, [], '', '', '', '', '', '', [], noBranches, 0];
+  const nothing = [{ isRepo: false, branch: '', prefix: '' }, [], '', '', '', '', '', '', [], noBranches, 0];
   for (const cwd of ['', dir(), path.join(dir(), 'gone'), root()]) {
     expect(await ask(cwd)).toEqual(nothing);
     expect(await service.resolveMergeBase(cwd)).toBe('HEAD~');

@@ -73,9 +73,9 @@ export class GitService {
   }
 
   async repoInfo(cwd: string): Promise<RepoInfo> {
-    const answer = await ask(cwd, 'rev-parse', '--is-inside-work-tree', '--abbrev-ref', 'HEAD');
-    const [isInside, branch = ''] = answer?.split('\n') ?? [];
-    return { isRepo: isInside === 'true', branch };
+    const answer = await ask(cwd, 'rev-parse', '--is-inside-work-tree', '--abbrev-ref', 'HEAD', '--show-prefix');
+    const [isInside, branch = '', prefix = ''] = answer?.split('\n') ?? [];
+    return { isRepo: isInside === 'true', branch, prefix };
   }
 
   async status(cwd: string): Promise<GitFileStatus[]> {
