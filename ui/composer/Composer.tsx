@@ -244,6 +244,7 @@ export function Composer(props: ComposerProps) {
               availableCommands={props.availableCommands}
               isLoadingCommands={props.isLoadingCommands}
               fileSearchCwd={props.fileSearchCwd}
+              filePrefix={props.filePrefix}
               onFileSearchChange={props.onFileSearchChange}
               onFileChipClick={props.onFileChipClick}
               plugins={

@@ -65,6 +65,11 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const codeFolder = mode === 'code' ? project?.folderPath : undefined;
   const gitStart = useGitStart(codeFolder);
   const environment = useLaunchEnvironment(mode, remoteWorkspace) ?? LOCAL_SESSION_ENVIRONMENT;
+  const paths = {
+    fileSearchCwd: project?.folderPath,
+    // With a checkout of its own, the agent works at the repository's top.
+    filePrefix: gitStart && (gitStart.isWorktree || environment.kind === 'remote') ? gitStart.prefix : '',
+  };
   const cwd = usePrewarmCommandDiscovery(mode, projectId, mode === 'code' ? isWorktree : undefined);
   const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
   const editor = useRef<RichEditorHandle>(null);
@@ -90,9 +95,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   );
   const attachFile = (file: File, name: string) =>
     // A remote agent cannot read a file of this machine by its path.
-    environment.kind === 'remote'
-      ? stage(file, name)
-      : makeInlineAttachHandler(editor, project?.folderPath, stage)(file, name);
+    environment.kind === 'remote' ? stage(file, name) : makeInlineAttachHandler(editor, paths, stage)(file, name);
 
   async function submit() {
     if (isSubmitting || text.trim() === '') return;
@@ -141,7 +144,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         canSubmit={!isSubmitting}
         availableCommands={availableCommands}
         isLoadingCommands={isLoadingCommands}
-        fileSearchCwd={project?.folderPath}
+        {...paths}
         model={model}
         modelSelectorOverlay={hasRoomForCard && autoModelCard}
         onModelChange={chooseModel}
@@ -150,7 +153,9 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         attachments={attachments}
         onAttachFile={attachFile}
         onRemoveAttachment={draft.detach}
-        onFileChipClick={openFile}
+        onFileChipClick={(path) =>
+          openFile(path.startsWith(paths.filePrefix) ? path.slice(paths.filePrefix.length) : path)
+        }
       />
       {/* What comes and goes here moves nothing above it. */}
       <div className="flex-1">

@@ -4,21 +4,26 @@ import { isSupportedImagePath } from '@/shared/utils/attachments';
 import { relativizeToRoot } from '@/shared/utils/filePaths';
 import { ipc } from '@/ui/foundation/ipc';
 import { insertFileChipIntoEditor } from './editor/fileMentions';
-import type { RichEditorHandle } from './editor/RichEditor';
+import type { RichEditorHandle, SuggestionOptions } from './editor/RichEditor';
 import type { AttachFile } from './useAttachFiles';
 
 type EditorRef = RefObject<RichEditorHandle | null>;
 
-async function insertChipIfInlineAttachable(file: File, editorRef: EditorRef, cwd?: string): Promise<boolean> {
+async function insertChipIfInlineAttachable(
+  file: File,
+  editorRef: EditorRef,
+  { fileSearchCwd, filePrefix }: SuggestionOptions,
+): Promise<boolean> {
   if (isSupportedImagePath(file.name)) return false;
   const path = await ipc.getPathForFile(file);
   if (!path || !editorRef.current) return false;
-  insertFileChipIntoEditor(editorRef.current.getEditor(), relativizeToRoot(path, cwd));
+  const relative = relativizeToRoot(path, fileSearchCwd);
+  insertFileChipIntoEditor(editorRef.current.getEditor(), relative === path ? path : `${filePrefix}${relative}`);
   return true;
 }
 
 /** Images, and data that only the page holds, go to `onFallback`. */
 export const makeInlineAttachHandler =
-  (editorRef: EditorRef, cwd: string | undefined, onFallback: AttachFile): AttachFile =>
+  (editorRef: EditorRef, options: SuggestionOptions, onFallback: AttachFile): AttachFile =>
   async (file, suggestedName) =>
-    (await insertChipIfInlineAttachable(file, editorRef, cwd)) ? undefined : onFallback(file, suggestedName);
+    (await insertChipIfInlineAttachable(file, editorRef, options)) ? undefined : onFallback(file, suggestedName);

@@ -1,5 +1,6 @@
 // What the composer of a new code session says of its project's folder, and hands on with the prompt.
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { $getSelection, getNearestEditorFromDOMNode } from 'lexical';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import type { BranchesInfo } from '@/shared/types/git';
@@ -110,6 +111,23 @@ it('waits a while for git before it starts in the user’s own checkout', async 
   await sendEarly(() => answer({ isRepo: true, branch: 'main' }));
   vi.useRealTimers();
   expect(submitted).toMatchObject([{ isWorktree: false }, { isWorktree: true, baseRef: 'HEAD' }]);
+});
+
+it('names files of a project inside a larger repository from the folder in which the agent will work', async () => {
+  answers!.gitRepoInfo = () => ({ isRepo: true, branch: 'main', prefix: 'packages/shop/' });
+  answers!.getPathForFile = () => '/shop/notes.txt';
+  answers!.searchFiles = () => ['src/cart.ts'];
+  await show();
+  const field = screen.getByRole('textbox');
+  const dataTransfer = { files: [new File(['Hi'], 'notes.txt')], types: ['Files'] };
+  await act(async () => void fireEvent.drop(field, { dataTransfer }));
+  await screen.findByRole('button', { name: 'Open file notes.txt' });
+  await act(async () => getNearestEditorFromDOMNode(field)!.update(() => $getSelection()!.insertText('@')));
+  await act(async () => void fireEvent.click(await screen.findByRole('option')));
+  const text = () => composeDraft(store, 'shop').read().text;
+  expect(text()).toBe('packages/shop/notes.txt packages/shop/src/cart.ts ');
+  await act(async () => void fireEvent.click(screen.getByLabelText('Use worktree')));
+  expect(text()).toBe('notes.txt src/cart.ts ');
 });
 
 it('asks for no branch and no worktree in a folder without a repository', async () => {

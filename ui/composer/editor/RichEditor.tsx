@@ -47,6 +47,8 @@ export interface SuggestionOptions {
   isLoadingCommands?: boolean;
   /** The folder whose files can be mentioned; by default the user's home. */
   fileSearchCwd?: string;
+  /** Where that folder lies in the agent's, such as "packages/app/". */
+  filePrefix?: string;
   /** Gets the text after a file has been mentioned. */
   onFileSearchChange?(text: string): void;
   onFileChipClick?(path: string): void;
@@ -135,7 +137,7 @@ export function RichEditor(props: RichEditorProps) {
         <HistoryPlugin />
         <CommandTriggerPlugin commands={props.availableCommands} isLoading={props.isLoadingCommands} />
         <CommandChipPlugin commands={props.availableCommands} />
-        <FileMentionPlugin cwd={props.fileSearchCwd} onChange={props.onFileSearchChange} />
+        <FileMentionPlugin cwd={props.fileSearchCwd} prefix={props.filePrefix} onChange={props.onFileSearchChange} />
         <FileChipPlugin onClick={props.onFileChipClick} />
         {plugins}
       </div>

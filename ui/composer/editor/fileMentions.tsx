@@ -2,12 +2,14 @@
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import { $getRoot, $getSelection, $isRangeSelection, type LexicalEditor } from 'lexical';
 import { memo, useEffect, useRef, useState } from 'react';
-import { fileBaseName } from '@/shared/utils/filePaths';
+import { fileBaseName, isAbsolutePath } from '@/shared/utils/filePaths';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
+import { $getChips } from './chips/attachmentNodes';
 import { fileIconKey, renderFileIcon } from './chips/icons';
 import { $createInlineObjectNode, type InlineObjectNode } from './chips/InlineObjectNode';
 import { useChipActivation } from './chips/useChipActivation';
+import { updateInPassing } from './hostText';
 import { $setApartFromWords } from './promptText';
 import { InlineTextTrigger } from './typeahead/InlineTextTrigger';
 import type { Trigger, TriggerMatch } from './typeahead/triggerMatch';
@@ -30,6 +32,23 @@ function createFileChipNode(path: string): InlineObjectNode {
     icon: fileIconKey(path),
     ariaLabel: `Open file ${label}`,
   });
+}
+
+/** The chips follow the agent's folder, which changes with the choice of a worktree. */
+function useFilePrefix(editor: LexicalEditor, prefix: string): void {
+  const before = useRef(prefix);
+  useEffect(() => {
+    const old = before.current;
+    before.current = prefix;
+    if (old === prefix) return;
+    updateInPassing(editor, () => {
+      for (const chip of $getChips()) {
+        const path = chip.getPayload();
+        if (chip.getObjectType() !== 'file' || isAbsolutePath(path) || !path.startsWith(old)) continue;
+        chip.setPayload(prefix + path.slice(old.length));
+      }
+    });
+  }, [editor, prefix]);
 }
 
 /** At the caret, or else at the end; blanks keep the path apart from the words around it. */
@@ -65,10 +84,17 @@ function useFoundFiles(query: string | undefined, cwd: string | undefined): read
 
 interface FileMentionPluginProps {
   cwd?: string;
+  prefix?: string;
   onChange?(text: string): void;
 }
 
-export const FileMentionPlugin = memo(function FileMentionPlugin({ cwd, onChange }: FileMentionPluginProps) {
+export const FileMentionPlugin = memo(function FileMentionPlugin({
+  cwd,
+  prefix = '',
+  onChange,
+}: FileMentionPluginProps) {
+  const [editor] = useLexicalComposerContext();
+  useFilePrefix(editor, prefix);
   const [query, setQuery] = useState<string>();
   const paths = useFoundFiles(query, cwd);
   const resolve = (typed: string) =>
@@ -80,7 +106,7 @@ export const FileMentionPlugin = memo(function FileMentionPlugin({ cwd, onChange
       label="Files"
       trigger={MENTION_TRIGGER}
       resolve={resolve}
-      createNode={createFileChipNode}
+      createNode={(path) => createFileChipNode(prefix + path)}
       onQueryChange={setQuery}
       onChange={onChange}
     />

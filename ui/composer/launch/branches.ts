@@ -1,7 +1,7 @@
 // From which branch a new code session starts: what there is to choose from, and what becomes of a choice.
 import { useQuery } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import type { BranchDrift, BranchesInfo } from '@/shared/types/git';
+import type { BranchDrift, BranchesInfo, RepoInfo } from '@/shared/types/git';
 import { localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
 import { gitKeys } from '@/ui/components/workspace/queryKeys';
 import { useRepoWatcher } from '@/ui/components/workspace/useRepoWatcher';
@@ -73,8 +73,8 @@ const repoInfoOf = (cwd: string | undefined) => ({
   queryFn: () => ipc.gitRepoInfo(cwd!),
 });
 
-/** False also while it is not known. */
-function useIsGitRepo(cwd: string | undefined): boolean {
+/** Nothing also while it is not known. */
+function useRepoInfo(cwd: string | undefined): RepoInfo | undefined {
   const { data, isError } = useQuery({ ...repoInfoOf(cwd), enabled: cwd !== undefined }, queryClient);
   useEffect(() => {
     // Who was told that the folder is missing comes back from having put it there. No event tells of that, and without
@@ -83,13 +83,15 @@ function useIsGitRepo(cwd: string | undefined): boolean {
     window.addEventListener('focus', ask);
     return () => window.removeEventListener('focus', ask);
   }, [cwd]);
-  return !isError && data?.isRepo === true;
+  return !isError && data?.isRepo ? data : undefined;
 }
 
 const NO_OPTIONS: readonly BranchOption[] = [];
 
 export interface GitStart {
   repoPath: string;
+  /** Where in the repository that folder lies. A session with a checkout of its own works at the top. */
+  prefix: string;
   options: readonly BranchOption[];
   baseRef: string;
   /** The session gets a checkout of its own. */
@@ -107,7 +109,8 @@ export async function isGitRepoSoon(folderPath: string): Promise<boolean> {
 
 /** Nothing for a folder without a repository. */
 export function useGitStart(folderPath: string | undefined): GitStart | undefined {
-  const repoPath = useIsGitRepo(folderPath) ? folderPath : undefined;
+  const repo = useRepoInfo(folderPath);
+  const repoPath = repo && folderPath;
   useRepoWatcher(repoPath, { repoState: true });
   const { data } = useQuery(
     {
@@ -122,8 +125,8 @@ export function useGitStart(folderPath: string | undefined): GitStart | undefine
     // A branch says nothing in another repository, and is not what the user expects when they come back.
     if (pick && repoPath && pick.repoPath !== repoPath) choose('code', { branch: undefined });
   }, [pick, repoPath]);
-  if (!repoPath) return undefined;
+  if (!repo || !repoPath) return undefined;
   // Without a pick it follows what is checked out.
   const baseRef = (pick?.repoPath === repoPath ? pick.ref : data?.current) ?? CHECKED_OUT;
-  return { repoPath, options: data?.options ?? NO_OPTIONS, baseRef, isWorktree };
+  return { repoPath, prefix: repo.prefix, options: data?.options ?? NO_OPTIONS, baseRef, isWorktree };
 }
