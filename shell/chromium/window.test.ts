@@ -220,6 +220,13 @@ describe('what the user does', () => {
         .pages()
         .map((page) => page.url());
     await expect.poll(urls).toEqual(['https://app.vexel.localhost/index.html']);
+    // The test's way to drop always moves once more. A user may let go before that.
+    const isTaken = await inPage(`(() => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File([], 'a.txt'));
+      return document.body.dispatchEvent(new DragEvent('dragenter', { bubbles: true, cancelable: true, dataTransfer }));
+    })()`);
+    expect(isTaken).toBe(false);
   });
 
   it.each([

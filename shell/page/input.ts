@@ -116,10 +116,13 @@ function guardDrops(): void {
   const wouldOpen = ({ dataTransfer, target }: DragEvent) =>
     dataTransfer !== null &&
     (dataTransfer.types.includes('Files') || (dataTransfer.types.includes('text/uri-list') && !isEditable(target)));
-  afterPage('dragover', wouldOpen, (event) => {
-    event.preventDefault();
-    event.dataTransfer!.dropEffect = 'none';
-  });
+  // An element that is entered gets its first "dragover" with the next movement, and the drop may come before that.
+  for (const type of ['dragenter', 'dragover'] as const) {
+    afterPage(type, wouldOpen, (event) => {
+      event.preventDefault();
+      event.dataTransfer!.dropEffect = 'none';
+    });
+  }
   afterPage('drop', wouldOpen, (event) => event.preventDefault());
 }
 
