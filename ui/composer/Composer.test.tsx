@@ -132,7 +132,10 @@ it('attaches one file after the other under names of their own, and sends nothin
   };
   const { press, called } = compose({ onAttachFile, attachments: [{ path: 'a.png' }] });
   const files = [new File(['1'], 'a.png'), new File(['2'], 'a.png'), new File([], 'empty'), new File(['3'], 'never')];
-  fireEvent.drop(screen.getByRole('textbox'), { dataTransfer: { files, types: ['Files'] } });
+  const dataTransfer = { files, types: ['Files'] };
+  // False when it is taken.
+  expect(fireEvent.dragEnter(screen.getByRole('textbox'), { dataTransfer })).toBe(false);
+  fireEvent.drop(screen.getByRole('textbox'), { dataTransfer });
   await expect.poll(() => attached).toEqual(['a (1).png']);
   await press();
   expect(called).toEqual([]);

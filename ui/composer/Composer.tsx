@@ -64,6 +64,10 @@ const PASTED_HTML_FILE_NAME = 'pasted-content.html';
 
 const isImageFile = ({ name, type }: File): boolean => isSupportedImagePath(name) || type.startsWith('image/');
 
+const acceptFiles = (event: React.DragEvent) => {
+  if (event.dataTransfer.types.includes('Files')) event.preventDefault();
+};
+
 export function Composer(props: ComposerProps) {
   const {
     scope,
@@ -209,7 +213,8 @@ export function Composer(props: ComposerProps) {
       <div
         className="flex min-h-0 flex-col rounded-xl border bg-surface shadow-md transition-colors focus-within:border-border-emphasis"
         // Anywhere on the card: a file dropped beside the text would else replace the page.
-        onDragOver={(event) => event.dataTransfer.types.includes('Files') && event.preventDefault()}
+        onDragEnter={acceptFiles}
+        onDragOver={acceptFiles}
         onDrop={(event) => {
           const files = [...event.dataTransfer.files];
           if (files.length === 0) return;
