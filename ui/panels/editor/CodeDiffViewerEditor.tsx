@@ -1,6 +1,7 @@
 // The diff editor behind `CodeDiffViewer`: one editor for as long as the viewer is there, with a document for each of the
 // two texts.
 import { useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { type FoldSettle, setupFoldSettle } from './foldSettle';
 import { buildInTurn } from './frameQueue';
 import { detectLanguage } from './languages';
@@ -29,6 +30,21 @@ const FOLDED_OPTIONS = {
     revealLineCount: REVEAL_STEP_LINES,
   },
 } satisfies editor.IDiffEditorOptions;
+
+/** The editor draws no more of a line than this. */
+const LONG_LINE = 10_000;
+
+/**
+ * All diffs are compared one after the other, so none may take long. The editor's better algorithm needs two minutes for a
+ * changed line of 300 KB, whatever its limit; the plainer one needs less than a second.
+ */
+const comparisonOf = (...texts: string[]) =>
+  ({
+    maxComputationTime: 1000,
+    diffAlgorithm: texts.some((text) => text.split('\n').some(({ length }) => length > LONG_LINE))
+      ? 'legacy'
+      : 'advanced',
+  }) satisfies editor.IDiffEditorOptions;
 
 /** For screen readers. Every change of the options takes the names away that it does not repeat. */
 const SIDE_NAMES = { originalAriaLabel: 'Old text', modifiedAriaLabel: 'New text' };
@@ -110,6 +126,7 @@ function DiffEditor({
       ...EDITOR_OPTIONS,
       ...(foldUnchanged && FOLDED_OPTIONS),
       ...SIDE_NAMES,
+      ...comparisonOf(originalContent, modifiedContent),
       theme: getCodeEditorTheme(),
       renderSideBySide,
       // Two columns stay two columns, however narrow the panel is.
@@ -163,11 +180,17 @@ function DiffEditor({
     if (!shown) return;
     const last = shown.texts;
     // A place that was saved is of the first texts only.
-    if (last) shown.restoresLeft = 0;
+    if (last) {
+      shown.restoresLeft = 0;
+      shown.editor.updateOptions({ ...SIDE_NAMES, ...comparisonOf(originalContent, modifiedContent) });
+    }
     if (last && shown.filePath === filePath) {
       // The same file, changed: the reader's place and the lines that were unfolded stay.
-      replaceText(last.model.original, originalContent);
-      replaceText(last.model.modified, modifiedContent);
+      const changes = [
+        replaceText(last.model.original, originalContent),
+        replaceText(last.model.modified, modifiedContent),
+      ];
+      if (Math.min(...changes) < Infinity) shown.settle?.update();
       return;
     }
     const language = detectLanguage(filePath);
@@ -184,5 +207,12 @@ function DiffEditor({
   }, [originalContent, modifiedContent, filePath]);
 
   const empty = originalContent === '' ? 'original' : modifiedContent === '' ? 'modified' : undefined;
-  return <div ref={container} data-empty-side={empty} className="h-full w-full" />;
+  return (
+    <div className="relative h-full w-full">
+      <div ref={container} data-empty-side={empty} className="peer h-full w-full" />
+      <PaneNotice isLoading className="absolute inset-0 hidden peer-data-comparing:flex">
+        Loading diff…
+      </PaneNotice>
+    </div>
+  );
 }

@@ -113,7 +113,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('a folded diff shows when it has come to rest, and tells its height then', () => {
+it('a folded diff shows only once its texts have been compared, and reports its height then', () => {
   const landed: (() => void)[] = [];
   const resized: (() => void)[] = [];
   let height = 0;
@@ -129,6 +129,7 @@ it('a folded diff shows when it has come to rest, and tells its height then', ()
   } as unknown as FoldingDiffEditor;
   const container = document.createElement('div');
   const heights: number[] = [];
+  const state = () => [container.matches('[data-comparing]') ? 'hidden' : 'shown', heights];
   const resize = (to: number) => {
     height = to;
     resized.forEach((listener) => listener());
@@ -136,27 +137,32 @@ it('a folded diff shows when it has come to rest, and tells its height then', ()
 
   const settle = setupFoldSettle(diffEditor, container, (reported) => heights.push(reported));
   resize(900);
-  vi.advanceTimersByTime(1000);
-  expect([container.style.visibility, heights]).toEqual(['hidden', []]);
+  vi.advanceTimersByTime(60_000);
+  expect(state()).toEqual(['hidden', []]);
   landed[0]!();
-  vi.advanceTimersByTime(100);
   resize(180);
+  vi.advanceTimersByTime(0);
+  expect(state()).toEqual(['shown', [180]]);
+  resize(300);
   vi.advanceTimersByTime(149);
-  expect(heights).toEqual([]);
-  vi.advanceTimersByTime(1);
-  expect([container.style.visibility, heights]).toEqual(['', [180]]);
-
-  // A comparison that never comes: the texts show, and a later change of size is told as ever.
-  settle.reset();
-  expect(container.style.visibility).toBe('hidden');
-  vi.advanceTimersByTime(2000);
-  expect([container.style.visibility, heights]).toEqual(['', [180]]);
   resize(360);
-  vi.advanceTimersByTime(150);
+  vi.advanceTimersByTime(149);
+  expect(heights).toEqual([180]);
+  vi.advanceTimersByTime(1);
   expect(heights).toEqual([180, 360]);
+
+  // A changed text shows with its old marks for a moment, but not until a slow comparison has ended.
+  settle.update();
+  vi.advanceTimersByTime(1000);
+  expect(state()).toEqual(['shown', [180, 360]]);
+  vi.advanceTimersByTime(1000);
+  expect(state()).toEqual(['hidden', [180, 360]]);
+  landed[0]!();
+  vi.advanceTimersByTime(0);
+  expect(state()).toEqual(['shown', [180, 360, 360]]);
 
   settle.reset();
   settle.dispose();
   vi.advanceTimersByTime(5000);
-  expect(container.style.visibility).toBe('hidden');
+  expect(state()[0]).toBe('hidden');
 });

@@ -1,9 +1,11 @@
-// A folded diff is first drawn as two whole texts and folds when they have been compared. It stays hidden until then, so
-// that nothing jumps, and its height is told whenever it has come to rest.
+// The editor draws a folded diff as two whole, unmarked texts first, and folds and marks them once they have been compared.
+// The diff stays hidden until then, so that nothing jumps and no change looks like equal text. Its height is reported
+// whenever it has settled.
 import type { editor } from 'monaco-editor/editor';
 
 const SETTLE_MS = 150;
-const REVEAL_FALLBACK_MS = 2000;
+/** How long a changed text may show with the marks of the last comparison. */
+const OUTDATED_MS = 2000;
 
 /** The content height includes a horizontal scrollbar that shows. */
 type Side = Pick<editor.ICodeEditor, 'getContentHeight' | 'onDidContentSizeChange'>;
@@ -15,11 +17,14 @@ export interface FoldingDiffEditor {
 }
 
 export interface FoldSettle {
-  /** Hides the diff again, until that of its new texts has come to rest. */
+  /** Hides the diff until its new texts have been compared. */
   reset(): void;
+  /** The same for small changes of the texts: the diff is hidden only if the comparison takes long. */
+  update(): void;
   dispose(): void;
 }
 
+/** While the texts are being compared, the container has the attribute `data-comparing`. */
 export function setupFoldSettle(
   diffEditor: FoldingDiffEditor,
   container: HTMLElement,
@@ -27,43 +32,50 @@ export function setupFoldSettle(
 ): FoldSettle {
   const sides = [diffEditor.getOriginalEditor(), diffEditor.getModifiedEditor()];
   let settleTimer: ReturnType<typeof setTimeout> | undefined;
-  let fallbackTimer: ReturnType<typeof setTimeout> | undefined;
+  let outdatedTimer: ReturnType<typeof setTimeout> | undefined;
   let hasLanded = false;
 
-  const show = () => (container.style.visibility = '');
+  const hide = () => void container.toggleAttribute('data-comparing', true);
 
   function scheduleReveal(): void {
     clearTimeout(settleTimer);
-    settleTimer = setTimeout(() => {
-      if (!hasLanded) return;
-      const height = Math.max(...sides.map((side) => side.getContentHeight()));
-      if (height > 0) onContentHeight?.(height);
-      show();
-    }, SETTLE_MS);
+    if (!hasLanded) return;
+    // With the result of the comparison the editor has also folded the texts, so a hidden diff need not wait any longer.
+    const isHidden = container.hasAttribute('data-comparing');
+    settleTimer = setTimeout(
+      () => {
+        const height = Math.max(...sides.map((side) => side.getContentHeight()));
+        if (height > 0) onContentHeight?.(height);
+        container.removeAttribute('data-comparing');
+      },
+      isHidden ? 0 : SETTLE_MS,
+    );
   }
 
   function dispose(): void {
     clearTimeout(settleTimer);
-    clearTimeout(fallbackTimer);
+    clearTimeout(outdatedTimer);
   }
 
   function reset(): void {
     dispose();
     hasLanded = false;
-    container.style.visibility = 'hidden';
-    fallbackTimer = setTimeout(() => {
-      hasLanded = true;
-      show();
-    }, REVEAL_FALLBACK_MS);
+    hide();
+  }
+
+  function update(): void {
+    dispose();
+    hasLanded = false;
+    outdatedTimer = setTimeout(hide, OUTDATED_MS);
   }
 
   // The editor ends these with itself.
   diffEditor.onDidUpdateDiff(() => {
     hasLanded = true;
-    clearTimeout(fallbackTimer);
+    clearTimeout(outdatedTimer);
     scheduleReveal();
   });
   for (const side of sides) side.onDidContentSizeChange(scheduleReveal);
   reset();
-  return { reset, dispose };
+  return { reset, update, dispose };
 }
