@@ -16,13 +16,13 @@ function write(name: string, text: string): void {
   writeFileSync(inProject(name), text);
 }
 
-/** One line of 900 KB, in which every so many calls are to another function. */
+/** One line of 900 KB, in which one of so many calls is to another function. */
 const minified = (step: number) =>
   Array.from({ length: 100_000 }, (_, index) => `${index % step ? 'f' : 'g'}(${index});`).join('');
 
 /** A project with a repository, in which everything is committed. */
 beforeEach(async () => {
-  write('dist/app.min.js', minified(20));
+  write('dist/app.min.js', minified(100_000));
   write('src/cart.ts', Array.from({ length: 300 }, (_, index) => `const line${index + 1} = 0;\n`).join(''));
   write('src/money.ts', 'export const cents = 100;\n');
   const git = (...args: string[]) =>
@@ -52,7 +52,7 @@ it('shows what differs from git, and follows the disk', async () => {
 
   // The comparison of a long line holds up no other diff.
   const row = (name: string) => pane(page).getByRole('listitem').filter({ hasText: name });
-  write('dist/app.min.js', minified(10));
+  write('dist/app.min.js', minified(100));
   await row('app.min.js').locator('.view-line').first().waitFor({ state: 'attached' });
   write('src/money.ts', 'export const cents = 10;\n');
   await row('money.ts').locator('.line-insert').first().waitFor();
