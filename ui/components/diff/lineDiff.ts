@@ -19,6 +19,8 @@ export interface FileDiffModel extends LineStats {
   /** Of a file that was renamed or copied. */
   oldPath?: string;
   lines: DiffLine[];
+  /** Changes that the text of the lines does not show, one sentence each. */
+  notes?: string[];
   /** An untracked file that has no lines to count. */
   binary?: boolean;
 }

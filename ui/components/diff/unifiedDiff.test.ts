@@ -46,7 +46,10 @@ it('reads the files of a diff with their names, counts and numbered rows', () =>
     { path: 'a/query.sql', additions: 3, deletions: 2 },
     { path: 'Büro.txt', additions: 1, deletions: 0 },
     { path: 'gone.txt', additions: 0, deletions: 1 },
-    { path: 'new name.txt', oldPath: 'old name.txt', additions: 0, deletions: 0 },
+    {
+      ...{ path: 'new name.txt', oldPath: 'old name.txt', additions: 0, deletions: 0 },
+      notes: ['Renamed from old name.txt'],
+    },
     { path: 'logo.png', additions: 0, deletions: 0 },
   ]);
   expect(files[0]!.lines.map(({ type, ln, code }) => `${type} ${ln} ${code}`)).toEqual([
@@ -75,6 +78,20 @@ it('names a file once that became a link, and keeps the blanks at the end of a n
     ['my file ', 1, 1],
   ]);
   expect(files[0]!.lines.map(({ code }) => code)).toEqual(['one', 'two', 'b.txt']);
+});
+
+it.each<[header: string, lines: string[], notes: string[] | undefined]>([
+  ['old mode 100644\nnew mode 100755\n', [], ['File mode changed from 100644 to 100755']],
+  ['', ['-a', '-b', '+a\r', '+c\r'], ['Line endings changed from LF to CRLF']],
+  ['', ['-a\r', '+a'], ['Line endings changed from CRLF to LF']],
+  ['', ['-a', '+\uFEFFa'], ['Byte order mark added']],
+  ['', ['-\uFEFFa', '+a'], ['Byte order mark removed']],
+  ['', ['-\uFEFFa\r', '+\uFEFFb\r'], undefined],
+])('says what the lines do not show: %j %j', (header, lines, notes) => {
+  const count = (sign: string) => lines.filter((line) => line.startsWith(sign)).length;
+  const hunk = ['--- a/a.txt', '+++ b/a.txt', `@@ -1,${count('-')} +1,${count('+')} @@`, ...lines, ''].join('\n');
+  const [file] = parseUnifiedDiff(`diff --git a/a.txt b/a.txt\n${header}${lines.length > 0 ? hunk : ''}`);
+  expect(file!.notes).toEqual(notes);
 });
 
 it.each([undefined, ' \n', '* Unmerged path both.txt\n'])('finds no file in %j', (raw) => {

@@ -1,6 +1,7 @@
 // Reads git's diff into line diffs. The parser is a library that the start has no need of: load this file with `import()`.
 import { parsePatch, type StructuredPatch, type StructuredPatchHunk } from 'diff';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { countFileLineStats, type DiffLine, type FileDiffModel } from './lineDiff';
 
 /**
@@ -25,11 +26,45 @@ export function parseUnifiedDiff(raw: string | null | undefined): FileDiffModel[
 const quoteBlankEnds = (raw: string): string =>
   raw.replace(/^index .*\n--- .*\n\+\+\+ .*$/gm, (header) => header.replace(/ (\S.* )\t$/gm, ' "$1"'));
 
-function toFileModel({ oldFileName, newFileName, hunks }: StructuredPatch): FileDiffModel {
-  const oldPath = repositoryPath(oldFileName, 'a/');
-  const path = repositoryPath(newFileName, 'b/') ?? oldPath ?? '';
-  const lines = hunks.flatMap(hunkRows);
-  return { path, ...(oldPath && oldPath !== path && { oldPath }), ...countFileLineStats(lines), lines };
+function toFileModel(patch: StructuredPatch): FileDiffModel {
+  const oldPath = repositoryPath(patch.oldFileName, 'a/');
+  const path = repositoryPath(patch.newFileName, 'b/') ?? oldPath ?? '';
+  const lines = patch.hunks.flatMap(hunkRows);
+  const notes = [...headerNotes(patch, oldPath), ...invisibleChanges(lines)];
+  return {
+    path,
+    ...(oldPath && oldPath !== path && { oldPath }),
+    ...countFileLineStats(lines),
+    lines,
+    ...(notes.length > 0 && { notes }),
+  };
+}
+
+function headerNotes({ isRename, isCopy, oldMode, newMode }: StructuredPatch, oldPath = ''): string[] {
+  const notes: string[] = [];
+  if (isRename || isCopy) notes.push(`${isRename ? 'Renamed' : 'Copied'} from ${showDirectionMarks(oldPath)}`);
+  if (oldMode && newMode) notes.push(`File mode changed from ${oldMode} to ${newMode}`);
+  return notes;
+}
+
+const BYTE_ORDER_MARK = '\uFEFF';
+
+/** Changes of characters that the editor does not draw. */
+function invisibleChanges(lines: readonly DiffLine[]): string[] {
+  const notes: string[] = [];
+  const texts = (type: DiffLine['type']) => lines.filter((line) => line.type === type).map(({ code }) => code);
+  const [removed, added] = [texts('del'), texts('add')];
+  const endsIn = (some: string[], others: string[]) => {
+    const withoutReturn = new Set(others);
+    return some.some((code) => code.endsWith('\r') && withoutReturn.has(code.slice(0, -1)));
+  };
+  if (endsIn(added, removed)) notes.push('Line endings changed from LF to CRLF');
+  if (endsIn(removed, added)) notes.push('Line endings changed from CRLF to LF');
+  const hadMark = removed[0]?.startsWith(BYTE_ORDER_MARK);
+  const hasMark = added[0]?.startsWith(BYTE_ORDER_MARK);
+  if (hadMark && !hasMark && added.length > 0) notes.push('Byte order mark removed');
+  if (hasMark && !hadMark && removed.length > 0) notes.push('Byte order mark added');
+  return notes;
 }
 
 const isDevNull = (path: string): boolean => path === '/dev/null';

@@ -4,9 +4,11 @@ import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { useReadFile } from '@/ui/components/workspace/fileQueries';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { TruncatedFileNotice } from '@/ui/previews/notices';
 import { CodeDiffViewer, type DiffViewerHandle } from '../editor/CodeDiffViewer';
 import { bodyHeightKey, cacheBodyHeight, cachedBodyHeight, clampBodyHeight, LOADING_BODY_HEIGHT } from './bodyHeights';
+import { isFolder } from './ChangesFileLabel';
 import { useDiffContents, workingTreeReadTarget } from './diffContents';
 
 interface ChangesDiffBodyProps {
@@ -19,7 +21,22 @@ interface ChangesDiffBodyProps {
   viewer: RefObject<DiffViewerHandle | null>;
 }
 
-export function ChangesDiffBody(props: ChangesDiffBodyProps) {
+export const ChangesDiffBody = (props: ChangesDiffBodyProps) => (
+  <>
+    {props.file.notes?.map((note) => (
+      <p
+        key={note}
+        {...USER_CONTENT}
+        className="px-3 py-1.5 text-xs wrap-anywhere text-muted-foreground not-last:border-b"
+      >
+        {note}
+      </p>
+    ))}
+    {!isFolder(props.file.path) && <FileDiff {...props} />}
+  </>
+);
+
+function FileDiff(props: ChangesDiffBodyProps) {
   const { cwd, file, scope, isInSight } = props;
   const { truncated, size, failed, linkTarget } = useReadFile(cwd, workingTreeReadTarget(file), isInSight);
   // A missing file has no size: its whole text was removed.
@@ -35,6 +52,9 @@ const isBinary = (text: string): boolean => text.slice(0, 8000).includes('\0');
 /** Git compared lines that are not in its text: it could not read that, and the rest would show as wholly new or gone. */
 const isMissing = (text: string | null, { lines }: FileDiffModel, elsewhere: 'add' | 'del'): boolean =>
   text === '' && lines.some(({ type }) => type !== elsewhere);
+
+/** What the editor draws of it. */
+const visibleText = (text: string): string => text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n');
 
 function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesDiffBodyProps) {
   const { path } = file;
@@ -58,6 +78,9 @@ function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesD
     return <TruncatedFileNotice />;
   if (isMissing(original, file, 'add') || (scope !== 'uncommitted' && isMissing(modified, file, 'del')))
     return <TruncatedFileNotice />;
+  // The notes say what has changed. Two equal texts below them would say that nothing has.
+  if (file.notes && original !== null && modified !== null && visibleText(original) === visibleText(modified))
+    return null;
   return (
     <div style={{ height: box.height }} className="[content-visibility:auto]">
       {original === null || modified === null ? (

@@ -6,9 +6,12 @@ interface FilePlace {
   dir: string;
 }
 
+/** Git lists a repository inside the folder as one entry, whose path ends with a slash. */
+export const isFolder = (path: string): boolean => path.endsWith('/');
+
 /** The folder ends with its slash. */
 export function splitPath(path: string): FilePlace {
-  const start = path.lastIndexOf('/') + 1;
+  const start = path.lastIndexOf('/', path.length - 2) + 1;
   return { name: path.slice(start), dir: path.slice(0, start) };
 }
 

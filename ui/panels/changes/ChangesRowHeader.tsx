@@ -11,7 +11,7 @@ import { useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
 import type { DiffViewerHandle } from '../editor/CodeDiffViewer';
 import { FileActionsMenu } from '../viewer/FileActionsMenu';
 import { LineCountBadges } from '../widgets/LineCountBadges';
-import { ChangesFileLabel, splitPath } from './ChangesFileLabel';
+import { ChangesFileLabel, isFolder, splitPath } from './ChangesFileLabel';
 
 interface ChangesRowHeaderProps {
   cwd: string;
@@ -115,10 +115,11 @@ interface ChangesHeaderActionsProps {
 function ChangesHeaderActions({ cwd, sessionId, path }: ChangesHeaderActionsProps) {
   const panel = useWorkPanelStoreApi();
   const absolute = toAbsolutePath(cwd, path);
+  const canOpen = panel && !isFolder(path);
   return (
     <FileActionsMenu
       iconClassName="size-3.5"
-      openFile={panel ? { onOpenFile: () => panel.getState().openFileTab(sessionId, path, 'pinned') } : undefined}
+      openFile={canOpen ? { onOpenFile: () => panel.getState().openFileTab(sessionId, path, 'pinned') } : undefined}
       copyPaths={{ absolute, relative: path }}
       onRevealInFileManager={() => void revealInFileManager(absolute)}
       onOpenExternal={() => void openWithSystem(absolute)}

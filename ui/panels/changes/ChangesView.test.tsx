@@ -46,6 +46,9 @@ const diffOf = (...paths: string[]): string => paths.map(change).join('');
 interface Folder {
   diff: string | Promise<string> | Error;
   isRepo: boolean;
+  untracked?: string;
+  /** Differs from git's text only in its line endings. */
+  crlf?: string;
   /** By git, */
   unreadable?: string;
   /** and where it lies too. */
@@ -56,7 +59,8 @@ function show(given: Partial<Folder>) {
   const folder: Folder = { diff: '', isRepo: true, ...given };
   const calls = stubBridge({
     getConfig: () => ({}),
-    gitStatus: () => [],
+    gitStatus: () => (folder.untracked ? [{ path: folder.untracked, index: '?', working: '?' }] : []),
+    gitUntrackedLineCounts: () => ({}),
     gitRepoInfo: () => ({ isRepo: folder.isRepo, branch: folder.isRepo ? 'main' : '' }),
     gitDiff() {
       if (folder.diff instanceof Error) throw folder.diff;
@@ -65,7 +69,8 @@ function show(given: Partial<Folder>) {
     gitShowFile: (_cwd: string, _ref: string, path: string) => (path === folder.unreadable ? '' : 'old\n'),
     fsReadFile(path: string) {
       if (path === folder.unreadable && folder.isDenied) throw new Error('EACCES');
-      return { path, content: `text of ${path}`, truncated: false, size: 9, mimeType: 'text/plain' };
+      const content = path === folder.crlf ? 'old\r\n' : `text of ${path}`;
+      return { path, content, truncated: false, size: 9, mimeType: 'text/plain' };
     },
   });
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
@@ -163,6 +168,16 @@ it.each([true, false])('shows no diff of a file that cannot be read, denied: %s'
   await screen.findByText('text of b.ts');
   await screen.findByText('File preview unavailable');
   expect(document.querySelectorAll('pre')).toHaveLength(1);
+});
+
+it('says what has changed in place of two texts that look equal', async () => {
+  const crlf = '--- a/a.ts\n+++ b/a.ts\n@@ -1 +1 @@\n-old\n+old\r\n';
+  show({ diff: `diff --git a/a.ts b/a.ts\n${crlf}${diffOf('b.ts')}`, crlf: 'a.ts', untracked: 'lib/inner/' });
+  await screen.findByText('text of b.ts');
+  await screen.findByText('Line endings changed from LF to CRLF');
+  await expect.poll(() => document.querySelectorAll('pre')).toHaveLength(1);
+  expect(files()).toHaveProperty(['inner/lib']);
+  expect(screen.getByText('Another git repository')).toBeDefined();
 });
 
 it('reads only the files that are in sight', async () => {

@@ -3,6 +3,7 @@ import { useMemo } from 'react';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { untrackedPaths, useGitDiff, useGitStatus, useUntrackedLineCounts } from '@/ui/components/workspace/gitQueries';
 import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
+import { isFolder } from './ChangesFileLabel';
 
 const CUT_DIFF = 'The diff is too large: some changed files are not listed.';
 
@@ -12,6 +13,7 @@ export const synthesizeUntrackedModel = (path: string, lineCount: number | null 
   additions: lineCount ?? 0,
   deletions: 0,
   lines: [],
+  ...(isFolder(path) && { notes: ['Another git repository'] }),
   ...(lineCount === null && { binary: true }),
 });
 
