@@ -260,6 +260,8 @@ export interface Operations {
   browserClose(viewId: string): void;
   /** Text without a scheme is taken for a web address. */
   browserLoadURL(url: string): void;
+  /** Gives the keyboard to the page, unless the user has put the focus somewhere else meanwhile. */
+  browserFocus(): void;
   browserGoBack(): void;
   browserGoForward(): void;
   browserReload(): void;
@@ -525,6 +527,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   browserSetActiveViewId: named('sessionId'),
   browserClose: named('sessionId'),
   browserLoadURL: named('url'),
+  browserFocus: nothing,
   browserGoBack: nothing,
   browserGoForward: nothing,
   browserReload: nothing,

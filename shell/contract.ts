@@ -339,6 +339,11 @@ export interface View extends Emits<ViewEvents> {
   show(): void;
   hide(): void;
   isShown(): boolean;
+  /**
+   * Gives the keyboard to the view, or a hidden view as soon as it is shown. Does nothing if the user has put the focus
+   * somewhere else in the window.
+   */
+  focus(): void;
   /** Keeps a key from the page and calls the handler instead, while the view has the focus. */
   interceptKey(shortcut: Shortcut, handler: () => void): Unsubscribe;
   openDevTools(): void;

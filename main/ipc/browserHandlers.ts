@@ -32,6 +32,7 @@ export function registerBrowserHandlers(services: BrowserServices): OperationNam
       const bounds = validate('browserSetBounds', boundsSchema, payload);
       views.active()?.setBounds(bounds);
     }),
+    registerPlainHandler(channels, 'browserFocus', () => views.active()?.focus()),
     registerPlainHandler(channels, 'browserGoBack', () => views.active()?.goBack()),
     registerPlainHandler(channels, 'browserGoForward', () => views.active()?.goForward()),
     registerPlainHandler(channels, 'browserReload', () => views.active()?.reload()),

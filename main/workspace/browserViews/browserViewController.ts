@@ -169,6 +169,10 @@ export class BrowserViewController {
     this.view.load(normalizeUrl(text));
   }
 
+  focus(): void {
+    this.view?.focus();
+  }
+
   goBack(): void {
     if (this.view?.canGoBack()) this.view.goBack();
   }

@@ -72,6 +72,25 @@ it('takes keys and input methods, and keeps them from the page around it', async
   expect([await own(), await inside('town.value')]).toEqual(['outside', '東京']);
 });
 
+it('takes the focus when it is shown, unless the user has gone on elsewhere', async () => {
+  await page.evaluate('document.activeElement.blur()');
+  view.hide();
+  view.focus();
+  view.show();
+  await expect.poll(() => page.evaluate('document.activeElement.dataset.view')).toBeDefined();
+  await inside('person.focus()');
+  await page.keyboard.type('Ada');
+  await expect.poll(() => inside('person.value')).toBe('Ada');
+
+  view.hide();
+  view.focus();
+  await page.locator('#own').focus();
+  view.show();
+  await expect.poll(() => page.evaluate(`document.querySelector('[data-view]').hidden`)).toBe(false);
+  await page.keyboard.type('Grace');
+  expect(await own()).toBe('Grace');
+});
+
 it('gives the focus back beyond its first field, and keeps no key pressed', async () => {
   await click('#person');
   await inside(`addEventListener('keyup', ({ key }) => heard.push(key))`);

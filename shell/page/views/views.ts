@@ -24,6 +24,15 @@ const STYLES = `
 
 export function drawViews(port: Port): void {
   const views = new Map<number, DrawnView>();
+  /** The view that gets the focus when it is shown. */
+  let awaited: number | undefined;
+
+  function focusAwaited(): void {
+    const view = awaited === undefined ? undefined : views.get(awaited);
+    if (!view || view.host.hidden) return;
+    awaited = undefined;
+    if (document.activeElement === document.body) view.field.focus({ preventScroll: true });
+  }
 
   port.subscribe('#view', (value) => {
     const place = value as ViewPlace;
@@ -37,6 +46,11 @@ export function drawViews(port: Port): void {
     view.place = place;
     view.frame.style.setProperty('--zoom', String(place.zoom));
     for (const [name, pixels] of Object.entries(place.bounds)) view.frame.style.setProperty(`--${name}`, `${pixels}px`);
+    focusAwaited();
+  });
+  port.subscribe('#view-focus', (id) => {
+    awaited = id as number;
+    focusAwaited();
   });
   port.subscribe('#view-gone', (id) => {
     views.get(id as number)?.host.remove();

@@ -30,17 +30,12 @@ export function BrowserUrlField({ nav, remembered = '', awaited, onSubmit }: Bro
     if (awaited) field.current?.focus();
   }, [awaited]);
 
-  // It keeps the focus when it has led somewhere: the next address takes the place of this one.
-  useEffect(() => {
-    if (!isEditing && document.activeElement === field.current) field.current?.select();
-  }, [isEditing, text]);
-
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!text) return;
     if (!URL.canParse(normalizeUrl(text))) return showToast('error', 'This is no address of a page.');
+    field.current?.blur();
     onSubmit(text);
-    setEditing(false);
   };
 
   return (

@@ -103,6 +103,8 @@ it('loads what is typed, and leaves the field alone while it is being edited', a
   fireEvent.submit(urlField());
   // Also for a tab that is left before its page is there.
   expect([called('browserLoadURL'), tab().url]).toEqual([[['localhost:3000']], 'http://localhost:3000']);
+  // What is typed next is for the page.
+  expect([document.activeElement, called('browserFocus')]).toEqual([document.body, [[]]]);
 
   tell({ type: 'browserLoading', sessionId: viewId, isLoading: true });
   fireEvent.click(screen.getByRole('button', { name: 'Stop' }));

@@ -54,6 +54,7 @@ export function useBrowserView(sessionId: string, tabId: string, previewUrl: str
     // The tab may be left, or the application ended, before the page is there.
     setBrowserUrl(sessionId, tabId, normalizeUrl(text));
     void ipc.browserLoadURL(text);
+    void ipc.browserFocus();
   };
 
   const join = useEffectEvent(() => {
