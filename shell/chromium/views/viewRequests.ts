@@ -61,6 +61,11 @@ export class ViewRequests {
         this.refuse(paused, 'Failed');
       });
     });
+    // The browser would ask for a name and a password in a dialog that nobody sees, and the page would wait for ever.
+    // Without them the server says what it has to say.
+    browser.on('Fetch.authRequired', ({ requestId }) =>
+      browser.tell('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response: 'CancelAuth' } }),
+    );
     browser.on('Target.targetCreated', ({ targetInfo }) => {
       const { targetId, type, url, browserContextId: owner } = targetInfo as TargetInfo;
       if (type !== 'page' || owner !== browserContextId || url === startPage) return;
@@ -80,7 +85,7 @@ export class ViewRequests {
       ...context.addresses.patterns().map((urlPattern) => ({ urlPattern })),
     ];
     await Promise.all([
-      browser.send('Fetch.enable', { patterns }),
+      browser.send('Fetch.enable', { patterns, handleAuthRequests: true }),
       // Of pages alone: to tell of workers keeps the browser so busy that a page which starts many would stop all others.
       browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
     ]);

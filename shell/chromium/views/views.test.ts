@@ -15,6 +15,7 @@ import { awaitValue } from '@/test/support/awaitValue';
 const PAGES: Record<string, string> = {
   '/a': '<title>A</title><a href="/b">Said by the page</a>',
   '/b': '<title>B</title>',
+  '/locked': '<title>Staff only</title>',
 };
 
 let test: ShellUnderTest;
@@ -24,6 +25,7 @@ let asked: string[] = [];
 const files: { url: string; view: SchemeRequest['view'] }[] = [];
 const server = createServer((request, response) => {
   asked.push(request.url!);
+  if (request.url === '/locked') response.setHeader('www-authenticate', 'Basic realm="Staff"').statusCode = 401;
   response.setHeader('content-type', 'text/html').end(PAGES[request.url!] ?? '');
 });
 
@@ -169,6 +171,8 @@ it('keeps the address of a page that cannot be loaded', async () => {
   view.load('http://localhost:9/');
   await expect.poll(() => told).toEqual(['navigated files://local/one/missing.html', 'navigated http://localhost:9/']);
 });
+
+it("shows the server's own answer when it asks for a password", () => load(`${web}/locked`, 'Staff only'));
 
 it('stands nearly still while it is hidden', async () => {
   await load(`${web}/a`, 'A');
