@@ -73,7 +73,7 @@ export class BrowserProcess {
       this.complaint = text.trim().split('\n').at(-1) || this.complaint;
     });
     this.connection = new Connection(output, input);
-    guard(this.child);
+    endWithApplication(this.child);
     this.ended = new Promise((resolve) => {
       this.child.once('error', (error) => resolve(error.message));
       this.child.once('exit', () => resolve(this.complaint));
@@ -99,15 +99,16 @@ export class BrowserProcess {
 
 /**
  * A page that floods its browser keeps it from ever noticing that the pipe has closed, while it takes all the memory. So
- * a shell waits for the end of the main process too, and kills a browser that is still there a moment later.
+ * a shell waits for the end of the main process too, however that ends, and kills the child's process group if it is
+ * still there a moment later.
  */
-function guard(browser: ChildProcess): void {
-  if (process.platform === 'win32' || browser.pid === undefined) return;
-  const script = `read line; sleep ${GRACE_MS / 1000}; kill -9 -${browser.pid}`;
+export function endWithApplication(child: ChildProcess): void {
+  if (process.platform === 'win32' || child.pid === undefined) return;
+  const script = `read line; sleep ${GRACE_MS / 1000}; kill -9 -${child.pid}`;
   const waiting = spawn('/bin/sh', ['-c', script], { stdio: ['pipe', 'ignore', 'ignore'], detached: true });
   waiting.on('error', () => {});
   waiting.unref();
-  browser.once('exit', () => waiting.kill());
+  child.once('exit', () => waiting.kill());
 }
 
 /** Settings for which Chromium has no switch: it offers to save no passwords, addresses or translations. */

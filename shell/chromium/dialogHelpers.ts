@@ -4,6 +4,7 @@ import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import type { OpenDialogOptions } from '../contract';
+import { endWithApplication } from './browserProcess';
 
 interface Helper {
   program: string;
@@ -11,17 +12,24 @@ interface Helper {
   env?: Record<string, string>;
 }
 
-/** Its output, or nothing when there is no such program. */
-export function runHelper({
-  program,
-  args,
-  env,
-}: Helper): Promise<{ status: number | null; text: string } | undefined> {
+export type TitledDialogOptions = OpenDialogOptions & { title: string };
+
+/** Its output, or nothing when there is no such program. The signal closes the dialog. */
+export function runHelper(
+  { program, args, env }: Helper,
+  signal?: AbortSignal,
+): Promise<{ status: number | null; text: string } | undefined> {
   return new Promise((settle) => {
-    const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'ignore'], env: { ...process.env, ...env } });
-    // An open dialog must not outlive the application.
+    const child = spawn(program, args, {
+      stdio: ['ignore', 'pipe', 'ignore'],
+      env: { ...process.env, ...env },
+      detached: process.platform !== 'win32',
+    });
     const stop = () => child.kill();
+    signal?.addEventListener('abort', stop);
+    // The dialog ends with the application, even if that is killed.
     process.once('exit', stop);
+    endWithApplication(child);
     let text = '';
     child.stdout.setEncoding('utf8').on('data', (part: string) => (text += part));
     child.once('error', () => {
@@ -36,8 +44,8 @@ export function runHelper({
 }
 
 /** In the order in which they are tried; none where the platform has no dialog for what is asked. */
-export function openHelpers(options: OpenDialogOptions): Helper[] {
-  const { title = '', defaultPath, files = false, directories = false, multiple = false, filters = [] } = options;
+export function openHelpers(options: TitledDialogOptions): Helper[] {
+  const { title, defaultPath, files = false, directories = false, multiple = false, filters = [] } = options;
   if (process.platform === 'darwin') {
     const request = JSON.stringify({ ...options, files, directories, multiple });
     return [{ program: 'osascript', args: ['-l', 'JavaScript', '-e', MAC_OPEN, request] }];
@@ -52,7 +60,7 @@ export function openHelpers(options: OpenDialogOptions): Helper[] {
       args: [
         '--file-selection',
         '--separator=\n',
-        ...(title ? [`--title=${title}`] : []),
+        `--title=${title}`,
         ...(directories ? ['--directory'] : []),
         ...(multiple ? ['--multiple'] : []),
         // A folder is entered only with a slash at its end.
@@ -65,7 +73,8 @@ export function openHelpers(options: OpenDialogOptions): Helper[] {
     {
       program: 'kdialog',
       args: [
-        ...(title ? ['--title', title] : []),
+        '--title',
+        title,
         ...(multiple && !directories ? ['--multiple', '--separate-output'] : []),
         directories ? '--getexistingdirectory' : '--getopenfilename',
         start || homedir(),
@@ -98,7 +107,7 @@ function run([text]) {
   panel.canChooseFiles = options.files;
   panel.canChooseDirectories = options.directories;
   panel.allowsMultipleSelection = options.multiple;
-  if (options.title) panel.message = options.title;
+  panel.message = options.title;
   if (options.defaultPath) panel.directoryURL = $.NSURL.fileURLWithPath(options.defaultPath);
   const extensions = (options.filters || []).flatMap((filter) => filter.extensions);
   if (extensions.length) panel.allowedFileTypes = extensions;
@@ -133,6 +142,6 @@ if ($o.files) {
   $d = New-Object Windows.Forms.FolderBrowserDialog
   if ($o.defaultPath) { $d.SelectedPath = $o.defaultPath }
 }
-if ($o.title) { if ($o.files) { $d.Title = $o.title } else { $d.Description = $o.title } }
+if ($o.files) { $d.Title = $o.title } else { $d.Description = $o.title }
 $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
 if ($d.ShowDialog($owner) -eq 'OK') { if ($o.files) { $d.FileNames } else { $d.SelectedPath } }`;

@@ -1,8 +1,10 @@
 // Dialogs through a helper program of the desktop (a stand-in here), and answered by tests.
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { awaitValue } from '@/test/support/awaitValue';
+import { isRunning } from '@/test/support/processes';
 import { DesktopDialogs } from './dialogs';
 import type { ChromiumPage } from './page';
 
@@ -16,28 +18,50 @@ afterEach(() => {
   rmSync(dir, { recursive: true });
 });
 
-it.runIf(process.platform === 'linux')(
-  'asks the desktop, hands it odd names untouched and takes a cancel as no choice',
-  async () => {
-    writeFileSync(
-      join(dir, 'zenity'),
-      `#!/bin/sh\nfor a in "$@"; do echo "$a" >> "${dir}/asked"; done\n[ -e "${dir}/cancel" ] && exit 1\nprintf '/a file\\n/$(b)\\n'\n`,
-    );
+describe.runIf(process.platform === 'linux')('with the dialog program of a desktop', () => {
+  const install = (script: string) => {
+    writeFileSync(join(dir, 'zenity'), `#!/bin/sh\n${script}\n`);
     chmodSync(join(dir, 'zenity'), 0o755);
     vi.stubEnv('PATH', `${dir}:${process.env.PATH}`);
+  };
+
+  it('hands it odd names untouched and takes a cancel as no choice', async () => {
+    install(
+      `for a in "$@"; do echo "$a" >> "${dir}/asked"; done\n[ -e "${dir}/cancel" ] && exit 1\nprintf '/a file\\n/$(b)\\n'`,
+    );
     const dialogs = new DesktopDialogs({ hasDisplay: true, page: () => undefined });
     const title = '"; touch /tmp/x $(id) --help';
     await expect(dialogs.showOpenDialog({ files: true, multiple: true, title, defaultPath: '/tmp' })).resolves.toEqual([
       '/a file',
       '/$(b)',
     ]);
-    expect(readFileSync(join(dir, 'asked'), 'utf8').split('\n')).toEqual(
-      expect.arrayContaining([`--title=${title}`, '--multiple', '--filename=/tmp/']),
-    );
+    const asked = () => readFileSync(join(dir, 'asked'), 'utf8').split('\n');
+    expect(asked()).toEqual(expect.arrayContaining([`--title=${title}`, '--multiple', '--filename=/tmp/']));
     writeFileSync(join(dir, 'cancel'), '');
     await expect(dialogs.showOpenDialog({ directories: true })).resolves.toEqual([]);
-  },
-);
+    expect(asked()).toContain('--title=Choose a folder');
+  });
+
+  it('opens one dialog at a time, before which the page waits, and closes it when the user goes on there', async () => {
+    install(`echo $$ > "${dir}/pid"\nexec sleep 1000`);
+    const own = new Map<string, () => void>();
+    const sendOwn = vi.fn();
+    const page = { own, sendOwn, on: () => () => {} } as unknown as ChromiumPage;
+    const dialogs = new DesktopDialogs({ hasDisplay: true, page: () => page });
+    const first = dialogs.showOpenDialog({ directories: true });
+    await expect(dialogs.showOpenDialog({ directories: true })).resolves.toEqual([]);
+    const pid = await awaitValue(() => existsSync(join(dir, 'pid')) && Number(readFileSync(join(dir, 'pid'), 'utf8')));
+    own.get('wait-left')!();
+    await expect(first).resolves.toEqual([]);
+    expect([isRunning(pid), sendOwn.mock.calls]).toEqual([
+      false,
+      [
+        ['wait', true],
+        ['wait', false],
+      ],
+    ]);
+  });
+});
 
 it('lets tests answer, one answer for each dialog', async () => {
   const testFile = join(dir, 'answers.json');

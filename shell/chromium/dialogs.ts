@@ -10,7 +10,7 @@ import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import type { Dialogs, OpenDialogOptions } from '../contract';
 import type { FolderView } from '../wire';
-import { errorHelpers, openHelpers, runHelper } from './dialogHelpers';
+import { errorHelpers, openHelpers, runHelper, type TitledDialogOptions } from './dialogHelpers';
 import type { ChromiumPage } from './page';
 
 export interface DialogContext {
@@ -23,28 +23,23 @@ export interface DialogContext {
 
 export class DesktopDialogs implements Dialogs {
   private lastId = 0;
-  private isDrawn = false;
+  private isOpen = false;
 
   constructor(private readonly context: DialogContext) {}
 
   async showOpenDialog(options: OpenDialogOptions): Promise<string[]> {
-    const { testFile, hasDisplay } = this.context;
+    const { testFile } = this.context;
     if (testFile) return (answerOf(testFile, { kind: 'open', ...options }) as string[] | null) ?? [];
-    for (const helper of hasDisplay ? openHelpers(options) : []) {
-      const output = await runHelper(helper);
-      // A status other than 0 means that the user cancelled.
-      if (output)
-        return output.status === 0
-          ? output.text
-              .split('\n')
-              .map((line) => line.trimEnd())
-              .filter(Boolean)
-          : [];
-    }
     // The page waits behind its dialog, so this is the other half of a double click.
-    if (this.isDrawn) return [];
-    this.isDrawn = true;
-    return this.drawOpenDialog(options).finally(() => (this.isDrawn = false));
+    if (this.isOpen) return [];
+    this.isOpen = true;
+    const kinds = options.files ? (options.directories ? 'file or folder' : 'file') : 'folder';
+    const titled = { ...options, title: options.title ?? `Choose a ${kinds}` };
+    try {
+      return (await this.askDesktop(titled)) ?? (await this.drawOpenDialog(titled));
+    } finally {
+      this.isOpen = false;
+    }
   }
 
   async showErrorBox(title: string, text: string): Promise<void> {
@@ -55,7 +50,34 @@ export class DesktopDialogs implements Dialogs {
     }
   }
 
-  private async drawOpenDialog(options: OpenDialogOptions): Promise<string[]> {
+  /** Nothing where the desktop has no dialog for this. */
+  private async askDesktop(options: TitledDialogOptions): Promise<string[] | undefined> {
+    if (!this.context.hasDisplay) return undefined;
+    const page = this.context.page();
+    const closing = new AbortController();
+    const close = () => closing.abort();
+    // A page that goes takes its dialog along.
+    const stops = [page?.on('navigated', close), page?.on('gone', close)];
+    // Nothing keeps the dialog above the window, so a click there must not leave it open out of sight.
+    page?.own.set('wait-left', close);
+    page?.sendOwn('wait', true);
+    try {
+      for (const helper of openHelpers(options)) {
+        const output = await runHelper(helper, closing.signal);
+        if (!output) continue;
+        // A status other than 0 means that the user cancelled.
+        const lines = output.status === 0 ? output.text.split('\n') : [];
+        return lines.map((line) => line.trimEnd()).filter(Boolean);
+      }
+      return undefined;
+    } finally {
+      for (const stop of stops) stop?.();
+      page?.own.delete('wait-left');
+      page?.sendOwn('wait', false);
+    }
+  }
+
+  private async drawOpenDialog(options: TitledDialogOptions): Promise<string[]> {
     const page = this.context.page();
     if (!page) return [];
     const id = ++this.lastId;

@@ -1,7 +1,8 @@
-// A plain dialog to pick files and folders, for desktops that offer none.
+// A plain dialog to pick files and folders, for desktops that offer none. Behind one that the desktop shows, the page
+// waits.
 import type { OpenDialogOptions } from '../contract';
 import type { FolderView } from '../wire';
-import { CONTROLS, createOverlay, line, make } from './overlay';
+import { CONTROLS, line, make, openModal } from './overlay';
 import type { Port } from './port';
 
 type Entry = FolderView['entries'][number];
@@ -21,6 +22,19 @@ export function drawFileDialog(port: Port): void {
     const { id, options, folder } = value as { id: number; options: OpenDialogOptions; folder: FolderView };
     showFileDialog(port, id, options, folder);
   });
+
+  let stopWaiting: (() => void) | undefined;
+  port.subscribe('#wait', (isOpen) => {
+    stopWaiting?.();
+    stopWaiting = isOpen ? waitForDesktop(() => port.send('#wait-left')) : undefined;
+  });
+}
+
+/** The page does nothing while a dialog of the desktop is open. `onLeave`: the user wants to go on in the page. */
+function waitForDesktop(onLeave: () => void): () => void {
+  const cover = make('dialog', { ariaLabel: 'A file dialog is open' });
+  cover.addEventListener('pointerdown', onLeave);
+  return openModal(cover, 'dialog { opacity: 0; } dialog::backdrop { background: none; }', onLeave);
 }
 
 function showFileDialog(port: Port, id: number, options: OpenDialogOptions, start: FolderView): void {
@@ -31,8 +45,7 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
   const up = make('button', { textContent: 'Up' });
   const cancel = make('button', { textContent: 'Cancel' });
   const choose = make('button', { textContent: 'Open', className: 'main' });
-  const kinds = files && directories ? 'file or folder' : files ? 'file' : 'folder';
-  const title = make('h2', { textContent: options.title ?? `Choose a ${kinds}` });
+  const title = make('h2', { textContent: options.title });
   dialog.append(title, line(path, up), list, line(cancel, choose));
   dialog.lastElementChild!.classList.add('end');
 
@@ -75,18 +88,8 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
     }
   };
   const finish = (paths: string[]) => {
-    window.removeEventListener('keydown', onEscape, true);
-    // Closing gives the focus back to where it was.
-    dialog.close();
-    host.remove();
+    close();
     port.send('#open-dialog-done', { id, paths });
-  };
-  // On the window: a modal dialog of the page beneath would take the key on its way down.
-  const onEscape = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.isComposing) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    finish([]);
   };
   const accept = () => {
     const [first] = chosen;
@@ -99,10 +102,6 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
   up.addEventListener('click', () => void go(folder.parent ?? folder.path));
   cancel.addEventListener('click', () => finish([]));
   choose.addEventListener('click', accept);
-  dialog.addEventListener('cancel', (event) => {
-    event.preventDefault();
-    finish([]);
-  });
   path.addEventListener('keydown', (event) => event.key === 'Enter' && void go(path.value));
   list.addEventListener('keydown', (event) => {
     const rows = [...list.children] as HTMLElement[];
@@ -117,14 +116,8 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
     else return;
     event.preventDefault();
   });
-  // Not for the page: its shortcuts would act, and a modal dialog there forbids scrolling and closes at a press outside.
-  for (const type of ['keydown', 'wheel', 'touchmove', 'pointerdown']) {
-    dialog.addEventListener(type, (event) => event.stopPropagation());
-  }
-  window.addEventListener('keydown', onEscape, true);
 
-  const host = createOverlay(dialog, STYLES);
   show(folder);
-  dialog.showModal();
+  const close = openModal(dialog, STYLES, () => finish([]));
   list.focus();
 }

@@ -41,6 +41,34 @@ export function createOverlay(
   return host;
 }
 
+/** Opens a dialog above everything, with nothing but that in reach. The answer closes it. */
+export function openModal(dialog: HTMLDialogElement, styles: string, onCancel: () => void): () => void {
+  // On the window: a modal dialog of the page beneath would take the key on its way down.
+  const onEscape = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.isComposing) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    onCancel();
+  };
+  window.addEventListener('keydown', onEscape, true);
+  dialog.addEventListener('cancel', (event) => {
+    event.preventDefault();
+    onCancel();
+  });
+  // Not for the page: its shortcuts would act, and a modal dialog there forbids scrolling and closes at a press outside.
+  for (const type of ['keydown', 'wheel', 'touchmove', 'pointerdown']) {
+    dialog.addEventListener(type, (event) => event.stopPropagation());
+  }
+  const host = createOverlay(dialog, styles);
+  dialog.showModal();
+  return () => {
+    window.removeEventListener('keydown', onEscape, true);
+    // Gives the focus back to where it was.
+    dialog.close();
+    host.remove();
+  };
+}
+
 export function make<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   properties: Partial<HTMLElementTagNameMap[Tag]>,
