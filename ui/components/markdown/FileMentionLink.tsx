@@ -1,10 +1,11 @@
 // A path in a text, which becomes a link once something is found there.
 import { clsx } from 'clsx';
-import { createContext, useContext, useEffect, useState, type MouseEvent, type ReactNode } from 'react';
+import { createContext, useContext, useEffect, useState, type ReactNode } from 'react';
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
 import { useActiveSessionCwd, useHasFilesHere, useOpenFileRef } from '../workspace/openFile';
 import { pathKindProbe } from '../workspace/pathProbe';
 import { resolveMentionToFileRef } from './fileReferences';
+import { LocalLink } from './LocalLink';
 
 /** True for what is drawn inside a link: a path there leads nowhere else. */
 export const InsideLinkContext = createContext(false);
@@ -40,13 +41,9 @@ export function FileMentionLink({ path, range, className, children }: FileMentio
   // What never opens, as on another machine, does not look as if it did.
   if (!isHere) return children;
   if (!ref || found !== fullPath || isInsideLink) return <span className={className}>{children}</span>;
-  const onClick = (event: MouseEvent) => {
-    event.preventDefault();
-    void open(ref);
-  };
   return (
-    <a href={ref.path} title={ref.path} onClick={onClick} className={clsx('markdown-mention', className)}>
+    <LocalLink title={ref.path} onOpen={() => void open(ref)} className={clsx('markdown-mention', className)}>
       <InsideLinkContext value>{children}</InsideLinkContext>
-    </a>
+    </LocalLink>
   );
 }

@@ -74,8 +74,8 @@ it('leaves a path alone that is the text of a link', async () => {
   disk[`${cwd}/a.ts`] = text;
   show('[`a.ts:1`](https://a.b/a.ts), [`a.ts:2`](a.ts) and `a.ts:3`');
   await screen.findByRole('link', { name: 'a.ts:3' });
-  const links = screen.getAllByRole('link');
-  expect(links.map((link) => link.getAttribute('href'))).toEqual(['https://a.b/a.ts', `${cwd}/a.ts`, `${cwd}/a.ts`]);
+  const links = screen.getAllByRole<HTMLAnchorElement>('link');
+  expect(links.map(({ href, title }) => href || title)).toEqual(['https://a.b/a.ts', `${cwd}/a.ts`, `${cwd}/a.ts`]);
 });
 
 it('looks once more for a file that is named again after the agent has written it', async () => {
