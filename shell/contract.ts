@@ -154,6 +154,8 @@ export interface Size {
 export interface WindowOptions {
   width: number;
   height: number;
+  /** A window that the user makes smaller grows back to this. */
+  minSize?: Size;
   /** Without a position the desktop places the window. */
   x?: number;
   y?: number;

@@ -4,7 +4,6 @@ export interface WindowArguments {
   headless: boolean;
   debugPort?: string;
   hasDevServer: boolean;
-  /** Stands in the window until the first page is there. */
   startPage: string;
   size: { width: number; height: number };
   position?: { x: number; y: number };
@@ -16,6 +15,12 @@ const WITH_MOUSE =
 
 const WITHOUT_DISPLAY = ['--headless=new', '--disable-gpu', WITH_MOUSE];
 
+/**
+ * The first address of a window. The title bar shows all that follows the colon until a page has told its title. A web
+ * address would fail before anyone could answer it, and show an error page for a moment.
+ */
+export const startPage = (title: string): string => `data:${title},`;
+
 /** A blank page with the title and the colour of the application. */
 export const blankPage = (title: string, color: string): string =>
   `data:text/html,${encodeURIComponent(`<title>${title}</title><body style="background:${color}">`)}`;
@@ -24,7 +29,6 @@ export const windowArguments = (options: WindowArguments): string[] => [
   ...(options.debugPort
     ? [`--remote-debugging-port=${options.debugPort}`, '--remote-debugging-address=127.0.0.1']
     : []),
-  // A web address here would fail before anyone could answer it, and show an error page for a moment.
   `--app=${options.startPage}`,
   `--window-size=${options.size.width},${options.size.height}`,
   ...(options.position ? [`--window-position=${options.position.x},${options.position.y}`] : []),

@@ -10,6 +10,8 @@ import { WindowBrowser, type WindowBrowserContext } from './windowBrowser';
 
 /** The page sees all changes but a move to another place. Each question wakes a computer that is idle. */
 const POLL_MS = 2000;
+/** So long after the last change of its size the user has let go of the window. */
+const SETTLED_MS = 300;
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
@@ -25,6 +27,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   /** The browser's side of the window, once that is there. */
   private target?: { browser: Session; session: Session; windowId: unknown };
   private poll?: NodeJS.Timeout;
+  private growing?: NodeJS.Timeout;
   private commanding = false;
   private shown = false;
 
@@ -83,6 +86,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
 
   private onClosed(): void {
     clearInterval(this.poll);
+    clearTimeout(this.growing);
     this.emit('closed', undefined);
   }
 
@@ -177,7 +181,20 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       if (this.target) void this.readDisplays(this.target.session);
       this.emit('move', undefined);
     }
-    if (bounds.width !== before.bounds.width || bounds.height !== before.bounds.height) this.emit('resize', undefined);
+    if (bounds.width !== before.bounds.width || bounds.height !== before.bounds.height) {
+      this.growToMinSize();
+      this.emit('resize', undefined);
+    }
+  }
+
+  /** The browser lets its windows become smaller than anything can be shown in. */
+  private growToMinSize(): void {
+    clearTimeout(this.growing);
+    const { width, height } = this.bounds;
+    const { minSize } = this.options;
+    if (!minSize || this.state !== 'normal' || (width >= minSize.width && height >= minSize.height)) return;
+    const size = { width: Math.max(width, minSize.width), height: Math.max(height, minSize.height) };
+    this.growing = setTimeout(() => this.setBounds(size), SETTLED_MS);
   }
 
   // --- Commands

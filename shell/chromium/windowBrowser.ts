@@ -1,7 +1,7 @@
 // The browser that runs the window: its process, the application's page in it, and whatever else opens there.
 import type { WindowOptions } from '../contract';
 import { appOrigins, isAppPage } from './addresses';
-import { blankPage, windowArguments, type WindowArguments } from './browserArguments';
+import { blankPage, startPage, windowArguments, type WindowArguments } from './browserArguments';
 import { BrowserProcess, type BrowserOptions } from './browserProcess';
 import type { Params, Session } from './connection';
 import { listProcesses } from './metrics';
@@ -34,17 +34,17 @@ export class WindowBrowser {
   private ending = false;
 
   constructor(
-    { x, y, width, height, backgroundColor }: WindowOptions,
+    private readonly options: WindowOptions,
     private readonly context: WindowBrowserContext,
     private readonly onOpened: (browser: Session, session: Session, targetId: string) => Promise<void>,
     private readonly onClosed: () => void,
   ) {
-    const startPage = blankPage(context.title, backgroundColor);
-    this.page = new ChromiumPage(context, startPage);
+    const { x, y, width, height, backgroundColor } = options;
+    this.page = new ChromiumPage(context, blankPage(context.title, backgroundColor));
     const args = windowArguments({
       ...context.browser,
       hasDevServer: context.devServerUrl !== undefined,
-      startPage,
+      startPage: startPage(context.title),
       size: { width, height },
       ...(x !== undefined && y !== undefined && { position: { x, y } }),
     });
@@ -101,6 +101,10 @@ export class WindowBrowser {
   private async attach(browser: Session): Promise<void> {
     const session = await browser.attach(this.targetId);
     this.session = session;
+    const { backgroundColor } = this.options;
+    const expression = `document.title = ${JSON.stringify(this.context.title)};
+      document.documentElement.style.background = '${backgroundColor}'`;
+    session.tell('Runtime.evaluate', { expression });
     const connected = this.page.connect(session, this.targetId);
     const { schemes, devServerUrl, warn } = this.context;
     const takeBody = (path: string) => this.page.takeBody(path);

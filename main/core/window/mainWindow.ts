@@ -15,6 +15,9 @@ import { openLink } from '../openLink';
 
 const log = createLogger('window');
 
+/** The top bar and the composer fit in. */
+const MIN_SIZE = { width: 480, height: 360 };
+
 /** Also the colours of the page's own background, so that nothing flashes before it paints. */
 const WINDOW_BACKGROUND: Record<AppearanceName, string> = { dark: '#1a1a23', light: '#f5f5f5' };
 
@@ -68,6 +71,7 @@ export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): 
   const window = shell.windows.create({
     width: stored?.width ?? DEFAULT_WIDTH,
     height: stored?.height ?? DEFAULT_HEIGHT,
+    minSize: MIN_SIZE,
     ...(stored && { x: stored.x, y: stored.y }),
     maximized: stored?.isMaximized ?? false,
     backgroundColor: WINDOW_BACKGROUND[windowTheme(shell)],

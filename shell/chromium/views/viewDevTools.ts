@@ -1,11 +1,11 @@
 // The developer tools of a view, in a window of their own: the page that Chromium brings along for this, which believes
 // that it speaks through a WebSocket. No port is opened; what it says goes through the two debugging pipes.
-import { blankPage, windowArguments } from '../browserArguments';
+import { startPage, windowArguments } from '../browserArguments';
 import { BrowserProcess, type BrowserOptions } from '../browserProcess';
 import type { Session } from '../connection';
 
 const TOOLS_PAGE = 'devtools://devtools/bundled/devtools_app.html?ws=view';
-const START_PAGE = blankPage('Developer tools', '#808080');
+const START_PAGE = startPage('Developer tools');
 const SIZE = { width: 1000, height: 700 };
 
 const BINDING = 'vexelToolsPort';
