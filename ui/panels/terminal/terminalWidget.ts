@@ -71,12 +71,20 @@ export function createTerminalWidget(
   const input = terminal.textarea!;
   // The Tab key stops at what surrounds the terminal: inside, it is the shell's.
   input.tabIndex = -1;
-  // The window's menu offers to paste only where the user can write. The container may hold another terminal later.
+  // The window's menu offers to paste only where the user can write, and to select all only where something is written.
+  // The container may hold another terminal later.
   terminal.element!.addEventListener('contextmenu', (event) => {
-    if (event.target === input) return;
+    if (event.target === input) {
+      input.value ||= ' ';
+      return;
+    }
     event.preventDefault();
     event.stopPropagation();
     input.dispatchEvent(new PointerEvent(event.type, event));
+  });
+  input.addEventListener('selectstart', (event) => {
+    event.preventDefault();
+    terminal.selectAll();
   });
   return {
     terminal,
