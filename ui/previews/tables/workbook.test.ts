@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
+import { strToU8, zipSync } from 'fflate';
 import { expect, it } from 'vitest';
-import { cellToText, loadWorkbook } from './workbook';
+import { loadWorkbook } from './workbook';
 
 const sales = readFileSync('test/fixtures/samples/sales.xlsx');
 
@@ -9,7 +10,7 @@ it('reads every worksheet, each as wide as its longest row', async () => {
   expect(sheetNames).toEqual(['Sales', 'Ragged', 'Empty']);
   expect(sheets[0]!.headers).toEqual(['Region', 'Amount', 'Date', 'Paid', 'Twice', 'Share']);
   expect(sheets[0]!.rows[0]).toEqual(['North', '1200.5', '2024-03-01', 'true', '2401', '0.25']);
-  expect(sheets[0]!.rows.at(-1)).toEqual(['  padded  ', '', '14:30:00', '007', 'North!', '']);
+  expect(sheets[0]!.rows.at(-1)).toEqual(['  padded  ', '#DIV/0!', '14:30:00', '007', 'North!', '']);
   expect(new Set(sheets[1]!.rows.map(({ length }) => length))).toEqual(new Set([sheets[1]!.headers.length]));
   expect(sheets[2]).toEqual({ headers: [], rows: [] });
 });
@@ -18,6 +19,63 @@ it('refuses a workbook that was cut short', async () => {
   await expect(loadWorkbook(sales.subarray(0, 3000).toString('base64'))).rejects.toThrow();
 });
 
-it('shows the time of a cell that has no day, although it comes back a little short', () => {
-  expect(cellToText(new Date('1899-12-30T14:29:59.999Z'))).toBe('14:30:00');
+const TYPES = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+
+const relationships = (...targets: [type: string, target: string][]) =>
+  `<Relationships>${targets
+    .map(([type, target], index) => `<Relationship Id="r${index}" Type="${TYPES}/${type}" Target="${target}"/>`)
+    .join('')}</Relationships>`;
+
+/** A workbook with a chart sheet before its worksheet. The styles of its cells are these formats, in their order. */
+function makeWorkbook(rows: string, formats: string[], properties = ''): string {
+  const parts = {
+    '_rels/.rels': relationships(['officeDocument', 'xl/workbook.xml']),
+    'xl/_rels/workbook.xml.rels': relationships(
+      ['chartsheet', 'chartsheets/sheet1.xml'],
+      ['worksheet', '/xl/worksheets/sheet1.xml'],
+      ['styles', 'styles.xml'],
+    ),
+    'xl/workbook.xml': `<x:workbook><x:workbookPr ${properties}/><x:sheets>
+      <x:sheet name="Chart" r:id="r0"/><x:sheet name="Hours &amp; days" r:id="r1"/></x:sheets></x:workbook>`,
+    'xl/chartsheets/sheet1.xml': '<chartsheet/>',
+    'xl/worksheets/sheet1.xml': `<worksheet><sheetData>${rows}</sheetData></worksheet>`,
+    'xl/styles.xml': `<styleSheet>
+      <numFmts>${formats.map((code, id) => `<numFmt numFmtId="${id + 200}" formatCode="${code}"/>`).join('')}</numFmts>
+      <cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>
+      <cellXfs>${formats.map((_, id) => `<xf numFmtId="${id + 200}"/>`).join('')}</cellXfs></styleSheet>`,
+  };
+  const archive = zipSync(Object.fromEntries(Object.entries(parts).map(([path, xml]) => [path, strToU8(xml)])));
+  return Buffer.from(archive).toString('base64');
+}
+
+it('leaves out a chart sheet, and places cells without an address after the one before', async () => {
+  const rows = '<row><c><v>1</v></c><c/><c><v>2</v></c></row><row r="3"><c r="B3"><v>3</v></c><c><v>4</v></c></row>';
+  expect(await loadWorkbook(makeWorkbook(rows, ['General']))).toEqual({
+    sheetNames: ['Hours & days'],
+    sheets: [
+      {
+        headers: ['1', '', '2'],
+        rows: [
+          ['', '', ''],
+          ['', '3', '4'],
+        ],
+      },
+    ],
+  });
+});
+
+it.each([
+  // format, number in the cell, text, text in a workbook that counts its days from 1904
+  ['[h]:mm', 26.5 / 24, '26:30:00', '26:30:00'],
+  ['h:mm;@', 0.6041666666666, '14:30:00', '14:30:00'],
+  ['[$-409]h:mm AM/PM', 1.25, '06:00:00', '06:00:00'],
+  ['d/m/yyyy h:mm', 45_352.999, '2024-03-01', '2028-03-02'],
+  ['mmm', 1, '1900-01-01', '1904-01-02'],
+  ['0.00 &quot;days&quot;', 1.5, '1.5', '1.5'],
+  ['[Red]0.0E+00\\h', 1.5, '1.5', '1.5'],
+])('shows a number with the format %s as what it stands for', async (format, number, text, textFrom1904) => {
+  const rows = `<row><c><v>${number}</v></c></row>`;
+  const plain = await loadWorkbook(makeWorkbook(rows, [format]));
+  const from1904 = await loadWorkbook(makeWorkbook(rows, [format], 'date1904="1"'));
+  expect([plain, from1904].map(({ sheets }) => sheets[0]!.headers[0])).toEqual([text, textFrom1904]);
 });

@@ -1,0 +1,234 @@
+// Reads the worksheets of an .xlsx workbook: a zip archive of XML parts that name each other.
+import { unzip } from 'fflate';
+import { Parser } from 'saxen';
+
+/** A time of day and a duration are texts: neither belongs to a day. */
+export type CellValue = string | number | boolean | Date;
+
+export interface Worksheet {
+  name: string;
+  /** Rows and cells that are empty are missing. */
+  rows: (CellValue | undefined)[][];
+}
+
+/** As they are written: `decode` resolves their entities. */
+type Attributes = Record<string, string>;
+
+type NumberKind = 'number' | 'day' | 'time' | 'duration';
+
+/** The largest sheet that the format allows. */
+const MAX_ROWS = 1_048_576;
+const MAX_COLUMNS = 16_384;
+
+const DAY_SECONDS = 24 * 60 * 60;
+/** The day number of 1970-01-01. */
+const UNIX_EPOCH = 25_569;
+/** The day number of 1904-01-01, from which some workbooks count. */
+const EPOCH_1904 = 1462;
+/** Day 60 is 29 February 1900, which never was. All days before it are numbered one too low. */
+const MISSING_LEAP_DAY = 60;
+
+const decoder = new TextDecoder();
+
+/** The parts of the archive by their path. */
+const unpack = (bytes: Uint8Array): Promise<Record<string, Uint8Array>> =>
+  new Promise((resolve, reject) => {
+    const filter = ({ name }: { name: string }) => /\.(xml|rels)$/.test(name);
+    unzip(bytes, { filter }, (error, parts) => (error ? reject(error) : resolve(parts)));
+  });
+
+const withoutPrefix = (name: string) => name.slice(name.indexOf(':') + 1);
+
+interface XmlHandlers {
+  open?: (tag: string, attributes: Attributes, decode: (text: string) => string) => void;
+  /** Gets the text since the last tag. */
+  close?: (tag: string, text: string) => void;
+}
+
+function readXml(part: Uint8Array | undefined, { open, close }: XmlHandlers): void {
+  if (!part) return;
+  let text = '';
+  new Parser()
+    .on('openTag', (name, attributes, decode) => {
+      text = '';
+      open?.(withoutPrefix(name), attributes(), decode);
+    })
+    .on('text', (raw, decode) => {
+      text += decode(raw);
+    })
+    .on('cdata', (raw) => {
+      text += raw;
+    })
+    .on('closeTag', (name) => {
+      close?.(withoutPrefix(name), text);
+      text = '';
+    })
+    .parse(decoder.decode(part));
+}
+
+/** A text may hold characters that XML does not allow, as `_x000D_`. */
+const unescapeText = (text: string) =>
+  text.replace(/_x([\dA-F]{4})_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
+
+/** The parts that a part refers to: their paths and the last word of their types, by id. */
+function readRelationships(parts: Record<string, Uint8Array>, path: string) {
+  const related = new Map<string, { type: string; path: string }>();
+  readXml(parts[path.replace(/[^/]*$/, '_rels/$&.rels')], {
+    open(tag, { Id = '', Type = '', Target = '' }, decode) {
+      if (tag !== 'Relationship') return;
+      const target = new URL(decode(Target), `file:///${path}`).pathname.slice(1);
+      related.set(Id, { type: Type.replace(/^.*\//, ''), path: decodeURIComponent(target) });
+    },
+  });
+  return related;
+}
+
+function readSharedStrings(part: Uint8Array | undefined): string[] {
+  const strings: string[] = [];
+  let isPhonetic = false;
+  readXml(part, {
+    open(tag) {
+      if (tag === 'si') strings.push('');
+      if (tag === 'rPh') isPhonetic = true;
+    },
+    close(tag, text) {
+      if (tag === 't' && !isPhonetic) strings[strings.length - 1] += unescapeText(text);
+      if (tag === 'rPh') isPhonetic = false;
+    },
+  });
+  return strings;
+}
+
+function kindOfFormat(code: string): NumberKind {
+  const tokens = code.replace(/"[^"]*"|[\\_*]./g, '');
+  if (/\[(h+|m+|s+)\]/i.test(tokens)) return 'duration';
+  const letters = tokens.replace(/\[[^\]]*\]/g, '');
+  if (/[yd]/i.test(letters)) return 'day';
+  if (/[hs]/i.test(letters)) return 'time';
+  return /m/i.test(letters) ? 'day' : 'number';
+}
+
+/** Formats with these numbers are not written down in the workbook. */
+function kindOfBuiltInFormat(id: number): NumberKind {
+  if (id === 46) return 'duration';
+  if ((id >= 18 && id <= 21) || id === 45 || id === 47) return 'time';
+  // The later ones are the dates of East Asian and Thai workbooks.
+  return (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 50 && id <= 58) || (id >= 71 && id <= 81)
+    ? 'day'
+    : 'number';
+}
+
+/** What the number in a cell stands for, by the cell's style. */
+function readStyles(part: Uint8Array | undefined): NumberKind[] {
+  const formats = new Map<string, NumberKind>();
+  const styles: NumberKind[] = [];
+  let isInCellStyles = false;
+  readXml(part, {
+    open(tag, { numFmtId = '', formatCode = '' }, decode) {
+      if (tag === 'numFmt') formats.set(numFmtId, kindOfFormat(decode(formatCode)));
+      if (tag === 'cellXfs') isInCellStyles = true;
+      if (tag === 'xf' && isInCellStyles) styles.push(formats.get(numFmtId) ?? kindOfBuiltInFormat(Number(numFmtId)));
+    },
+    close(tag) {
+      if (tag === 'cellXfs') isInCellStyles = false;
+    },
+  });
+  return styles;
+}
+
+function clockText(seconds: number): string {
+  const total = Math.abs(seconds);
+  const parts = [Math.floor(total / 3600), Math.floor(total / 60) % 60, total % 60];
+  return (seconds < 0 ? '-' : '') + parts.map((part) => String(part).padStart(2, '0')).join(':');
+}
+
+/** Times are kept as a share of their day, and may be a moment short of the second that they mean. */
+const toSeconds = (days: number) => Math.round(days * DAY_SECONDS);
+
+function fromDayNumber(days: number, kind: NumberKind, isFrom1904: boolean): CellValue {
+  if (kind === 'number') return days;
+  if (kind === 'duration') return clockText(toSeconds(days));
+  if (kind === 'time' || Math.floor(days) === 0) return clockText(toSeconds(days) % DAY_SECONDS);
+  const shift = isFrom1904 ? EPOCH_1904 : Number(days < MISSING_LEAP_DAY);
+  return new Date(toSeconds(days + shift - UNIX_EPOCH) * 1000);
+}
+
+interface WorkbookContext {
+  strings: string[];
+  styles: NumberKind[];
+  isFrom1904: boolean;
+}
+
+/** `type` and `style` are the attributes of the cell, and `text` is what stands in it. */
+function toCellValue(text: string, { t: type = 'n', s: style = '0' }: Attributes, context: WorkbookContext) {
+  if (type === 's') return context.strings[Number(text)] ?? '';
+  if (type === 'b') return text === '1';
+  if (type === 'd') return /^\d{4}-\d\d-\d\d/.test(text) ? new Date(text.slice(0, 10)) : text;
+  const number = Number(text);
+  if (type !== 'n' || Number.isNaN(number)) return unescapeText(text);
+  return fromDayNumber(number, context.styles[Number(style)] ?? 'number', context.isFrom1904);
+}
+
+/** "AB12" is row 12, column 28. */
+function readAddress(address: string) {
+  const [, letters = '', digits = ''] = /^([A-Z]+)(\d+)$/.exec(address) ?? [];
+  return { row: Number(digits), column: [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) };
+}
+
+function readRows(part: Uint8Array | undefined, context: WorkbookContext): Worksheet['rows'] {
+  const rows: Worksheet['rows'] = [];
+  let row = 0;
+  let column = 0;
+  let cell: Attributes = {};
+  let content = '';
+  let isPhonetic = false;
+  readXml(part, {
+    open(tag, attributes) {
+      if (tag === 'row') {
+        row = Number(attributes.r ?? row + 1);
+        column = 0;
+      } else if (tag === 'c') {
+        // A cell without an address follows the one before it.
+        column += 1;
+        if (attributes.r) ({ row, column } = readAddress(attributes.r));
+        cell = attributes;
+        content = '';
+      } else if (tag === 'rPh') isPhonetic = true;
+    },
+    close(tag, text) {
+      if (tag === 'v' || (tag === 't' && !isPhonetic)) content += text;
+      else if (tag === 'rPh') isPhonetic = false;
+      else if (tag === 'c' && content && row > 0 && row <= MAX_ROWS && column > 0 && column <= MAX_COLUMNS) {
+        (rows[row - 1] ??= [])[column - 1] = toCellValue(content, cell, context);
+      }
+    },
+  });
+  return rows;
+}
+
+/** Chart sheets have no cells, and are left out. Fails when the bytes are no workbook. */
+export async function readWorkbook(bytes: Uint8Array): Promise<Worksheet[]> {
+  const parts = await unpack(bytes);
+  const findPart = (related: ReturnType<typeof readRelationships>, wanted: string) =>
+    [...related.values()].find(({ type }) => type === wanted)?.path ?? '';
+  const workbookPath = findPart(readRelationships(parts, ''), 'officeDocument');
+  const related = readRelationships(parts, workbookPath);
+  const context: WorkbookContext = {
+    strings: readSharedStrings(parts[findPart(related, 'sharedStrings')]),
+    styles: readStyles(parts[findPart(related, 'styles')]),
+    isFrom1904: false,
+  };
+  const sheets: { name: string; path: string }[] = [];
+  readXml(parts[workbookPath], {
+    open(tag, attributes, decode) {
+      if (tag === 'workbookPr') context.isFrom1904 = /^(1|true)$/.test(attributes.date1904 ?? '');
+      if (tag !== 'sheet') return;
+      const id = Object.keys(attributes).find((name) => withoutPrefix(name) === 'id');
+      const target = related.get(attributes[id ?? ''] ?? '');
+      if (target?.type === 'worksheet')
+        sheets.push({ name: unescapeText(decode(attributes.name ?? '')), path: target.path });
+    },
+  });
+  if (sheets.length === 0) throw new Error('The file has no worksheets.');
+  return sheets.map(({ name, path }) => ({ name, rows: readRows(parts[path], context) }));
+}
