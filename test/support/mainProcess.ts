@@ -36,8 +36,15 @@ export interface MainProcess {
   stop(): Promise<void>;
 }
 
-/** Home, data and harness logs lie in `dir`; a second start with the same folder is a restart. */
-export async function startMainProcess(dir: string, script: Script = {}): Promise<MainProcess> {
+/**
+ * Home, data and harness logs lie in `dir`; a second start with the same folder is a restart. `hear` gets every event
+ * at once, as a page does.
+ */
+export async function startMainProcess(
+  dir: string,
+  script: Script = {},
+  hear: (event: MainEvent) => void = () => {},
+): Promise<MainProcess> {
   process.env.HOME = dir;
   process.env.VEXEL_DESKTOP_CONFIG_DIR = path.join(dir, 'data');
   process.env.VEXEL_CLI_PATH = await harnessExecutable();
@@ -48,6 +55,7 @@ export async function startMainProcess(dir: string, script: Script = {}): Promis
   const waiting = new Set<() => void>();
   const emit = (event: MainEvent) => {
     events.push(event);
+    hear(event);
     for (const look of waiting) look();
   };
   const handlers = new Map<string, Parameters<Channels['handle']>[1]>();

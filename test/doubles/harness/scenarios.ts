@@ -17,7 +17,7 @@ import { type Turn, TurnEnd } from './turn';
 
 type Play = (turn: Turn) => Promise<void>;
 
-const scenarios: Scenes = {
+export const scenarios: Scenes = {
   ...talk,
   ...design,
   ...diagrams,

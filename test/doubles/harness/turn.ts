@@ -162,6 +162,11 @@ export class Turn {
     return { type: 'message', id, timestamp: '', message: { role: 'assistant', content: blocks } };
   }
 
+  /** Its line in the log will be empty, as when the model hangs up. */
+  loseReply(): void {
+    this.#reply.blocks = [];
+  }
+
   /** Writes the reply so far to the log; what follows is a new message. */
   finishReply(stopReason: string, errorMessage?: string): void {
     const { id, blocks } = this.#reply;

@@ -5,6 +5,7 @@ import { number, type Scenes } from './scene';
 export const talk: Scenes = {
   long: {
     about: 'A long Markdown reply: `long [characters] [seconds]`',
+    briefly: '400 0',
     play: async (turn, [characters, seconds]) => {
       const pieces = sections(number(characters, 4000)).match(/[\s\S]{1,12}/g) ?? [];
       await turn.stream(pieces, seconds === undefined ? pieces.length * 12 : number(seconds, 0) * 1000);
@@ -12,10 +13,12 @@ export const talk: Scenes = {
   },
   flood: {
     about: 'Very many small tokens, "0 1 2 …": `flood [tokens] [seconds]`; 0 seconds means as fast as they are read',
+    briefly: '200 0',
     play: (turn, [count, seconds]) => turn.stream(tokens(number(count, 100_000)), number(seconds, 10) * 1000),
   },
   ticks: {
     about: 'Chunks that carry their number and the clock in ms, "[7:1735689600000.125] ": `ticks [count] [ms between]`',
+    briefly: '3 0',
     play: async (turn, [count, ms]) => {
       for (let index = 0; index < number(count, 60); index += 1) {
         await turn.stream([`[${index}:${performance.timeOrigin + performance.now()}] `], 0);
@@ -25,6 +28,7 @@ export const talk: Scenes = {
   },
   'slow start': {
     about: 'Nothing for a while, then a reply: `slow start [seconds]`',
+    briefly: '0',
     play: async (turn, [seconds]) => {
       await turn.wait(number(seconds, 5) * 1000);
       await turn.say('That took a moment, but here I am.');
@@ -32,6 +36,7 @@ export const talk: Scenes = {
   },
   slow: {
     about: 'A reply that takes its time, a word each 300 ms: `slow [seconds]`',
+    briefly: '1',
     play: (turn, [seconds]) => turn.stream(tokens(Math.ceil(number(seconds, 20) * 3.3)), number(seconds, 20) * 1000),
   },
   think: {

@@ -10,24 +10,37 @@ import { number, type Scenes } from './scene';
 export const trouble: Scenes = {
   'cancel late updates': {
     about: 'Speaks until it is stopped, and for another second after that',
+    lastWords: 'these words still come.',
     play: async (turn) => {
       try {
         await turn.stream(tokens(1000), 60_000);
       } finally {
         const last = new Turn(turn.agent, turn.session, []);
-        void last.say('But I was not quite finished yet, and these words still come.', 100);
+        void last
+          .say('But I was not quite finished yet, and these words still come.', 100)
+          .then(() => last.finishReply('aborted'));
       }
     },
   },
   'ignore cancel': {
     about: 'Does not stop for five seconds when it is stopped',
+    lastWords: '',
     play: async (turn) => {
       await turn.wait(600_000).catch(() => {});
       await new Promise((done) => setTimeout(done, 5000));
       throw new TurnEnd('cancelled');
     },
   },
-  hang: { about: 'Says nothing until it is stopped', play: (turn) => turn.wait(2 ** 30) },
+  hang: { about: 'Says nothing until it is stopped', lastWords: '', play: (turn) => turn.wait(2 ** 30) },
+  'break off': {
+    about: 'A reply breaks off, and the log keeps none of it',
+    play: async (turn) => {
+      await turn.say('This sentence has a beginning, and then');
+      turn.loseReply();
+      turn.finishReply('error', 'The model has hung up');
+      throw new RpcError(-32603, 'The model has hung up');
+    },
+  },
   die: {
     about: 'Ends the process in the middle of a reply: `die [exit status]`',
     play: async (turn, [status]) => {
@@ -38,6 +51,7 @@ export const trouble: Scenes = {
   },
   'ignore sigterm': {
     about: 'From now on only SIGKILL ends the process; goes on speaking',
+    lastWords: '',
     play: async (turn) => {
       ignoreSigterm();
       await turn.stream(tokens(400), 120_000);

@@ -1,5 +1,5 @@
 // Scenes of longer work: guidance, helpers, the background, the context and the model.
-import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
+import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { BASH_BACKGROUND_SETTLE, ROUTED_MODEL_RESOLUTION } from '@/shared/acp/sessionLog';
 import {
@@ -62,6 +62,7 @@ async function handOff(turn: Turn, end: string): Promise<() => Promise<void>> {
 export const work: Scenes = {
   steer: {
     about: 'Works in short steps and takes up guidance after each: `steer [steps]`',
+    briefly: '1',
     play: async (turn, [steps]) => {
       for (let index = 1; index <= number(steps, 6); index += 1) {
         await turn.say(`Step ${index}. `);
@@ -85,11 +86,13 @@ export const work: Scenes = {
   subagent: { about: 'Two subagents side by side; one asks for permission', play: subagents },
   'subagent flood': {
     about: 'A subagent that says very many small tokens: `subagent flood [tokens] [seconds]`',
+    briefly: '200 0',
     play: (turn, [count, seconds]) => subagentFlood(turn, number(count, 20_000), number(seconds, 10)),
   },
   background: {
     about:
       'Hands commands off to the background, ends the turn, and goes on when each is done: `background [seconds or gate …]`',
+    briefly: '$GATE',
     play: async (turn, ends) => {
       const followUps = [];
       for (const end of ends.length > 0 ? ends : ['4']) followUps.push(await handOff(turn, end));
@@ -112,6 +115,7 @@ export const work: Scenes = {
   },
   wake: {
     about: 'Ends the turn and begins to speak by itself later: `wake [seconds] [gate]`',
+    briefly: '0 $GATE',
     play: async (turn, [seconds, gate]) => {
       await turn.say('I will be back.');
       void afterTurn(turn, number(seconds, 2) * 1000, gate).then(() =>
@@ -123,6 +127,8 @@ export const work: Scenes = {
     about: 'Compacts the context in the middle of a turn',
     play: async (turn) => {
       await turn.say('This is getting long.\n\n');
+      // A compaction comes between two replies.
+      turn.finishReply('stop');
       await compact(turn.agent, turn.session, 'threshold', 1500);
       await turn.say('Now there is room again.');
     },
@@ -153,6 +159,17 @@ export const work: Scenes = {
         modelId: 'heron-3-large',
       });
       await turn.say('A larger model answers this one.');
+    },
+  },
+  'choose model': {
+    about: 'The agent chooses another model for itself',
+    play: async (turn) => {
+      const model = 'vexel-dev/heron-3-large';
+      await turn.tool({ name: 'set_model', kind: 'other', input: { model } }, () => {
+        turn.session.setOption(MODEL_OPTION_ID, model);
+        return { text: `The model is now ${model}` };
+      });
+      await turn.say('A larger model is better at this.');
     },
   },
   mode: {
