@@ -19,6 +19,7 @@ class LongFilesFirst extends BaseSequencer {
 /** Tests of `ui` that need a process of their own, since a context is slow at long computations and has its own bytes. */
 const UI_IN_PROCESSES = [
   'ui/components/markdown/{Markdown,growingTree}.test.*',
+  'ui/foundation/session/reopened.test.ts',
   'ui/foundation/telemetry/crashClient.test.ts',
 ];
 

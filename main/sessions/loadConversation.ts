@@ -10,12 +10,12 @@ import {
   type Session,
   type SessionUsage,
 } from '@/shared/types/session';
-import type { ChatMessage, TodoItem, TranscriptItem } from '@/shared/types/transcript';
+import type { TodoItem, TranscriptItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 import { localCwd } from '@/shared/utils/sessions';
 import { compareTimestamps } from '@/shared/utils/timestamps';
-import { completeFromRecord } from './completeFromRecord';
-import { thoughtId, type ParsedSession } from './parseSessionLog';
+import { joinAccounts } from './joinAccounts';
+import type { ParsedSession } from './parseSessionLog';
 import type { SessionStore } from './sessionStore';
 import { toTranscriptItems } from './transcript';
 import { readCliSessionMessagesAsync } from './transcriptReaders';
@@ -80,10 +80,11 @@ export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTran
   /** What was chosen while the harness had the session not open is only on the record. */
   const isLogNewer = (choice: 'model' | 'permissionMode') =>
     (parsed.chosenAt[choice] ?? 0) >= (session.chosenAt?.[choice] ?? 0);
-  const entries = completeFromRecord(parsed.messages, session.messages);
-  const durations = new Map([...parsed.toolCallDurations, ...thoughtDurations(session.messages)]);
+  const ids = new Set<string>();
+  const logged = toTranscriptItems(parsed.messages, parsed.toolCallDurations, parsed.backgroundSettles, ids);
+  const recorded = toTranscriptItems(session.messages, undefined, undefined, ids);
   return {
-    messages: toTranscriptItems(entries, durations, parsed.backgroundSettles),
+    messages: joinAccounts(logged, recorded),
     context: {
       ...context,
       permissionMode: (isLogNewer('permissionMode') && parsed.permissionMode) || context.permissionMode,
@@ -93,16 +94,6 @@ export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTran
       todos: parsed.todos && [...parsed.todos],
     },
   };
-}
-
-/** How long thoughts took, by their ids in a parsed log. Only the record has it: the log knows only a reply's end. */
-function* thoughtDurations(stored: readonly ChatMessage[]): Generator<[string, number]> {
-  for (const message of stored) {
-    if (message.role !== 'assistant') continue;
-    for (const { id, name, durationMs } of message.tool_calls ?? []) {
-      if (name === 'think' && durationMs !== undefined) yield [thoughtId(id, 0), durationMs];
-    }
-  }
 }
 
 /** A failure is over once the user has sent again. */

@@ -1,20 +1,19 @@
 // Finds the turns of a session's record in the harness's log. Either may have turns that the other lacks, texts repeat,
 // and the log's clock may be another machine's: so order and text decide, and time only where they leave a choice.
-import type { ChatEntry, UserChatMessage } from '@/shared/types/transcript';
+import type { AssistantTranscriptItem, TranscriptItem, UserTranscriptItem } from '@/shared/types/transcript';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
-import { isSentForm } from './transcript';
 
 /** A prompt and its twin in the log are close when they lie no further apart. */
 const PAIR_TIMESTAMP_TOLERANCE_MS = 10_000;
 
 export interface Turn {
-  prompt: UserChatMessage;
-  replies: readonly ChatEntry[];
+  prompt: UserTranscriptItem;
+  replies: readonly TranscriptItem[];
 }
 
 /** What a turn is known by. */
 interface Marks {
-  prompt: UserChatMessage;
+  prompt: UserTranscriptItem;
   /** The prompt as the harness gets it. */
   text: string;
   /** The first words of the agent; empty when it said none. */
@@ -22,8 +21,16 @@ interface Marks {
 }
 
 function marksOf({ prompt, replies }: Turn): Marks {
-  const answer = replies.find(({ role, content }) => role === 'assistant' && content?.trim())?.content?.trim() ?? '';
+  const hasWords = (item: TranscriptItem): item is AssistantTranscriptItem =>
+    item.type === 'assistant' && item.content.trim() !== '';
+  const answer = replies.find(hasWords)?.content.trim() ?? '';
   return { prompt, text: imageReferenceWireText(prompt.content), answer };
+}
+
+/** Whether the harness got this prompt: attached files follow its text, each on a line of its own. */
+export function isSentForm(logged: string, { content, attachments }: UserTranscriptItem): boolean {
+  const sent = imageReferenceWireText(content);
+  return logged === sent || (!!attachments?.length && logged.startsWith(`${sent}\n`));
 }
 
 /** Either side may have only the beginning. */

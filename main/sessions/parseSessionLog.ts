@@ -11,6 +11,7 @@ import {
   VEXEL_ARTIFACTS,
 } from '@/shared/acp/sessionLog';
 import { GLOBAL_TODO_SCOPE_KIND, readTodoSnapshot } from '@/shared/tools/todos';
+import { withoutThoughtHeading } from '@/shared/tools/toolContent';
 import { isTodoToolName } from '@/shared/tools/toolNames';
 import { isPermissionMode, type ModelHistoryEntry, type PermissionMode } from '@/shared/types/session';
 import type {
@@ -208,7 +209,7 @@ class ConversationBuilder {
       const id = thoughtId(event.id ?? event.timestamp, index);
       this.entries.push({
         role: 'tool',
-        content: thought.replace(/^Thinking:\s*/, ''),
+        content: withoutThoughtHeading(thought),
         tool_call_id: id,
         name: 'think',
         success: true,

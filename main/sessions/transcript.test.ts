@@ -1,6 +1,12 @@
 import { describe, expect, it } from 'vitest';
-import type { ChatEntry, ChatMessage, ToolChatMessage, UserChatMessage } from '@/shared/types/transcript';
-import { completeFromRecord } from './completeFromRecord';
+import type {
+  ChatEntry,
+  ChatMessage,
+  ToolChatMessage,
+  TranscriptItem,
+  UserChatMessage,
+} from '@/shared/types/transcript';
+import { joinAccounts } from './joinAccounts';
 import { toTranscriptItems } from './transcript';
 
 const tool = (id: string, fields: Partial<ToolChatMessage> = {}): ToolChatMessage => ({
@@ -10,6 +16,8 @@ const tool = (id: string, fields: Partial<ToolChatMessage> = {}): ToolChatMessag
   name: 'bash',
   ...fields,
 });
+const join = (logged: ChatEntry[], stored: ChatEntry[]) =>
+  joinAccounts(toTranscriptItems(logged), toTranscriptItems(stored));
 const decision: ChatEntry = {
   type: 'routing-decision',
   role: 'routing-decision',
@@ -92,19 +100,19 @@ describe('attachments of prompts from a log', () => {
     ...(timestamp !== undefined && { timestamp }),
     ...(file && { attachments: [{ path: file }] }),
   });
-  const files = (entries: ChatEntry[]) =>
-    entries.map((entry) => ('attachments' in entry ? entry.attachments?.[0]?.path : undefined));
+  const files = (items: TranscriptItem[]) =>
+    items.map((item) => ('attachments' in item ? item.attachments?.[0]?.path : undefined));
 
   it('come back for a prompt that the harness changed, unless nothing else says that it is the same', () => {
     const logged = [prompt('a', 60_000), prompt('b changed', 70_000), prompt('c changed', 90_001)];
     const stored = [prompt('a', 0, '1'), prompt('b', 70_000, '2'), prompt('c', 80_000, '3')];
-    expect(files(completeFromRecord(logged, stored))).toEqual(['1', '2', '3', undefined]);
+    expect(files(join(logged, stored))).toEqual(['1', '2', '3', undefined]);
   });
 
   it('come back by text when there are more prompts on one side', () => {
     const logged = [prompt('steer'), prompt('a\n<file path="1"/>'), prompt('b'), prompt('b')];
     const stored = [prompt('lost', 0, '0'), prompt('a', 0, '1'), prompt('b', 0, '2')];
-    expect(files(completeFromRecord(logged, stored))).toEqual([undefined, '0', '1', '2', undefined]);
+    expect(files(join(logged, stored))).toEqual([undefined, '0', '1', '2', undefined]);
   });
 });
 
@@ -121,5 +129,5 @@ it("gives a logged edit the diffs that the record has of it, and never another c
     ...turn('second', tool('c2')),
     ...turn('third', tool('c3', { diffs })),
   ];
-  expect(completeFromRecord(logged, stored)).toEqual(logged.with(2, tool('loaded-1-c2', { diffs })));
+  expect(join(logged, stored)).toEqual(toTranscriptItems(logged.with(2, tool('loaded-1-c2', { diffs }))));
 });

@@ -1,5 +1,6 @@
 // Turns a conversation, stored or rebuilt from a harness log, into the items that the page shows.
-import { resolveToolName } from '@/shared/tools/toolNames';
+import { withoutThoughtHeading } from '@/shared/tools/toolContent';
+import { isModelChoice, resolveToolName } from '@/shared/tools/toolNames';
 import type {
   AssistantTranscriptItem,
   ChatEntry,
@@ -8,9 +9,8 @@ import type {
   ToolTranscriptItem,
   TranscriptExtra,
   TranscriptItem,
-  UserChatMessage,
+  UserTranscriptItem,
 } from '@/shared/types/transcript';
-import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { BackgroundSettle } from './parseSessionLog';
 
@@ -18,27 +18,26 @@ type Settles = ReadonlyMap<string, BackgroundSettle>;
 
 const isExtra = (entry: ChatEntry): entry is TranscriptExtra => 'type' in entry;
 
-export const isUserTextMessage = (entry: ChatEntry): entry is UserChatMessage =>
-  entry.role === 'user' && typeof entry.content === 'string';
-
-/** The fields of a message that have a value, for the item that takes them over. */
-function present<T extends object, K extends keyof T>(source: T, ...keys: K[]): Pick<T, K> {
-  return Object.fromEntries(keys.flatMap((key) => (source[key] === undefined ? [] : [[key, source[key]]]))) as Pick<
-    T,
-    K
-  >;
+/** Gives the item those fields of its message that have a value. With spreads this takes ten times as long. */
+function take<Item, Field extends keyof Item>(item: Item, message: Pick<Item, Field>, ...fields: Field[]): Item {
+  for (const field of fields) if (message[field] !== undefined) item[field] = message[field];
+  return item;
 }
 
-/** Extra entries stay where they stand; replies in pieces are joined between them. */
+/**
+ * Extra entries stay where they are; replies in pieces are joined between them. No call gets one of the `shownIds`, by
+ * which the page knows its cards; those that are given out are added to them.
+ */
 export function toTranscriptItems(
   entries: readonly ChatEntry[],
   durations?: ReadonlyMap<string, number>,
   settles?: Settles,
+  shownIds = new Set<string>(),
 ): TranscriptItem[] {
   /** The latest call of each id so far: an agent may use an id again. */
   const calls = new Map<string, { call: ChatToolCall; order: number }>();
   let callCount = 0;
-  const shownIds = new Set<string>();
+  let freeNumber = 0;
   const callOrder = new Map<TranscriptItem, number>();
   const items: TranscriptItem[] = [];
   let replies = new Map<string, AssistantTranscriptItem>();
@@ -53,28 +52,25 @@ export function toTranscriptItems(
       const made = calls.get(entry.tool_call_id);
       const item = toToolItem(entry, made?.call, durations, settles);
       if (!item) continue;
-      // The page knows a card by its id.
-      if (shownIds.has(item.id)) item.id = `loaded-${items.length}-${bareToolCallId(item.id)}`;
+      freeNumber = Math.max(freeNumber, items.length);
+      while (shownIds.has(item.id)) item.id = `loaded-${freeNumber++}-${bareToolCallId(item.id)}`;
       shownIds.add(item.id);
       if (made) callOrder.set(item, made.order);
       insertInCallOrder(items, item, callOrder);
     } else if (entry.role === 'user') {
-      items.push({
+      const item: UserTranscriptItem = {
         type: 'user',
         content: typeof entry.content === 'string' ? entry.content : '',
-        ...present(entry, 'attachments', 'messageId', 'timestamp'),
-      });
+      };
+      items.push(take(item, entry, 'attachments', 'messageId', 'timestamp'));
     } else if (entry.role === 'assistant' && typeof entry.content === 'string') {
       const begun = entry.messageId === undefined ? undefined : replies.get(entry.messageId);
       if (begun) {
         begun.content += entry.content;
         continue;
       }
-      const item: AssistantTranscriptItem = {
-        type: 'assistant',
-        content: entry.content,
-        ...present(entry, 'requestedModelId', 'responseModelId', 'messageId', 'timestamp', 'feedback', 'stopReason'),
-      };
+      const item: AssistantTranscriptItem = { type: 'assistant', content: entry.content };
+      take(item, entry, 'requestedModelId', 'responseModelId', 'messageId', 'timestamp', 'feedback', 'stopReason');
       if (item.messageId !== undefined) replies.set(item.messageId, item);
       items.push(item);
     }
@@ -104,18 +100,20 @@ function toToolItem(
   settles: Settles | undefined,
 ): ToolTranscriptItem | undefined {
   const { tool_call_id: id, name, content } = message;
-  if (!id || !name) return undefined;
+  const args = call?.args ?? {};
+  if (!id || !name || isModelChoice(name, args)) return undefined;
+  const result = typeof content === 'string' ? content : '';
   const durationMs = durations?.get(id) ?? call?.durationMs;
   const item: ToolTranscriptItem = {
-    ...call,
     type: 'tool',
+    ...call,
     id,
     name: resolveToolName(name),
-    args: call?.args ?? {},
-    result: typeof content === 'string' ? content : '',
-    ...present(message, 'success', 'requestedModelId', 'responseModelId', 'diffs', 'timestamp'),
-    ...(durationMs !== undefined && { durationMs }),
+    args,
+    result: name === 'think' ? withoutThoughtHeading(result) : result,
   };
+  take(item, message, 'success', 'requestedModelId', 'responseModelId', 'diffs', 'timestamp');
+  if (durationMs !== undefined) item.durationMs = durationMs;
   const { isHandoff, settled } = resolveHandoffSettle(id, message.details, settles);
   if (!isHandoff) return item;
   item.handoff = true;
@@ -133,17 +131,4 @@ export function resolveHandoffSettle(
   const isHandoff =
     typeof details === 'object' && details !== null && (details as { handoff?: unknown }).handoff === true;
   return { isHandoff, settled: settles?.get(bareToolCallId(toolCallId)) };
-}
-
-/** A logged prompt as the user wrote it: its files are attachments again, and no longer part of its text. */
-export function withAttachments(logged: UserChatMessage, stored: UserChatMessage): UserChatMessage {
-  if (logged.attachments || !stored.attachments) return logged;
-  const content = isSentForm(logged.content, stored) ? stored.content : logged.content;
-  return { ...logged, content, attachments: structuredClone(stored.attachments) };
-}
-
-/** Attached files follow the prompt's text, each on a line of its own. */
-export function isSentForm(logged: string, { content, attachments }: UserChatMessage): boolean {
-  const sent = imageReferenceWireText(content);
-  return logged === sent || (!!attachments?.length && logged.startsWith(`${sent}\n`));
 }

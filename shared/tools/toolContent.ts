@@ -2,6 +2,9 @@
 import type { ToolDiff } from '@/shared/types/toolCall';
 import { isRecord } from '@/shared/utils/unknownValues';
 
+/** Some models begin their thoughts with a heading, which the page has already. */
+export const withoutThoughtHeading = (thought: string): string => thought.replace(/^\s*Thinking:\s*/, '');
+
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 const diffMention = (path: string): string => `[diff] ${path}`;

@@ -71,6 +71,10 @@ export function toolNameOf({ name, kind, title }: { name?: unknown; kind?: unkno
   return resolveToolName(typeof rawName === 'string' ? rawName : undefined);
 }
 
+/** The agent chooses a model for itself: that shows in the session's settings, not in its conversation. */
+export const isModelChoice = (name: string, args: { model?: unknown }): args is { model: string } =>
+  name === 'set_model' && typeof args.model === 'string';
+
 const isUnlisted = (name: unknown): name is string =>
   typeof name === 'string' && name.trim() !== '' && name !== 'other' && resolveToolName(name) === 'other';
 

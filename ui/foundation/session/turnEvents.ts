@@ -2,6 +2,7 @@
 // A word costs the same however long the reply and the conversation are.
 import type { MainEventOf } from '@/bridge/events';
 import { BACKGROUND_TASK_COMPLETE_REASON, TURN_CONTINUED_REASON } from '@/shared/constants/app';
+import { withoutThoughtHeading } from '@/shared/tools/toolContent';
 import { isDraining } from './drainWindows';
 import { withoutPrompts } from './prompts';
 import { artifactTimelineId, placeRow, turnStart } from './timelineRows';
@@ -90,10 +91,15 @@ export function thinkToken(
 ): SessionViewState {
   const before = session.thoughts.get(messageId);
   const thought = before ?? { messageId, text: '', done: false, createdAt: Date.now() };
+  const text = thought.text + token;
   return {
     ...session,
     ...(!before && placeRow(session, { kind: 'thought', id: messageId })),
-    thoughts: session.thoughts.with(messageId, { ...thought, text: thought.text + token }),
+    thoughts: session.thoughts.with(messageId, {
+      ...thought,
+      // Looked for only in the beginning, or each word would cost more than the one before.
+      text: text.length < 100 ? withoutThoughtHeading(text) : text,
+    }),
     scrollSignal: session.scrollSignal + 1,
   };
 }

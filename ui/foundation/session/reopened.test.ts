@@ -1,0 +1,165 @@
+// A conversation shows the same when it is opened again as it did live. The whole main process runs with the scripted
+// agent, and its events go to a store of the page.
+import fs from 'node:fs';
+import os from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import type { MainEvent } from '@/bridge/events';
+import { withoutDiffMentions } from '@/shared/tools/toolContent';
+import type { ToolDiff } from '@/shared/types/toolCall';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { scenarios } from '@/test/doubles/harness/scenarios';
+import { awaitValue } from '@/test/support/awaitValue';
+import { readJsonLines } from '@/test/support/jsonLines';
+import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
+import { removeDir } from '@/test/support/tempDir';
+import { getEventSessionId } from './applyEvent';
+import { createSessionStore, type SessionStore } from './sessionStore';
+import { stubBridge } from './testing/testSession';
+import type { SessionViewState } from './types';
+
+vi.hoisted(() => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('addEventListener', () => {});
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+    removeItem: (key: string) => void stored.delete(key),
+  });
+});
+
+const dir = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tavrin-test-')));
+let main: MainProcess;
+/** By session, the page that shows it. */
+const pages = new Map<string, SessionStore>();
+
+beforeAll(async () => {
+  main = await startMainProcess(dir, {}, hear);
+  stubBridge({ readEarlierMessages: (id: string) => main.ask('readEarlierMessages', id) });
+});
+afterAll(async () => {
+  await main.stop();
+  await removeDir(dir);
+});
+
+/** The user allows everything and answers every question. */
+function hear(event: MainEvent): void {
+  const id = getEventSessionId(event);
+  if (id !== undefined) pages.get(id)?.getState().applyEvent(event);
+  if (event.type === 'requestApproval')
+    void main.ask('approveToolCall', event.toolCallId, 'allow_once', event.approvalId);
+  if (event.type === 'elicitationRequest')
+    void main.ask('elicitationResponse', event.id, { value: event.options?.[0] ?? 'Harbour', cancelled: false });
+}
+
+function showOnNewPage(id: string): void {
+  // Design is the mode in which every scene can be played.
+  pages.set(id, createSessionStore('design'));
+  pages.get(id)!.getState().setActiveSession(id);
+}
+
+async function begin(): Promise<string> {
+  const { sessionId } = await main.ask('newSession', undefined, 'design', { isWorktree: false });
+  showOnNewPage(sessionId);
+  return sessionId;
+}
+
+function send(id: string, text: string): Promise<unknown> {
+  pages.get(id)!.getState().addUserMessage(id, text);
+  const context = { permissionMode: 'default', modelId: '', cwd: '', scope: 'design' } as const;
+  return main.ask('send', { text }, context, id).catch(() => 'failed');
+}
+
+async function reopen(id: string): Promise<void> {
+  showOnNewPage(id);
+  await main.ask('openSession', id);
+  await expect.poll(() => shown(id)).toMatchObject({ timelineHydrated: true, earlierId: undefined });
+}
+
+const shown = (id: string): SessionViewState => pages.get(id)!.getState().sessions[id]!;
+
+/** The harness's log has other ids and times, and alone knows how a reply ended. None of that shows in a row. */
+const UNSHOWN = ['id', 'messageId', 'createdAt', 'stopReason'];
+/** Shows only while the call runs. */
+const PROGRESS = ['generatedChars', 'backgroundWaitCommands', 'backgrounded'];
+
+const isEmpty = (value: unknown) => value === undefined || (Array.isArray(value) && value.length === 0);
+
+/** The rows of a conversation, with all that they show. */
+function rowsOf({ timeline, messages, thoughts, toolCalls, artifacts, subagents }: SessionViewState): object[] {
+  const records = {
+    'user-message': messages,
+    'assistant-message': messages,
+    thought: thoughts,
+    tool: toolCalls,
+    artifact: artifacts,
+    subagent: subagents,
+    'routing-decision': undefined,
+    compaction: undefined,
+  };
+  return timeline.map((row) => {
+    const fields: Record<string, unknown> = { ...row, ...records[row.kind]?.get(row.id) };
+    // The agent's events mention the changed files in a call's text too, its log does not.
+    if (fields.diffs) fields.content = withoutDiffMentions(String(fields.content), fields.diffs as ToolDiff[]);
+    // Nothing keeps when a command in the background ended, and what it said.
+    if (fields.handoff) for (const field of ['content', 'durationMs']) delete fields[field];
+    // Nothing keeps which model gave the words that the log lacks.
+    delete fields.requestedModelId;
+    delete fields.responseModelId;
+    for (const field of [...UNSHOWN, ...PROGRESS]) delete fields[field];
+    return Object.fromEntries(Object.entries(fields).filter(([, value]) => !isEmpty(value)));
+  });
+}
+
+describe('every scene', () => {
+  const sessions = new Map<string, string>();
+
+  async function play(name: string): Promise<void> {
+    const { briefly = '', lastWords } = scenarios[name]!;
+    const gate = gateIn(dir);
+    const text = `/script ${name} ${briefly.replace('$GATE', gate.file)}`;
+    const id = await begin();
+    sessions.set(name, id);
+    const sent = send(id, text);
+    if (lastWords !== undefined) {
+      const prompts = () =>
+        readJsonLines<{ method?: string }>(path.join(dir, 'record')).filter(
+          ({ method }) => method === 'session/prompt',
+        );
+      await awaitValue(() => JSON.stringify(prompts()).includes(text));
+      await main.ask('abort', id);
+    }
+    await sent;
+    if (lastWords) {
+      await awaitValue(() => JSON.stringify(rowsOf(shown(id))).includes(lastWords));
+      await vi.waitUntil(async () => Buffer.from((await main.ask('readHarnessSessionJsonl', id))!).includes(lastWords));
+    }
+    gate.open();
+    const ends = () => main.events.filter((event) => event.type === 'agentDone' && event.sessionId === id);
+    if (briefly.includes('$GATE')) await awaitValue(() => ends().length === 2);
+  }
+
+  beforeAll(async () => {
+    const { die: _endsAllOthers, ...others } = scenarios;
+    await Promise.all(Object.keys(others).map(play));
+    await play('die');
+  });
+
+  it.each(Object.keys(scenarios))('%s', async (name) => {
+    const id = sessions.get(name)!;
+    const live = rowsOf(shown(id));
+    await reopen(id);
+    expect(rowsOf(shown(id))).toEqual(live);
+  });
+});
+
+it('keeps the output of a command that the user stopped', async () => {
+  const id = await begin();
+  const sent = send(id, '/script run seq 1 5 && sleep 600');
+  await expect.poll(() => JSON.stringify(rowsOf(shown(id)))).toContain('5\\n');
+  await main.ask('abort', id);
+  await sent;
+  const live = rowsOf(shown(id));
+  await reopen(id);
+  expect(rowsOf(shown(id))).toEqual(live);
+});
