@@ -1,5 +1,6 @@
 // Joins the two accounts of a conversation: the harness's log, and the session's record. What both tell of is one item,
 // with the log's values where the log has any. What only the record has takes its place among the rest.
+import type { Session } from '@/shared/types/session';
 import type { ToolTranscriptItem, TranscriptItem, UserTranscriptItem } from '@/shared/types/transcript';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import { isSentForm, pairTurns, type Turn } from './pairTurns';
@@ -8,6 +9,25 @@ import { thoughtId } from './parseSessionLog';
 interface PlacedTurn extends Turn {
   /** Where the prompt stands in its conversation. */
   index: number;
+}
+
+/**
+ * The log without the prompts that went back to the composer. Their agent had not said a word; one that has may have done
+ * something, and stays.
+ */
+export function withoutTakenBack(
+  logged: readonly TranscriptItem[],
+  takenBack: Session['takenBack'] = [],
+): readonly TranscriptItem[] {
+  const isTakenBack = ({ prompt: { timestamp = NaN }, replies }: Turn) =>
+    takenBack.some(({ from, to }) => timestamp >= from && timestamp <= to) &&
+    replies.every((item) => !callId(item) && isEmpty(wordsOf(item)));
+  const gone = new Set(
+    splitTurns(logged)
+      .filter(isTakenBack)
+      .flatMap(({ prompt, replies }) => [prompt, ...replies]),
+  );
+  return logged.filter((item) => !gone.has(item));
 }
 
 /**

@@ -24,6 +24,7 @@ import {
   storedModelHistorySchema,
   storedQueueSchema,
   storedSteersSchema,
+  storedTakenBackSchema,
 } from '@/shared/types/storedMessages';
 import type { ChatMessage } from '@/shared/types/transcript';
 import { storedTurnErrorSchema } from '@/shared/types/turnError';
@@ -173,6 +174,7 @@ export function normalizeSession(raw: RawSession): Session {
   if (raw.queuedMessages !== undefined) raw.queuedMessages = storedQueueSchema.parse(raw.queuedMessages);
   if (typeof raw.isLastPromptUnsent !== 'boolean') delete raw.isLastPromptUnsent;
   if (raw.waitingSteers !== undefined) raw.waitingSteers = storedSteersSchema.parse(raw.waitingSteers);
+  if (raw.takenBack !== undefined) raw.takenBack = storedTakenBackSchema.parse(raw.takenBack);
   if (raw.usage !== undefined && !sessionUsageSchema.safeParse(raw.usage).success) delete raw.usage;
   if (raw.turnError !== undefined) raw.turnError = storedTurnErrorSchema.safeParse(raw.turnError).data;
   if (raw.scheduledRun !== undefined) {
@@ -183,6 +185,12 @@ export function normalizeSession(raw: RawSession): Session {
   const session = raw as unknown as Session;
   session.codeMode = codeModeIn(session.environment, session.codeMode);
   return session;
+}
+
+/** Notes that the prompt behind so many messages goes back to the composer. */
+export function withTakenBack({ takenBack = [], messages }: Session, baselineMessageCount: number) {
+  const from = messages[baselineMessageCount]?.timestamp;
+  return from === undefined ? takenBack : [...takenBack, { from, to: Date.now() }];
 }
 
 /** The stored messages from before the turn, followed by the turn's own. */

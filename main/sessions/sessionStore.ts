@@ -39,6 +39,7 @@ import {
   newSessionRecord,
   patchedRecord,
   reconcileProjectId,
+  withTakenBack,
   type CreateSessionInput,
   type SessionPatch,
 } from './sessionRecord';
@@ -187,10 +188,12 @@ export class SessionStore {
    * also gets back its place in the lists.
    */
   savePreservingVolatile(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<Session | null> {
-    return this.mergeTurn(snapshot, options, ({ scheduledRun }) => ({
+    return this.mergeTurn(snapshot, options, (current) => ({
+      ...(snapshot.messages.length === 0 && { takenBack: withTakenBack(current, options.baselineMessageCount) }),
       lastUserPromptAt: snapshot.lastUserPromptAt,
       updatedAt: snapshot.updatedAt,
-      ...(scheduledRun && snapshot.scheduledRun?.replied && { scheduledRun: { ...scheduledRun, replied: true } }),
+      ...(current.scheduledRun &&
+        snapshot.scheduledRun?.replied && { scheduledRun: { ...current.scheduledRun, replied: true } }),
     }));
   }
 

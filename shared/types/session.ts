@@ -138,6 +138,11 @@ export interface Session {
   modelHistory: ModelHistoryEntry[];
   /** When model and mode were last chosen, in epoch milliseconds: the harness's log may know an older or a newer choice. */
   chosenAt?: { model?: number; permissionMode?: number };
+  /**
+   * When prompts that went back to the composer had been sent and were taken back, in epoch milliseconds: the harness's
+   * log may still have them.
+   */
+  takenBack?: { from: number; to: number }[];
   /** How the last turn failed: an agent that has died does not write it into its log. */
   turnError?: TurnError;
   messages: ChatMessage[];

@@ -81,6 +81,8 @@ export const storedQueueSchema = usableItems(queuedMessage).catch(() => []);
 
 export const storedSteersSchema = usableItems(z.string()).catch(() => []);
 
+export const storedTakenBackSchema = usableItems(z.object({ from: z.number(), to: z.number() })).catch(() => []);
+
 export const storedModelHistorySchema = usableItems(
   openRecord({ modelId: z.string(), messageIndex: z.number().catch(0) }),
 ).catch(() => []);

@@ -163,3 +163,15 @@ it('keeps the output of a command that the user stopped', async () => {
   await reopen(id);
   expect(rowsOf(shown(id))).toEqual(live);
 });
+
+it('shows a prompt only once that failed before the agent said anything, and was sent again', async () => {
+  const id = await begin();
+  const prompts = () => rowsOf(shown(id)).filter((row) => 'role' in row && row.role === 'user');
+  expect(await send(id, '/script [{"exit":1}]')).toBe('refused');
+  await reopen(id);
+  expect(prompts()).toEqual([]);
+  await send(id, '/script [{"exit":1}]');
+  await send(id, 'Hello');
+  await reopen(id);
+  expect(prompts()).toHaveLength(1);
+});
