@@ -71,6 +71,12 @@ it('rebuilds a stored conversation', () => {
   });
   tell(loaded([user('Hi'), reply('Done')], { turnError: { text: 'Down' } }));
   expect(session()).toMatchObject({ ratableMessageId: undefined, error: { text: 'Down' }, cwd: '/w' });
+  tell(
+    { type: 'streamStart' },
+    { type: 'agentDone', aborted: true },
+    loaded([user('Hi'), reply('Done'), user('Stop')]),
+  );
+  expect(session(), 'a rating belongs to the last turn').toMatchObject({ ratableMessageId: undefined });
 });
 
 it('keeps a failure over a load until it is dismissed, and a dismissed one away until the next turn', () => {

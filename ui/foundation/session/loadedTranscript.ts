@@ -271,9 +271,9 @@ export function withEarlierMessages(session: SessionViewState, items: readonly T
   };
 }
 
-/** The last reply of a settled session may be rated; the harness's log calls its end "stop". */
+/** A reply that ends a settled session may be rated; the harness's log calls its end "stop". */
 function restoredRatable(session: SessionViewState): string | undefined {
-  const id = session.timeline.findLast(({ kind }) => kind === 'assistant-message')?.id;
+  const id = session.timeline.findLast(isMessageItem)?.id;
   const message = id === undefined ? undefined : session.messages.get(id);
   const isComplete = message?.role === 'assistant' && message.stopReason === 'stop';
   return isComplete && !isWaiting(session) && !session.error ? id : undefined;
