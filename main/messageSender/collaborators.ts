@@ -1,11 +1,9 @@
 // What the flows of this folder need of the services around them.
 import type { McpServer } from '@agentclientprotocol/sdk';
-import type { MainEventOf } from '@/bridge/events';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import type { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
-import type { PendingApprovals } from '@/main/sessionProvider/handler/handlerTypes';
 import type { SnapshotOptions, TurnSnapshot } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { PermissionMode, Session, SettledRunOutcome } from '@/shared/types/session';
@@ -50,6 +48,7 @@ export type TurnHarness = Pick<
   | 'endAdoptedSessionRun'
   | 'ensureSession'
   | 'followConfig'
+  | 'getPendingApprovals'
   | 'getPendingElicitations'
   | 'getPendingSubagentElicitations'
   | 'getProviderCapabilities'
@@ -62,6 +61,7 @@ export type TurnHarness = Pick<
   | 'onSessionClosed'
   | 'onSteerInjected'
   | 'onSteerSubmitted'
+  | 'resolveApproval'
   | 'resolveElicitation'
   | 'sendMessage'
   | 'setModel'
@@ -99,9 +99,6 @@ export interface SendFlowHost {
   pendingSends: Map<string, PendingSend>;
   /** Those of them that the page has been told of. */
   acceptedSendIds: Set<string>;
-  pendingApprovals: PendingApprovals;
-  /** What the page was shown of them, by approval id, in the order of asking. A subagent's may outlive the turn. */
-  shownApprovals: Map<string, MainEventOf<'requestApproval'>>;
   steerEchoes: SteerEchoes;
   isAgentRunActive(sessionId: string): boolean;
   /** What comes from now on does not belong to a run that was stopped before. */

@@ -1,6 +1,5 @@
 // Runs a slash command of the agent in the session on the screen. What it streams is neither shown nor stored.
 import { createLogger } from '@/main/core/logging';
-import type { PendingApprovals } from '@/main/sessionProvider/handler/handlerTypes';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import type { MessageSenderDeps } from './collaborators';
 import { getAndPersistSessionState, reportRefusal, sessionStartRequest } from './sessionBinding';
@@ -40,9 +39,8 @@ export async function runCommand(
     }
     log.info({ sessionId: record.id }, 'sendCommand');
     // Nobody sees the command's requests, so they are refused at once instead of waiting for ever.
-    const approvals: PendingApprovals = new Map();
-    const requestHandler = acpHandler.createRequestHandler(approvals, ({ approvalId }) => {
-      approvals.get(approvalId)?.('reject_once');
+    const requestHandler = acpHandler.createRequestHandler(({ approvalId }) => {
+      acpHandler.resolveApproval(approvalId, 'reject_once');
     });
     const text = `${command.startsWith('/') ? '' : '/'}${command}${args && ` ${args}`}`;
     const onError: StreamCallbacks['onError'] = (_message, _detail, turnError) =>

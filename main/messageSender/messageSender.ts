@@ -4,7 +4,7 @@ import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import { settledWithin } from '@/main/core/withDeadline';
 import { describeElicitation } from '@/main/orchestration/elicitationForm';
-import type { PendingApprovals, SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
+import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
 import type { ElicitationReply, PendingElicitation, SessionState } from '@/main/sessionProvider/types';
 import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
@@ -44,8 +44,6 @@ export class MessageSender {
   private readonly acceptedSendIds = new Set<string>();
   /** Turns that are being stopped and have handed their steers back; a later steer is handed back by itself. */
   private readonly steerSnapshotTaken = new WeakSet<StreamContext>();
-  private readonly pendingApprovals: PendingApprovals = new Map();
-  private readonly shownApprovals: SendFlowHost['shownApprovals'] = new Map();
   /** By option and session: the user's latest choice, for as long as the harness has not answered it. */
   private readonly latestChoices = new Map<string, symbol>();
   private readonly steerEchoes: SteerEchoes = new SteerEchoes(
@@ -57,7 +55,7 @@ export class MessageSender {
 
   constructor(private readonly deps: MessageSenderDeps) {
     const { acpHandler, sessionCallbackDispatcher } = deps;
-    const { streamContexts, pendingSends, acceptedSendIds, pendingApprovals, steerEchoes } = this;
+    const { streamContexts, pendingSends, acceptedSendIds, steerEchoes } = this;
     acpHandler.onSteerSubmitted((steer) => steerEchoes.submitted(steer));
     acpHandler.onSteerInjected((steer) => this.handleSteerInjected(steer));
     sessionCallbackDispatcher.onSteersDropped((id, texts) => steerEchoes.dropped(id, texts));
@@ -70,8 +68,6 @@ export class MessageSender {
       streamContexts,
       pendingSends,
       acceptedSendIds,
-      pendingApprovals,
-      shownApprovals: this.shownApprovals,
       steerEchoes,
       isAgentRunActive: (sessionId) => agentRuns.isStreaming(sessionId),
       forgetStoppedRun: (sessionId) => agentRuns.forgetStopped(sessionId),
@@ -106,8 +102,9 @@ export class MessageSender {
 
   /** The permission requests that wait for the user, in the order of asking, to be shown again: a session's, or all. */
   getPendingApprovalMessages(sessionId?: string): MainEventOf<'requestApproval'>[] {
-    return [...this.shownApprovals]
-      .flatMap(([approvalId, request]) => (this.pendingApprovals.has(approvalId) ? [request] : []))
+    return this.deps.acpHandler
+      .getPendingApprovals()
+      .flatMap((request) => (request.sessionId === null ? [] : [{ ...request, sessionId: request.sessionId }]))
       .filter((request) => sessionId === undefined || request.sessionId === sessionId);
   }
 
@@ -256,12 +253,8 @@ export class MessageSender {
   // ---- What the agent asks the user. An id that waits no more changes nothing.
 
   resolveApproval(approvalId: string, kind: PermissionOptionKind): void {
-    const answer = this.pendingApprovals.get(approvalId);
-    this.pendingApprovals.delete(approvalId);
-    const sessionId = this.shownApprovals.get(approvalId)?.sessionId;
-    this.shownApprovals.delete(approvalId);
-    answer?.(kind);
-    if (answer && sessionId) this.promptAnswered(sessionId);
+    const sessionId = this.deps.acpHandler.resolveApproval(approvalId, kind);
+    if (sessionId !== null) this.promptAnswered(sessionId);
   }
 
   resolveElicitation(requestId: string, reply: ElicitationReply): void {

@@ -320,12 +320,9 @@ function startTurn(
 }
 
 /** Asks the user what the agent may do. */
-function requestHandler({ deps, pendingApprovals, shownApprovals }: SendFlowHost, id: string): AcpRequestHandler {
+function requestHandler({ deps }: SendFlowHost, id: string): AcpRequestHandler {
   const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
-  return acpHandler.createRequestHandler(pendingApprovals, ({ type, sessionId: _, ...request }) => {
-    // Those that were cancelled leave here.
-    for (const shown of shownApprovals.keys()) if (!pendingApprovals.has(shown)) shownApprovals.delete(shown);
-    shownApprovals.set(request.approvalId, { type, sessionId: id, ...request });
+  return acpHandler.createRequestHandler(({ type: _type, sessionId: _sessionId, ...request }) => {
     webviewMessenger.requestApproval(id, request);
     void sessionStatusPolicy.promptArrived(id);
   });

@@ -16,7 +16,7 @@ import { sessionCallbackSpies } from '@/test/support/sessionCallbackSpies';
 import { removeDir } from '@/test/support/tempDir';
 import type { LocalSessionProvider, RemoteSessionProvider, SessionCallbacks, SessionState } from '../types';
 import { AcpHandler } from './acpHandler';
-import type { AcpHandlerOptions, ApprovalPrompt, PendingApprovals, SessionStartDeps } from './handlerTypes';
+import type { AcpHandlerOptions, ApprovalPrompt, SessionStartDeps } from './handlerTypes';
 import { SessionRegistry } from './sessionRegistry';
 import { createOrLoadSession } from './sessionState';
 import { TerminalManager } from './terminalManager';
@@ -141,14 +141,13 @@ async function bind(sessionId: string, acpSessionId?: string, folder = 'one'): P
 interface Turn {
   text: string;
   ended: string;
-  approvals: PendingApprovals;
   prompts: ApprovalPrompt[];
   done: Promise<void>;
 }
 
 function send(acpSessionId: string, text: string): Turn {
-  const turn: Turn = { text: '', ended: '', approvals: new Map(), prompts: [], done: Promise.resolve() };
-  const requestHandler = handler.createRequestHandler(turn.approvals, (prompt) => turn.prompts.push(prompt));
+  const turn: Turn = { text: '', ended: '', prompts: [], done: Promise.resolve() };
+  const requestHandler = handler.createRequestHandler((prompt) => turn.prompts.push(prompt));
   turn.done = handler.sendMessage(
     acpSessionId,
     [{ type: 'text', text }],
@@ -191,7 +190,7 @@ describe('sessions and prompts', () => {
     await expect.poll(() => turn.prompts).toHaveLength(2);
     expect(turn.prompts[0]).toMatchObject({ sessionId: 's1', name: 'execute' });
     expect(handler.isBusy()).toBe(true);
-    turn.approvals.get(turn.prompts[0]?.approvalId ?? '')?.('allow_once');
+    handler.resolveApproval(turn.prompts[0]?.approvalId ?? '', 'allow_once');
     await handler.cancelTurn(acpSessionId);
     await turn.done;
     expect(turn.ended).toBe('cancelled');

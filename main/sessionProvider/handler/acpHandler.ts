@@ -5,6 +5,7 @@ import type { AgentCapabilities, ContentBlock } from '@agentclientprotocol/sdk';
 import { SessionInTerminalError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isModelThinkingSupported, isSetSessionTitleSupported } from '@/shared/acp/capabilities';
+import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type {
   AuthStatusInfo,
   CompactAbortResult,
@@ -47,7 +48,6 @@ import type {
   ApprovalPrompt,
   ConfigReader,
   HandlerHost,
-  PendingApprovals,
   SessionStart,
   SessionStartDecision,
   SessionStartRequest,
@@ -310,24 +310,30 @@ export class AcpHandler {
     }
   }
 
-  /** One for each turn. The user's answers go through `pendingApprovals`, under the prompt's approval id. */
-  createRequestHandler(
-    pendingApprovals: PendingApprovals,
-    onRequestApproval: (prompt: ApprovalPrompt) => void,
-  ): AcpRequestHandler {
+  /** One for each turn. */
+  createRequestHandler(onRequestApproval: (prompt: ApprovalPrompt) => void): AcpRequestHandler {
     return createRequestHandler({
       permissions: this.permissions,
       getSessionId: (acpSessionId) => this.bindings.requestingSessionId(acpSessionId),
       getSessionCwd: (acpSessionId) => this.bindings.getSessionCwd(acpSessionId),
       host: this.host,
       terminalManager: this.terminalManager,
-      pendingApprovals,
       onRequestApproval,
     });
   }
 
   setRequestHandler(acpSessionId: string, handler: AcpRequestHandler | null): void {
     this.bindings.sessionProvider(acpSessionId)?.setRequestHandler(acpSessionId, handler);
+  }
+
+  /** The permission requests that wait for the user, to be shown again. */
+  getPendingApprovals(): ApprovalPrompt[] {
+    return this.permissions.prompts;
+  }
+
+  /** Gives the session of the answered request; null when it waits no more, or its session is bound no more. */
+  resolveApproval(approvalId: string, kind: PermissionOptionKind): string | null {
+    return this.permissions.answer(approvalId, kind)?.sessionId ?? null;
   }
 
   /** The questions that wait for the user in a session, to be shown again. */

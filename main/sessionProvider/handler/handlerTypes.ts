@@ -146,9 +146,6 @@ export interface ApprovalPrompt {
   options: { kind: PermissionOptionKind; label: string }[];
 }
 
-/** By approval id: takes the kind of option that the user chose. */
-export type PendingApprovals = Map<string, (kind: PermissionOptionKind) => void>;
-
 // ---- steering
 
 /** Guidance that the user typed into a running turn. */

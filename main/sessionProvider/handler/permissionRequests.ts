@@ -1,10 +1,10 @@
-// The permission requests that wait for the user, of all sessions, so that a cancel reaches each of them.
+// The permission requests that wait for the user, of all sessions. Each leaves when it is answered or cancelled.
 import { isDeepStrictEqual } from 'node:util';
 import type { PermissionOption, RequestPermissionOutcome } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { isAllowKind, isRejectKind, type PermissionOptionKind } from '@/shared/acp/protocol';
 import type { CancelledPermissions, PermissionToolCall } from '../types';
-import type { ApprovalPrompt, PendingApprovals } from './handlerTypes';
+import type { ApprovalPrompt } from './handlerTypes';
 
 const log = createLogger('acpHandler.requestHandler');
 
@@ -39,12 +39,23 @@ export class PermissionRequests {
     return this.local.length;
   }
 
+  /** In the order of asking. */
+  get prompts(): ApprovalPrompt[] {
+    return [...this.open.values()].map(({ prompt }) => prompt);
+  }
+
+  /** The prompt that was answered; nothing for one that waits no more. */
+  answer(approvalId: string, kind: PermissionOptionKind): ApprovalPrompt | undefined {
+    const request = this.open.get(approvalId);
+    request?.settle(kind);
+    return request?.prompt;
+  }
+
   /** Shows the prompt and waits until it is answered or cancelled. */
   ask(
     acpSessionId: string,
     asked: Asked,
     card: Omit<ApprovalPrompt, 'approvalId'>,
-    pendingApprovals: PendingApprovals,
     show: (prompt: ApprovalPrompt) => void,
   ): Promise<RequestPermissionOutcome> {
     // One answer serves a request that is repeated to the letter, and nothing else: the user must see what is allowed.
@@ -56,12 +67,10 @@ export class PermissionRequests {
     return new Promise((resolve) => {
       const settle = (kind?: PermissionOptionKind): void => {
         this.open.delete(approvalId);
-        pendingApprovals.delete(approvalId);
         resolve(kind ? outcomeFor(kind, asked.options) : { outcome: 'cancelled' });
         earlier?.settle(kind);
       };
       this.open.set(approvalId, { acpSessionId, asked, prompt, settle });
-      pendingApprovals.set(approvalId, settle);
       try {
         show(prompt);
       } catch (error) {

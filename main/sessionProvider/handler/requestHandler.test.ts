@@ -7,7 +7,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { AcpRequestHandler } from '../types';
-import type { ApprovalPrompt, PendingApprovals } from './handlerTypes';
+import type { ApprovalPrompt } from './handlerTypes';
 import { PermissionRequests } from './permissionRequests';
 import { createRequestHandler } from './requestHandler';
 import { TerminalManager } from './terminalManager';
@@ -16,7 +16,6 @@ let root: string;
 let cwd: string;
 let handler: AcpRequestHandler;
 let permissions: PermissionRequests;
-let approvals: PendingApprovals;
 let prompts: ApprovalPrompt[];
 let events: MainEvent[];
 let opened: string[];
@@ -26,7 +25,6 @@ beforeEach(() => {
   cwd = path.join(root, 'project');
   mkdirSync(path.join(cwd, 'src'), { recursive: true });
   permissions = new PermissionRequests(() => false);
-  approvals = new Map();
   prompts = [];
   events = [];
   opened = [];
@@ -46,7 +44,6 @@ beforeEach(() => {
       emit: (event) => events.push(event),
     },
     terminalManager: new TerminalManager(),
-    pendingApprovals: approvals,
     onRequestApproval: (prompt) => prompts.push(prompt),
   });
 });
@@ -70,11 +67,11 @@ describe('permission requests', () => {
     ['reject_once', ['allow_once'], 'cancelled'],
   ])('answers "%s" with the nearest of %j', async (chosen, offered, expected) => {
     const outcome = ask('acp-1', 't1', offered);
-    approvals.get('["acp-1","t1"]')?.(chosen);
+    permissions.answer('["acp-1","t1"]', chosen);
     expect(await outcome).toEqual(
       expected === 'cancelled' ? { outcome: 'cancelled' } : { outcome: 'selected', optionId: expected },
     );
-    expect([approvals.size, permissions.localCount]).toEqual([0, 0]);
+    expect(permissions.localCount).toBe(0);
   });
 
   it("shows each request with the harness's own labels, and keeps the sessions apart", async () => {
@@ -95,7 +92,7 @@ describe('permission requests', () => {
       },
       expect.objectContaining({ sessionId: null, approvalId: '["acp-2","t1"]' }),
     ]);
-    approvals.get('["acp-2","t1"]')?.('allow_once');
+    permissions.answer('["acp-2","t1"]', 'allow_once');
     expect(await second).toMatchObject({ outcome: 'selected' });
     expect(permissions.localCount).toBe(1);
     permissions.cancelLocal();
@@ -122,7 +119,7 @@ describe('permission requests', () => {
 
   it('answers a request that was asked twice with one answer', async () => {
     const outcomes = [ask('acp-1', 't1', ['allow_once']), ask('acp-1', 't1', ['allow_once'])];
-    approvals.get('["acp-1","t1"]')?.('allow_once');
+    permissions.answer('["acp-1","t1"]', 'allow_once');
     expect(await Promise.all(outcomes)).toEqual(Array(2).fill({ outcome: 'selected', optionId: 'id-allow_once' }));
     expect(permissions.localCount).toBe(0);
   });

@@ -10,7 +10,7 @@ import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { permissionToolName } from '@/shared/tools/toolNames';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { AcpRequestHandler, PermissionToolCall, TerminalExit } from '../types';
-import type { ApprovalPrompt, HandlerHost, PendingApprovals } from './handlerTypes';
+import type { ApprovalPrompt, HandlerHost } from './handlerTypes';
 import type { PermissionRequests } from './permissionRequests';
 import { MAX_ANSWER_BYTES, type TerminalEntry, type TerminalManager } from './terminalManager';
 
@@ -23,7 +23,6 @@ export interface RequestHandlerDeps {
   getSessionCwd(acpSessionId: string): string | null;
   host: HandlerHost;
   terminalManager: TerminalManager;
-  pendingApprovals: PendingApprovals;
   onRequestApproval(prompt: ApprovalPrompt): void;
 }
 
@@ -55,7 +54,7 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
   return {
     onPermissionRequest(sessionId, toolCall, options, presentationSessionId) {
       const prompt = buildPrompt(toolCall, options, getSessionId(presentationSessionId ?? sessionId));
-      return permissions.ask(sessionId, { toolCall, options }, prompt, deps.pendingApprovals, deps.onRequestApproval);
+      return permissions.ask(sessionId, { toolCall, options }, prompt, deps.onRequestApproval);
     },
 
     cancelPermissionRequests: (sessionId) => permissions.cancelSession(sessionId),
