@@ -83,7 +83,8 @@ it('names the subagents that ask, also on a new page, and leaves Stop within rea
 
 it('opens a conversation that the page has never shown, from another mode', async () => {
   const gate = gateIn(dir());
-  const { page } = await startShared({ prompts: [null, [{ gate: gate.file }, { say: 'Back again.' }]] });
+  const { page, sessions } = await startShared({ prompts: [null, [{ gate: gate.file }, { say: 'Back again.' }]] });
+  const needsUser = () => sessions().find(({ title }) => title === 'far away')?.needsInput;
   await beginChats(page, 'near');
   await button(page, 'New chat').click();
   await send(page, 'far away');
@@ -101,8 +102,10 @@ it('opens a conversation that the page has never shown, from another mode', asyn
   await expect.poll(desktop.texts).toEqual(['Agent finished: far away']);
   await button(page, 'Open settings').click();
   await page.getByRole('dialog').waitFor();
+  await expect.poll(needsUser).toBe(true);
   await desktop.click();
   await page.getByText('Back again.').waitFor();
+  await expect.poll(needsUser).toBe(false);
   // The user goes on there.
   await promptField(page).and(page.locator(':focus')).waitFor();
 });

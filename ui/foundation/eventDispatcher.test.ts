@@ -146,13 +146,11 @@ it.each([
   expect(bridge.markSessionSeen).toHaveBeenCalledTimes(times);
 });
 
-it('leads to a session in the mode that is really shown, where the user has then seen it', () => {
-  bridge.markSessionSeen.mockClear();
+it('leads to a session in the mode that is really shown', () => {
   useUiStore.setState({ activeAppMode: 'code' });
   // This build offers no design mode.
   dispatch({ type: 'navigateToSession', sessionId: 'd1', scope: 'design' });
   expect([useUiStore.getState().activeAppMode, useChatStore.getState().activeSessionId]).toEqual(['chat', 'd1']);
-  expect(bridge.markSessionSeen).toHaveBeenCalledExactlyOnceWith('d1');
 });
 
 it('keeps the newest reply about the agent’s abilities', async () => {

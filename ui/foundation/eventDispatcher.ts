@@ -335,7 +335,6 @@ export function routeNavigateToSession(event: MainEventOf<'navigateToSession'>):
   useUiStore.getState().setActiveAppMode(scope);
   // The mode that is really on screen now: not every build offers all of them.
   commitActiveSession(useUiStore.getState().activeAppMode, event.sessionId);
-  sendSeenIfOnScreen(event.sessionId);
 }
 
 export function routeCwd(event: MainEventOf<'cwd'>): void {
