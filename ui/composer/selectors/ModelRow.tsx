@@ -20,6 +20,9 @@ const FLYOUT_WIDTH = 282;
 /** From the row, which stands 4 pixels inside its menu. */
 const FLYOUT_GAP = 8;
 
+/** Every row keeps it, so that the levels stand in one column whatever the pointer is on. */
+const EDIT_ROOM = '-mr-1 w-8.5 shrink-0';
+
 /** Keeps the menu's own handling of an event from running. */
 const takeOver = (event: SyntheticEvent) => event.preventDefault();
 
@@ -89,13 +92,15 @@ export function ModelRow(props: ModelRowProps) {
               onEdit();
             }}
             className={cn(
-              '-mr-1 hidden h-5 rounded-sm px-1.5 text-xs text-muted-foreground hover:bg-selected hover:text-foreground',
-              'group-focus-within/row:block group-hover/row:block group-aria-expanded/row:block',
+              EDIT_ROOM,
+              'invisible h-5 rounded-sm text-xs text-muted-foreground hover:bg-selected hover:text-foreground',
+              'group-focus-within/row:visible group-hover/row:visible group-aria-expanded/row:visible',
             )}
           >
             Edit
           </button>
         )}
+        {thinkingLabel && !thinkingFlyout && <span className={EDIT_ROOM} />}
       </Row>
       {thinkingFlyout && (
         <DropdownMenuPortal>
