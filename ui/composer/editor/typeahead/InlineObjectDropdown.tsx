@@ -63,7 +63,8 @@ export function InlineObjectDropdown<T>(props: InlineObjectDropdownProps<T>) {
           side="top"
           align="start"
           sideOffset={6}
-          collisionPadding={8}
+          // Of the top bar it stays clear.
+          collisionPadding={{ top: 56, right: 8, bottom: 8, left: 8 }}
           updatePositionStrategy="always"
           onOpenAutoFocus={stayInEditor}
           onCloseAutoFocus={stayInEditor}
