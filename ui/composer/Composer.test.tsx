@@ -196,7 +196,9 @@ it('empties the composer of a new chat at once, and brings a prompt back that ma
     { text: '', attachments: [] },
     'Preparing your session…',
   ]);
+  expect(screen.getByText('first words')).toBeTruthy();
   act(() => draft.setText('typed since'));
+  expect(screen.queryByText('first words')).toBeNull();
   await act(async () => fail(new Error('Failed to create conversation')));
   expect(draft.read()).toEqual({ text: ' first words \ntyped since', attachments: [{ path: 'a.md', content: '' }] });
   expect(toast).toHaveBeenCalledWith('error', 'Failed to create conversation');

@@ -1,5 +1,6 @@
 // The composer of a session that does not exist yet: its first prompt, and how it starts.
 import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/session';
 import { useOpenFile } from '@/ui/components/workspace/openFile';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
@@ -11,7 +12,7 @@ import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { useAutoModelTooltipOverlay } from './autoModelCard';
 import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
-import { choose, composeDraft, leaveChoices, useBusySlots, useChoices, useSlotAttachments } from './composeDraft';
+import { choose, composeDraft, leaveChoices, useChoices, useSentPrompts, useSlotAttachments } from './composeDraft';
 import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
@@ -43,12 +44,14 @@ export interface EmptyStateComposerProps {
 }
 
 export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) {
+  const { title, placeholder } = MODE_COPY[mode];
   const store = useSessionStoreRef();
   const launch = useLaunchProject(mode);
   const project = mode === 'chat' ? undefined : launch;
   const projectId = project?.projectId;
   const draft = useMemo(() => composeDraft(store, projectId), [store, projectId]);
-  const isSubmitting = useBusySlots((slots) => slots[draft.slot] ?? false);
+  const sentPrompt = useSentPrompts((slots) => slots[draft.slot]);
+  const isSubmitting = sentPrompt !== undefined;
   const drafts = useSessionStore((state) => state.composeDrafts);
   const text = drafts[draft.key] ?? '';
   const areProjectsKnown = useProjectStore((state) => state.loaded);
@@ -99,14 +102,15 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
 
   async function submit() {
     if (isSubmitting || text.trim() === '') return;
-    useBusySlots.setState({ [draft.slot]: true });
     const prompt = draft.take();
+    const description = prompt.text.trim();
+    useSentPrompts.setState({ [draft.slot]: description });
     try {
       const start =
         gitStart ??
         (codeFolder && (await isGitRepoSoon(codeFolder)) ? { isWorktree, baseRef: CHECKED_OUT } : undefined);
       await onSubmit({
-        description: prompt.text.trim(),
+        description,
         permissionMode,
         model,
         attachments: prompt.attachments,
@@ -120,7 +124,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       draft.giveBack(prompt);
       showToast('error', errorMessage(error));
     } finally {
-      useBusySlots.setState({ [draft.slot]: false });
+      useSentPrompts.setState({ [draft.slot]: undefined });
     }
   }
 
@@ -135,7 +139,9 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       {project && <EmptyStateProjectControls mode={mode} />}
       <Composer
         scope={mode}
-        {...MODE_COPY[mode]}
+        title={title}
+        // Until the session shows it; an empty field would look as if the words were lost.
+        placeholder={sentPrompt === undefined ? placeholder : imageReferenceWireText(sentPrompt)}
         editorRef={editor}
         autoFocus
         value={text}
@@ -175,7 +181,11 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
 }
 
 export const PreparingSessionIndicator = () => (
-  <div role="status" className="flex animate-fade-in items-center gap-2 text-xs text-muted-foreground">
+  <div
+    role="status"
+    // Late, so that it does not blink where a session is there at once.
+    className="flex animate-fade-in items-center gap-2 text-xs text-muted-foreground [animation-delay:300ms] [animation-fill-mode:backwards]"
+  >
     <Spinner size="sm" className="text-accent" />
     Preparing your session…
   </div>

@@ -22,9 +22,10 @@ const useComposeAttachments = create<Record<string, Attachments>>()(() => readSt
 useComposeAttachments.subscribe((slots) => keepStored(STORAGE_KEY, slots));
 
 /**
- * The slots whose session is being made, also while another mode is on screen. Meanwhile another project's can be begun.
+ * The prompts whose sessions are being made, by slot, also while another mode is on screen. Meanwhile another project's
+ * can be begun.
  */
-export const useBusySlots = create<Record<string, boolean>>()(() => ({}));
+export const useSentPrompts = create<Record<string, string | undefined>>()(() => ({}));
 
 /** What the user picked in place of the defaults. */
 export interface Choices {

@@ -11,6 +11,7 @@ import { $getRoot, $getSelection, $setSelection, createEditor, HISTORY_MERGE_TAG
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type ReactNode, type Ref } from 'react';
 import type { AvailableCommand } from '@/shared/types/capabilities';
 import { cn } from '@/ui/foundation/kit/cn';
+import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { registerChipKeys } from './chips/chipKeys';
 import { InlineObjectNode } from './chips/InlineObjectNode';
 import { LINE_START_DOM } from './chips/lineStart';
@@ -120,7 +121,13 @@ export function RichEditor(props: RichEditorProps) {
               aria-disabled={disabled}
               aria-placeholder={placeholder}
               placeholder={
-                <div className="pointer-events-none absolute inset-x-0 top-0 truncate text-base text-muted-foreground">
+                <div
+                  {...USER_CONTENT}
+                  className={cn(
+                    'pointer-events-none absolute inset-x-0 top-0 text-base text-muted-foreground',
+                    compact ? 'truncate' : 'line-clamp-5 wrap-anywhere whitespace-pre-wrap',
+                  )}
+                >
                   {placeholder}
                 </div>
               }
