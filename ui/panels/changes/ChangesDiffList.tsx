@@ -47,6 +47,8 @@ export function ChangesDiffList({ files, isExpanded, ...rowProps }: ChangesDiffL
       letGo.current?.();
       letGo.current = keepOnTop(scroller.current!, list.current!, row);
       onExpansionChange(target.path, true);
+      // Its first button folds it. The list moves it into view.
+      row.querySelector('button')!.focus({ preventScroll: true });
     }
     clearTarget(sessionId);
   }, [target, files, drawn, growTo, sessionId, onExpansionChange, clearTarget]);

@@ -1,6 +1,7 @@
 // The changed files as a list that leads to each one's change.
 import { useMemo } from 'react';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
+import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { selectChangeScope, useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
 import { LineCountBadges } from '../widgets/LineCountBadges';
 import { useChangesFiles } from './changedFiles';
@@ -28,6 +29,8 @@ function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
   const { fileTree, gap, isRepo, loading } = useChangesFiles(cwd, scope, true);
   const files = useMemo(() => fileTree.toSorted((a, b) => a.path.localeCompare(b.path)), [fileTree]);
   const { drawn, end } = useGrowingList(files.length);
+  const paths = useMemo(() => files.slice(0, drawn).map(({ path }) => path), [files, drawn]);
+  const { stop, listProps } = useRowFocus(paths);
 
   const message = resolveChangesPanelState(loading, isRepo, files.length);
   return (
@@ -36,22 +39,25 @@ function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
       {message ? (
         !gap && <PaneNotice isLoading={loading || isRepo === null}>{message}</PaneNotice>
       ) : (
-        <ul className="min-h-0 flex-1 overflow-y-auto p-1">
-          {files.slice(0, drawn).map(({ path, additions, deletions }) => (
-            <li key={path}>
-              <button
-                type="button"
-                title={path}
-                onClick={() => navigateToChange(sessionId, path)}
-                className="flex h-7 w-full items-center justify-between gap-2 rounded-md px-2 text-left hover:bg-hover"
-              >
-                <ChangesFileLabel {...splitPath(path)} />
-                <LineCountBadges additions={additions} deletions={deletions} hideZero />
-              </button>
-            </li>
-          ))}
-          {end}
-        </ul>
+        <div {...listProps} className="min-h-0 flex-1 overflow-y-auto p-1">
+          <ul>
+            {files.slice(0, drawn).map(({ path, additions, deletions }) => (
+              <li key={path} data-row={path}>
+                <button
+                  type="button"
+                  title={path}
+                  {...rowStopProps(path === stop)}
+                  onClick={() => navigateToChange(sessionId, path)}
+                  className="flex h-7 w-full items-center justify-between gap-2 rounded-md px-2 text-left -outline-offset-2 hover:bg-hover"
+                >
+                  <ChangesFileLabel {...splitPath(path)} />
+                  <LineCountBadges additions={additions} deletions={deletions} hideZero />
+                </button>
+              </li>
+            ))}
+            {end}
+          </ul>
+        </div>
       )}
     </div>
   );

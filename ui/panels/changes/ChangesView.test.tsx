@@ -146,8 +146,12 @@ it('unfolds the file that the list beside it leads to, also when the request cam
   await expect.poll(target).toBeUndefined();
 
   fireEvent.click(screen.getByRole('button', { name: 'Collapse all files' }));
+  act(() => screen.getByTitle('a.ts').focus());
+  fireEvent.keyDown(screen.getByTitle('a.ts'), { key: 'ArrowDown' });
+  expect(document.activeElement).toBe(screen.getByTitle('b.ts'));
   fireEvent.click(screen.getByTitle('b.ts'));
   expect(files()).toEqual({ 'a.ts': false, 'b.ts': true });
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'b.ts', expanded: true }));
   expect(target()).toBeUndefined();
 });
 
