@@ -20,6 +20,9 @@ const HISTORY_PAUSE_MS = 5;
 /** A page that has not answered by then runs a script without end. */
 const HUNG_MS = 1000;
 
+/** The browser's page for an empty tab. "Back to safety" on a warning about the view's first site leads there. */
+const NEW_TAB = /^\w+:\/\/new-?tab/;
+
 const MISSING_FILE = `<!doctype html>
 <meta name="color-scheme" content="light dark">
 <style>
@@ -99,7 +102,7 @@ export class ViewNavigation {
       this.title = '';
       this.wanted.clear();
       const browserUrl = unreachableUrl ?? url + urlFragment;
-      const address = (this.url = this.addresses.toApp(browserUrl));
+      const address = (this.url = NEW_TAB.test(browserUrl) ? '' : this.addresses.toApp(browserUrl));
       // The browser would name the address by which it knows the file.
       if (unreachableUrl !== undefined && address !== browserUrl) {
         session.tell('Page.setDocumentContent', { frameId: mainFrame, html: MISSING_FILE });

@@ -170,6 +170,9 @@ it('keeps the address of a page that cannot be loaded', async () => {
   await load('files://local/one/missing.html', '');
   view.load('http://localhost:9/');
   await expect.poll(() => told).toEqual(['navigated files://local/one/missing.html', 'navigated http://localhost:9/']);
+  // Where a warning about that page leads.
+  view.load('chrome://newtab/');
+  await expect.poll(() => [told.at(-1), view.getUrl()]).toEqual(['navigated ', '']);
 });
 
 it("shows the server's own answer when it asks for a password", () => load(`${web}/locked`, 'Staff only'));
