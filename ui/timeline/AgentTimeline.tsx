@@ -119,7 +119,7 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
   const guessBlockHeight = ({ items }: TimelineBlock) =>
     items.reduce((sum, item) => sum + guessHeight(item, messages?.get(item.id)?.text.length), 0);
   return (
-    <Pages items={blocks} size={5} keyOf={keyOfBlock} heightOf={guessBlockHeight} draw={drawBlock} gap={TURN_GAP} />
+    <Pages items={blocks} size={2} keyOf={keyOfBlock} heightOf={guessBlockHeight} draw={drawBlock} gap={TURN_GAP} />
   );
 });
 

@@ -20,6 +20,18 @@ vi.mock('@/ui/components/markdown/Markdown', () => ({
 // It has its own tests.
 vi.mock('./composer/AgentTimelineComposer', () => ({ AgentTimelineComposer: () => null }));
 
+type Report = (entries: { isIntersecting: boolean; target: Element }[]) => void;
+const watched = new Map<Element, Report>();
+vi.stubGlobal(
+  'IntersectionObserver',
+  class {
+    constructor(private readonly report: Report) {}
+    observe = (element: Element) => watched.set(element, this.report);
+    unobserve = (element: Element) => watched.delete(element);
+    disconnect = () => undefined;
+  },
+);
+
 let test: ReturnType<typeof testSession>;
 const tell: typeof test.tell = (...events) => act(() => test.tell(...events));
 const wrapper = ({ children }: { children: React.ReactNode }) => (
@@ -88,7 +100,7 @@ it('draws one message again for a streamed word, and none for a key in the compo
   expect(drawnTexts.filter((text) => /u1|a1|u2|a2/.test(text))).toEqual([]);
 });
 
-it('holds every message of a long conversation, and draws only its end in full', () => {
+it('holds every message of a long conversation, and draws in full what the user comes near or copies', () => {
   tell(loaded(Array.from({ length: 200 }, (_, n) => [user(`u${n}`), reply(`a${n}`, `Answer ${n}.`)]).flat()));
   const { container } = show();
   const rows = [...container.querySelectorAll('[data-message-row]')];
@@ -97,12 +109,17 @@ it('holds every message of a long conversation, and draws only its end in full',
   expect(container.querySelectorAll('[data-prompt-anchor]')).toHaveLength(200);
   expect(drawnTexts).toContain('Answer 199.');
   expect(drawnTexts.length).toBeLessThan(60);
-  // The browser says that a page has come near the view.
-  act(() => {
-    const event = Object.assign(new Event('contentvisibilityautostatechange'), { skipped: false });
-    rows[1]!.closest('[class*="content-visibility"]')?.dispatchEvent(event);
-  });
+
+  const page = rows[1]!.closest('[class*="content-visibility"]')!;
+  act(() => watched.get(page)!([{ isIntersecting: true, target: page }]));
   expect(drawnTexts).toContain('Answer 0.');
+  expect(drawnTexts).not.toContain('Answer 100.');
+
+  fireEvent.keyDown(screen.getByRole('region', { name: 'Conversation' }), { key: 'a', ctrlKey: true });
+  const setData = vi.fn();
+  fireEvent.copy(document.body, { clipboardData: { setData } });
+  expect(drawnTexts).toContain('Answer 100.');
+  expect(setData).toHaveBeenCalledWith('text/plain', expect.stringMatching(/^u0Answer 0\..*Answer 199\.$/));
 });
 
 it.each([

@@ -1,6 +1,7 @@
-// What is copied out of a conversation keeps its structure and loses the application's looks.
+// What is copied out of a conversation keeps its structure and loses the application's looks. Ctrl+A selects all of it.
 import { useEffect, type RefObject } from 'react';
-import { COPY_TEXT_ATTR } from '@/shared/constants/app';
+import { CHAT_SCROLLER_ATTR, COPY_TEXT_ATTR } from '@/shared/constants/app';
+import { drawSelectedPages } from './layout/Pages';
 
 /** No part of what is said; a selection runs over it, and its plain text leaves it out by itself. */
 const CONTROLS = 'style, button, .select-none';
@@ -32,6 +33,7 @@ function selectedContents(range: Range): DocumentFragment {
 export function useTimelineCopyNormalization(root: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const onCopy = (event: ClipboardEvent) => {
+      drawSelectedPages();
       const selection = document.getSelection();
       const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
       if (!selection || !range || range.collapsed || !event.clipboardData) return;
@@ -40,7 +42,19 @@ export function useTimelineCopyNormalization(root: RefObject<HTMLElement | null>
       event.clipboardData.setData('text/html', sanitizeCopiedFragment(selectedContents(range)));
       event.preventDefault();
     };
-    document.addEventListener('copy', onCopy);
-    return () => document.removeEventListener('copy', onCopy);
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isSelectAll = event.key.toLowerCase() === 'a' && (event.ctrlKey || event.metaKey) && !event.altKey;
+      if (!isSelectAll || event.shiftKey || !root.current) return;
+      event.preventDefault();
+      getSelection()?.selectAllChildren(root.current);
+    };
+    const listening = new AbortController();
+    const { signal } = listening;
+    document.addEventListener('copy', onCopy, { signal });
+    // The menu offers to copy the selected text as it is then.
+    document.addEventListener('contextmenu', drawSelectedPages, { signal });
+    const scroller = root.current?.closest<HTMLElement>(`[${CHAT_SCROLLER_ATTR}]`);
+    scroller?.addEventListener('keydown', onKeyDown, { signal });
+    return () => listening.abort();
   }, [root]);
 }

@@ -2,24 +2,13 @@
 import { clsx } from 'clsx';
 import type { Element } from 'hast';
 import type { Components } from 'hast-util-to-jsx-runtime';
-import {
-  useEffect,
-  useId,
-  useLayoutEffect,
-  useMemo,
-  useReducer,
-  useRef,
-  useState,
-  type ComponentProps,
-  type ComponentType,
-} from 'react';
+import { useEffect, useId, useMemo, useReducer, useRef, type ComponentProps, type ComponentType } from 'react';
 import { COPY_ROOT_ATTR } from '@/shared/constants/app';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { MarkdownCode } from './CodeBlock';
 import { GrowingTree } from './growingTree';
 import { makeMarkdownSpan } from './imageReferences';
 import { KeepSelection } from './KeepSelection';
-import { drawWhenNear, isDrawnAtOnce } from './lateDrawing';
 import './markdown.css';
 import { WebImage } from './WebImage';
 import { MarkdownLink } from './MarkdownLink';
@@ -97,16 +86,9 @@ export function Markdown({
   }, [components, urlTransform, id, typed, imageReferences, inSteps]);
 
   const box = useRef<HTMLDivElement>(null);
-  const [isNear, setIsNear] = useState(() => fadeInWords || isDrawnAtOnce(source.length));
-  const isDrawn = isNear || fadeInWords;
-  useLayoutEffect(
-    () => (isDrawn || !box.current ? undefined : drawWhenNear(box.current, () => setIsNear(true))),
-    [isDrawn],
-  );
-
   const isCut = source.length > maxChars;
   const displayed = isCut ? source.slice(0, maxChars) : source;
-  const drawn = isDrawn ? view.draw(displayed, fadeInWords) : undefined;
+  const drawn = view.draw(displayed, fadeInWords);
   const [, drawMore] = useReducer((steps: number) => steps + 1, 0);
   useEffect(() => {
     if (!view.isPartial) return;

@@ -1,8 +1,54 @@
 // A long list in pages. The browser leaves a page that is out of sight alone: it costs no layout and no paint. When the
 // list first shows, only its end is drawn in full; a page further up gets its plain text right after that first frame, and
-// keeps it until it comes near the view. So every item is in the document, and a long list opens as fast as a short one.
+// keeps it until it comes near the view or is copied. So every item is in the document, and a long list opens as fast as
+// a short one.
 import { useCallback, useDeferredValue, useState, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
+import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
 import { cn } from '@/ui/foundation/kit/cn';
+
+/** The pages that still show plain text, each with the function that draws it. */
+const plainPages = new Map<Element, () => void>();
+/** By the scroller of their conversation: what clips it would clip the margin of an observer of the whole window. */
+const observers = new WeakMap<Element, IntersectionObserver>();
+const MARGIN = '1200px 0px';
+
+function observerFor(scroller: Element): IntersectionObserver {
+  const known = observers.get(scroller);
+  if (known) return known;
+  const observer = new IntersectionObserver(
+    (entries) => entries.filter((entry) => entry.isIntersecting).forEach(({ target }) => plainPages.get(target)?.()),
+    { root: scroller, rootMargin: MARGIN, scrollMargin: MARGIN } as IntersectionObserverInit,
+  );
+  observers.set(scroller, observer);
+  return observer;
+}
+
+function drawWhenNear(page: Element, draw: () => void): () => void {
+  const observer = observerFor(page.closest(`[${CHAT_SCROLLER_ATTR}]`) ?? document.documentElement);
+  const forget = () => {
+    plainPages.delete(page);
+    observer.unobserve(page);
+  };
+  plainPages.set(page, () => {
+    forget();
+    draw();
+  });
+  observer.observe(page);
+  return forget;
+}
+
+/** Draws whatever is selected. Otherwise a copy would hold the source of the messages that nobody has scrolled to. */
+export function drawSelectedPages(): void {
+  const selection = getSelection();
+  if (!selection?.rangeCount || selection.isCollapsed) return;
+  const range = selection.getRangeAt(0);
+  const findSelected = () => [...plainPages].filter(([page]) => range.intersectsNode(page));
+  // A page may contain others.
+  for (let pages = findSelected(); pages.length > 0; pages = findSelected()) {
+    flushSync(() => pages.forEach(([, draw]) => draw()));
+  }
+}
 
 interface PagesProps<T> {
   items: readonly T[];
@@ -54,13 +100,10 @@ export function Page({ isNear, isOnly, height, gap, children }: PageProps) {
   const [isDrawn, setDrawn] = useState(isNear);
   const isFilled = useDeferredValue(true, isNear);
 
-  const ref = useCallback((element: HTMLElement | null) => {
-    const onChange = (event: Event) => {
-      if (!(event as ContentVisibilityAutoStateChangeEvent).skipped) setDrawn(true);
-    };
-    element?.addEventListener('contentvisibilityautostatechange', onChange);
-    return () => element?.removeEventListener('contentvisibilityautostatechange', onChange);
-  }, []);
+  const ref = useCallback(
+    (element: HTMLElement | null) => (isDrawn || !element ? undefined : drawWhenNear(element, () => setDrawn(true))),
+    [isDrawn],
+  );
 
   return (
     <div
