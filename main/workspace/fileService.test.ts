@@ -35,6 +35,15 @@ describe('the text of a file', () => {
   });
 
   it.each([
+    ['Latin-1', 'latin1.csv', Buffer.from('Größe;Maß', 'latin1'), 'text/csv'],
+    ['UTF-16', 'utf16.csv', Buffer.from('\uFEFFGröße;Maß', 'utf16le'), 'text/csv'],
+    ['UTF-16, the high bytes first', 'utf16be', Buffer.from('\uFEFFGröße;Maß', 'utf16le').swap16(), 'text/plain'],
+  ])('is decoded from %s, which spreadsheets write', async (_case, name, content, mimeType) => {
+    write(name, content);
+    expect(await service.readFile(cwd, name)).toMatchObject({ content: 'Größe;Maß', truncated: false, mimeType });
+  });
+
+  it.each([
     ['one byte too many', 'large.json', ' '.repeat(MIB + 1), 'application/json'],
     ['a zero byte', 'zero.txt', 'a\0b', 'application/octet-stream'],
     ['a picture under another name', 'picture.txt', PNG, 'image/png'],

@@ -10,19 +10,31 @@ export const FALLBACK_BINARY_MIME_TYPE = 'application/octet-stream';
 
 const head = (bytes: Uint8Array): Uint8Array => bytes.subarray(0, SNIFF_BYTES);
 
-const hasNullByte = (bytes: Uint8Array): boolean => head(bytes).includes(0);
-
-/** A character that the end of the window cuts off does no harm. */
-function decodesAsUtf8(bytes: Uint8Array): boolean {
+/** The first bytes as text; nothing when they are none. A character that the end of the window cuts off does no harm. */
+function decodeHead(bytes: Uint8Array, encoding: string): string | undefined {
   try {
-    new TextDecoder('utf-8', { fatal: true }).decode(head(bytes), { stream: true });
-    return true;
+    return new TextDecoder(encoding, { fatal: true }).decode(head(bytes), { stream: true });
   } catch {
-    return false;
+    return undefined;
   }
 }
 
-const readsAsText = (bytes: Uint8Array): boolean => !hasNullByte(bytes) && decodesAsUtf8(bytes);
+type TextEncoding = 'utf-8' | 'utf-16le' | 'utf-16be' | 'windows-1252';
+
+/** Tabs, line ends and the like stand in texts too. */
+const CONTROL_CHARACTER = /[\0-\x08\x0E-\x19\x1C-\x1F]/;
+
+/** Spreadsheets and older programs write more than UTF-8. Without a byte order mark, other encodings pass for Latin letters. */
+function guessEncoding(bytes: Uint8Array): TextEncoding | undefined {
+  const mark = Buffer.from(bytes.subarray(0, 2)).toString('hex');
+  const marked = mark === 'fffe' ? 'utf-16le' : mark === 'feff' ? 'utf-16be' : undefined;
+  if (!marked && !head(bytes).includes(0) && decodeHead(bytes, 'utf-8') !== undefined) return 'utf-8';
+  const encoding = marked ?? 'windows-1252';
+  const text = decodeHead(bytes, encoding);
+  return text === undefined || CONTROL_CHARACTER.test(text) ? undefined : encoding;
+}
+
+const readsAsText = (bytes: Uint8Array): boolean => guessEncoding(bytes) !== undefined;
 
 /** Formats for programs, though they may read as text. */
 const UNREADABLE_TEXT = ['application/pdf', 'application/rtf'];
@@ -35,9 +47,12 @@ export async function sniffBinaryMimeType(bytes: Uint8Array): Promise<string | u
   return readsAsText(bytes) && !UNREADABLE_TEXT.includes(found.mime) ? undefined : found.mime;
 }
 
-export async function isBinaryFile(bytes: Uint8Array): Promise<boolean> {
-  return !readsAsText(bytes) || (await sniffBinaryMimeType(bytes)) !== undefined;
-}
+/** Undefined for a file that is no text. */
+export const detectEncoding = async (bytes: Uint8Array): Promise<TextEncoding | undefined> =>
+  (await sniffBinaryMimeType(bytes)) ? undefined : guessEncoding(bytes);
+
+/** Whether the bytes are anything but UTF-8 text, which every program can take. */
+export const isBinaryFile = async (bytes: Uint8Array): Promise<boolean> => (await detectEncoding(bytes)) !== 'utf-8';
 
 export async function detectMimeType(file: string, bytes: Uint8Array): Promise<string> {
   const sniffed = await sniffBinaryMimeType(bytes);
