@@ -86,6 +86,14 @@ it('says whether a conversation still loads or is empty', () => {
   expect(screen.queryByText('No messages yet.')).toBeNull();
 });
 
+it('keeps the age of a reply up to date', () => {
+  tell(loaded([user('u1'), { ...reply('a1'), timestamp: Date.now() } as TranscriptItem]));
+  show();
+  screen.getByText('just now');
+  wait(2 * 60_000);
+  screen.getByText('2m ago');
+});
+
 it('draws one message again for a streamed word, and none for a key in the composer', () => {
   tell(loaded([user('u1'), tool('c1'), reply('a1'), user('u2'), reply('a2')]));
   show();

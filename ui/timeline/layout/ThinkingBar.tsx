@@ -8,7 +8,7 @@ import type { RetryActivity, ToolCallState } from '@/ui/foundation/session/types
 import { useActiveSession } from '../activeSession';
 import { describeToolVerb } from '../cards/toolVerbs';
 import { TICK_INTERVAL_MS, useCounter } from '../controls/useCounter';
-import { COMPACTION_FRAME, COOKING_FRAMES } from './thinkingFrames';
+import { COMPACTION_FRAME, COOKING_FRAMES, type ThinkingFrames } from './thinkingFrames';
 import { TimelineFade } from './TimelineFade';
 
 const MESSAGE_CYCLE_MS = 6000;
@@ -51,10 +51,14 @@ function useDisplayedTool(): ToolCallState | undefined {
   return useSessionRow('toolCalls', displayed);
 }
 
-function Spinner({ frames, intervalMs }: { frames: readonly string[]; intervalMs: number }) {
+function Spinner({ frames, intervalMs, size }: ThinkingFrames) {
   const step = useCounter(intervalMs);
   return (
-    <span aria-hidden className="w-4 shrink-0 overflow-hidden text-center font-mono">
+    <span
+      aria-hidden
+      style={{ fontSize: size }}
+      className="grid size-4 shrink-0 place-items-center overflow-hidden font-mono leading-none"
+    >
       {frames[step % frames.length]}
     </span>
   );
@@ -93,7 +97,7 @@ function StatusLine({ since, retry, compacting }: StatusLineProps) {
   }
   return (
     <div className={cn('flex h-5 items-center gap-2 text-sm', retry ? 'text-destructive' : 'text-muted-foreground')}>
-      <Spinner key={frames.message} frames={frames.frames} intervalMs={frames.intervalMs} />
+      <Spinner key={frames.message} {...frames} />
       <span key={kind} className={cn('animate-fade-in truncate', !retry && 'text-foreground')}>
         {text}
       </span>

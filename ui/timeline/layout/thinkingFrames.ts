@@ -5,35 +5,38 @@ export interface ThinkingFrames {
   frames: readonly string[];
   message: string;
   intervalMs: number;
+  /** Font size in pixels at which the ink of the characters is 8 to 10 px wide, whatever the set. */
+  size: number;
 }
 
-const set = (glyphs: string, message: string, intervalMs = 140): ThinkingFrames => ({
+const set = (glyphs: string, message: string, size: number, intervalMs = 140): ThinkingFrames => ({
   frames: [...glyphs],
   message,
   intervalMs,
+  size,
 });
 
 export const COOKING_FRAMES: readonly ThinkingFrames[] = [
-  set('|/-\\', 'Thinking it through'),
-  set('◐◓◑◒', 'Turning it over'),
-  set('◴◷◶◵', 'Connecting the dots'),
-  set('◜◝◞◟', 'Mulling it over', 120),
-  set('▖▘▝▗', 'Putting pieces together'),
-  set('▌▀▐▄', 'Stacking blocks'),
-  set('·∘○∘', 'Letting it settle', 200),
-  set('✶✸✹✺', 'Chasing a spark'),
-  set('┤┘┴└', 'Following the thread'),
-  set('◢◣◤◥', 'Rounding corners'),
-  set('⊶⊷⊶⊷', 'Weighing both sides', 200),
-  set('▹▸▹▸', 'Stepping ahead', 180),
-  set('◇◈◆◈', 'Polishing the edges'),
-  set('╌┄┈┄', 'Reading between lines', 180),
-  set('⠁⠃⠇⠧⠷⠿', 'Counting to six'),
-  set('○◔◑◕●◕', 'Warming up'),
-  set('·•●●•·', 'Taking a breath'),
-  set('⣾⣽⣻⢿⡿⣟⣯⣷', 'Untangling knots', 80),
-  set('⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏', 'Minding the details', 56),
-  set('▁▂▃▄▅▆▇█▇▆▅▄▃▂', 'Gathering momentum', 40),
+  set('|/-\\', 'Thinking it through', 12),
+  set('◐◓◑◒', 'Turning it over', 10),
+  set('◴◷◶◵', 'Connecting the dots', 10),
+  set('⠂⠒⠲⠶', 'Mulling it over', 14, 120),
+  set('⠈⠐⠠⠐', 'Putting pieces together', 14),
+  set('▌▀▐▄', 'Stacking blocks', 8),
+  set('·∘○∘', 'Letting it settle', 10, 200),
+  set('✶✸✹✺', 'Chasing a spark', 10),
+  set('┤┘┴└', 'Following the thread', 9),
+  set('◢◣◤◥', 'Rounding corners', 8),
+  set('⊶⊷⊶⊷', 'Weighing both sides', 10, 200),
+  set('▹▸▹▸', 'Stepping ahead', 10, 180),
+  set('◇◈◆◈', 'Polishing the edges', 10),
+  set('╌┄┈┄', 'Reading between lines', 9, 180),
+  set('⠁⠃⠇⠧⠷⠿', 'Counting to six', 14),
+  set('○◔◑◕●◕', 'Warming up', 10),
+  set('·•●●•·', 'Taking a breath', 10),
+  set('⣾⣽⣻⢿⡿⣟⣯⣷', 'Untangling knots', 14, 80),
+  set('⠋⠙⠹⠸⠼⠴⠦⠧⠇⠏', 'Minding the details', 14, 56),
+  set('⡀⣀⣄⣤⣦⣶⣷⣿⣷⣶⣦⣤⣄⣀', 'Gathering momentum', 14, 40),
 ];
 
-export const COMPACTION_FRAME = set('≣≡▬', 'Compacting');
+export const COMPACTION_FRAME = set('≣≡▬', 'Compacting', 10);

@@ -1,6 +1,8 @@
 // What can be done with a reply, and what there is to know about it: copy, the rating, the model, the time.
+import { useSyncExternalStore } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
+import { everyMinute } from '@/ui/foundation/kit/everyMinute';
 import type { Sentiment } from '@/ui/foundation/session/types';
 import { FEEDBACK_SENTIMENTS, FEEDBACK_THUMBS } from '../feedback/reasons';
 import { messageTimestamp } from './labels';
@@ -32,8 +34,8 @@ export function MessageActions({
   ratedSentiment,
   onRate,
 }: MessageActionsProps) {
+  const timeLabel = useSyncExternalStore(everyMinute, () => messageTimestamp(createdAt)?.label);
   if (hidden) return <div className="h-6" />;
-  const time = messageTimestamp(createdAt);
   const thumbs = ratedSentiment ? [ratedSentiment] : ratable ? FEEDBACK_SENTIMENTS : [];
   return (
     <div
@@ -53,9 +55,9 @@ export function MessageActions({
       ))}
       <span className="flex min-w-0 gap-1">
         {modelLabel && <span className="truncate">{modelLabel}</span>}
-        {time && (
-          <span title={time.title} className="shrink-0">
-            {modelLabel ? `· ${time.label}` : time.label}
+        {timeLabel && (
+          <span title={messageTimestamp(createdAt)?.title} className="shrink-0">
+            {modelLabel ? `· ${timeLabel}` : timeLabel}
           </span>
         )}
       </span>
