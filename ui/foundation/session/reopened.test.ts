@@ -132,7 +132,7 @@ describe('every scene', () => {
     await sent;
     if (lastWords) {
       await awaitValue(() => JSON.stringify(rowsOf(shown(id))).includes(lastWords));
-      await vi.waitUntil(async () => Buffer.from((await main.ask('readHarnessSessionJsonl', id))!).includes(lastWords));
+      await awaitValue(async () => Buffer.from((await main.ask('readHarnessSessionJsonl', id))!).includes(lastWords));
     }
     gate.open();
     const ends = () => main.events.filter((event) => event.type === 'agentDone' && event.sessionId === id);
