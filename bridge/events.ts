@@ -173,6 +173,8 @@ interface MainEvents {
     scope?: SessionScope;
     messages: TranscriptItem[];
     context: LoadMessagesContext;
+    /** A turn of the session runs that this page has not heard of. */
+    isRunning?: boolean;
     /** Only for a remote session: what its record has comes at once, and all of it when its workspace has answered. */
     source?: 'record' | 'workspace';
     /** Only when these messages are the end of a long conversation: `readEarlierMessages` gives the others. */

@@ -236,7 +236,7 @@ export class SessionSwitchService {
       (item, index) => index < prompt || item.type !== 'tool' || !open.has(bareToolCallId(item.id)),
     );
     this.incomplete.add(sessionId);
-    this.show({ ...conversation, messages });
+    this.show({ ...conversation, messages, isRunning: true });
     emit({ type: 'streamStart', sessionId });
     for (const call of calls) emit(call);
   }

@@ -10,6 +10,7 @@ import type { StoreAccess } from './messageQueue';
 import { replaceWhenComplete, showEarlierMessages } from './earlierMessages';
 import { askApproval, askElicitation, withoutApprovals, withoutElicitations } from './prompts';
 import { completesCompaction, completesTurn, maybeStartQueueDrain } from './queueDrain';
+import { restoreOwnSettings } from './queuedSettings';
 import * as around from './sessionEvents';
 import { updateKnownSession, updateSession } from './sessionRecord';
 import * as steering from './steering';
@@ -106,6 +107,7 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
       useSessionConfigStore
         .getState()
         .hydrateSession(sessionId, event.context, { preserveExisting: session?.streamPhase === 'streaming' });
+      if (!event.isRunning && (session?.streamPhase ?? 'idle') === 'idle') restoreOwnSettings(sessionId);
       // One of which only the end shows is replaced at once: its beginning is still to come in either form.
       if (event.earlierId && session?.timelineHydrated && session.timeline.length > 0 && !session.earlierId) {
         if (!around.outdates(session, event)) replaceWhenComplete(store, session, event);

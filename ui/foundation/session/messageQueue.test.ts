@@ -96,6 +96,19 @@ it('returns to the model and mode that the user chose meanwhile, once no queued 
   expect(settings()).toEqual(['quick', 'default']);
 });
 
+it('does so after a reload too, when the turn has ended', async () => {
+  const { id, finish } = busySession('A');
+  useSessionConfigStore.getState().setSessionPermissionMode(id, 'default');
+  await finish();
+  const calls = stubBridge();
+  const { tell } = testSession(id);
+  const conversation = loaded([{ type: 'user', content: 'A' }], { modelId: 'deep', permissionMode: 'plan' });
+  tell({ ...conversation, isRunning: true });
+  expect(calls).toEqual([]);
+  tell(conversation);
+  expect(calls).toEqual([['setPermissionMode', 'default', id]]);
+});
+
 it.each([
   ['stopped by the user', 'cancelled', true],
   ['stopped by the agent', 'cancelled', false],

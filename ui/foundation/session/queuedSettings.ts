@@ -1,18 +1,21 @@
 // A queued prompt runs with the model and the permission mode of the moment in which it was queued. What the user has
-// chosen for the session since then holds again after it.
-import type { PermissionMode, QueuedMessage } from '@/shared/types/session';
+// chosen for the session since then holds again after it, also when the page is replaced meanwhile.
+import { z } from 'zod';
+import { permissionModeSchema, type QueuedMessage } from '@/shared/types/session';
 import { errorMessage } from '../errorMessage';
 import { ipc } from '../ipc';
+import { keepStored, readStored } from '../storedRecord';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { showToast } from '../toast';
 
-interface Settings {
-  modelId?: string;
-  permissionMode?: PermissionMode;
-}
+const STORAGE_PREFIX = 'vexel-borrowed-settings:';
 
-/** By session, while queued prompts run: the user's own choice, and what the latest prompt brought instead. */
-const borrowed = new Map<string, { own: Settings; brought: Settings }>();
+const settingsSchema = z.object({ modelId: z.string().optional(), permissionMode: permissionModeSchema.optional() });
+type Settings = z.output<typeof settingsSchema>;
+
+/** While queued prompts run: the user's own choice, and what the latest prompt brought instead. */
+const borrowedSchema = z.object({ own: settingsSchema, brought: settingsSchema });
+const borrowedBy = (sessionId: string) => readStored(STORAGE_PREFIX + sessionId, borrowedSchema);
 
 function settingsOf(sessionId: string): Settings {
   const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
@@ -22,7 +25,7 @@ function settingsOf(sessionId: string): Settings {
 /** The user's choice is what stands there now, except for what a queued prompt has put there. */
 function ownSettings(sessionId: string): Settings {
   const { modelId, permissionMode } = settingsOf(sessionId);
-  const { own, brought } = borrowed.get(sessionId) ?? {};
+  const { own, brought } = borrowedBy(sessionId) ?? {};
   return {
     modelId: modelId === brought?.modelId ? own?.modelId : modelId,
     permissionMode: permissionMode === brought?.permissionMode ? own?.permissionMode : permissionMode,
@@ -45,7 +48,7 @@ async function change(sessionId: string, { modelId, permissionMode }: Settings):
 /** Tells the user and fails when the agent does not take them. */
 export function bringSettings(sessionId: string, { modelId, permissionMode }: QueuedMessage): Promise<void> {
   const brought = { modelId, permissionMode };
-  borrowed.set(sessionId, { own: ownSettings(sessionId), brought });
+  keepStored(STORAGE_PREFIX + sessionId, { own: ownSettings(sessionId), brought });
   return change(sessionId, brought).catch((error: unknown) => {
     showToast('error', errorMessage(error));
     throw error;
@@ -54,8 +57,10 @@ export function bringSettings(sessionId: string, { modelId, permissionMode }: Qu
 
 /** When no queued prompt runs any more. */
 export function restoreOwnSettings(sessionId: string): void {
-  if (!borrowed.has(sessionId)) return;
+  if (!borrowedBy(sessionId)) return;
   const own = ownSettings(sessionId);
-  borrowed.delete(sessionId);
+  forgetBorrowedSettings(sessionId);
   change(sessionId, own).catch((error: unknown) => showToast('error', errorMessage(error)));
 }
+
+export const forgetBorrowedSettings = (sessionId: string): void => keepStored(STORAGE_PREFIX + sessionId, undefined);

@@ -2,6 +2,7 @@
 import type { SessionMetaView } from '@/bridge/events';
 import { pruneDeadWorkPanelSessions } from '../panel/workPanelStores';
 import { forgetStoredDraft, storeAttachments } from '../session/drafts';
+import { forgetBorrowedSettings } from '../session/queuedSettings';
 import { forgetUnwritten } from '../session/unwritten';
 import { useSubagentStore } from './subagentStore';
 
@@ -21,6 +22,7 @@ export function forgetGoneSessions(
     forgetStoredDraft(id);
     storeAttachments(id, []);
     forgetUnwritten(id);
+    forgetBorrowedSettings(id);
   }
   return gone;
 }
