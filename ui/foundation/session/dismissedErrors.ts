@@ -3,18 +3,9 @@ import { z } from 'zod';
 import type { TurnError } from '@/shared/types/turnError';
 import { keepStored, readStored } from '../storedRecord';
 
-const STORAGE_KEY = 'vexel-dismissed-errors';
-/** So many sessions are remembered, the latest ones. */
-const KEPT_COUNT = 200;
+const STORAGE_PREFIX = 'vexel-dismissed-error:';
 
-const dismissalsSchema = z.array(z.object({ sessionId: z.string(), at: z.number() }));
-
-const readDismissals = () => readStored(STORAGE_KEY, dismissalsSchema) ?? [];
-
-export function rememberDismissal(sessionId: string): void {
-  const others = readDismissals().filter((dismissal) => dismissal.sessionId !== sessionId);
-  keepStored(STORAGE_KEY, [...others, { sessionId, at: Date.now() }].slice(-KEPT_COUNT));
-}
+export const rememberDismissal = (sessionId: string): void => keepStored(STORAGE_PREFIX + sessionId, Date.now());
 
 export const wasDismissed = (sessionId: string, error: TurnError | undefined): boolean =>
-  readDismissals().some((one) => one.sessionId === sessionId && one.at >= Date.parse(error?.occurredAt ?? ''));
+  (readStored(STORAGE_PREFIX + sessionId, z.number()) ?? NaN) >= Date.parse(error?.occurredAt ?? '');

@@ -59,8 +59,6 @@ export function bringSettings(sessionId: string, { modelId, permissionMode }: Qu
 export function restoreOwnSettings(sessionId: string): void {
   if (!borrowedBy(sessionId)) return;
   const own = ownSettings(sessionId);
-  forgetBorrowedSettings(sessionId);
+  keepStored(STORAGE_PREFIX + sessionId, undefined);
   change(sessionId, own).catch((error: unknown) => showToast('error', errorMessage(error)));
 }
-
-export const forgetBorrowedSettings = (sessionId: string): void => keepStored(STORAGE_PREFIX + sessionId, undefined);

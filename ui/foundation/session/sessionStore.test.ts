@@ -55,11 +55,13 @@ it('forgets a session that was deleted, under both of its ids', () => {
   for (const parent of ['a', 'b', 'acp-b']) useSubagentStore.getState().applyUpdate(parent, { sessionId: 'child' });
   const { store, tell, actions } = testSession();
   actions.setActiveSession('b');
+  for (const id of ['a', 'b']) actions.setDraft(id, 'typed');
   tell(
     { type: 'sessionMetasChanged', sessions: [tab('a'), tab('b')] },
     { type: 'sessionMetasChanged', sessions: [tab('a')] },
   );
   expect(Object.keys(useSubagentStore.getState().parents)).toEqual(['a']);
+  expect(Object.keys(localStorage).filter((key) => /:[ab]$/.test(key))).toEqual(['vexel-draft:a']);
   expect(store.getState()).toMatchObject({ activeSessionId: undefined, savedSessions: [{ id: 'a' }] });
 });
 

@@ -48,7 +48,7 @@ export function takeLostPrompts({
   const prompts = readLeft(sessionId);
   if (prompts.length === 0) return prompts;
   left.set(sessionId, []);
-  forgetUnwritten(sessionId);
+  for (const prefix of Object.values(PREFIXES)) keepStored(prefix + sessionId, undefined);
   const written = new Set(context.queuedMessages?.map(({ id }) => id));
   return prompts.filter(({ id, prompt, queuedAt }) => {
     const isWritten =
@@ -61,8 +61,4 @@ export function takeLostPrompts({
     written.add(id);
     return !isWritten;
   });
-}
-
-export function forgetUnwritten(sessionId: string): void {
-  for (const prefix of Object.values(PREFIXES)) localStorage.removeItem(prefix + sessionId);
 }

@@ -1,9 +1,7 @@
 // What the page keeps for a session goes when the session has left the lists.
 import type { SessionMetaView } from '@/bridge/events';
 import { pruneDeadWorkPanelSessions } from '../panel/workPanelStores';
-import { forgetStoredDraft, storeAttachments } from '../session/drafts';
-import { forgetBorrowedSettings } from '../session/queuedSettings';
-import { forgetUnwritten } from '../session/unwritten';
+import { forgetStoredOf } from '../storedRecord';
 import { useSubagentStore } from './subagentStore';
 
 /** Gives the ids, own and harness's, of the sessions that the fresh list no longer holds. */
@@ -17,12 +15,7 @@ export function forgetGoneSessions(
     .filter(({ id }) => !alive.has(id))
     .flatMap(({ id, acpSessionId }) => (acpSessionId ? [id, acpSessionId] : [id]));
   pruneDeadWorkPanelSessions(new Set(gone));
-  for (const id of gone) {
-    useSubagentStore.getState().clearParent(id);
-    forgetStoredDraft(id);
-    storeAttachments(id, []);
-    forgetUnwritten(id);
-    forgetBorrowedSettings(id);
-  }
+  for (const id of gone) useSubagentStore.getState().clearParent(id);
+  forgetStoredOf(gone);
   return gone;
 }
