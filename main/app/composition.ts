@@ -154,7 +154,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   });
   webviewMessenger.setEmitter((event) => {
     emit(event);
-    if (event.type === 'agentDone') sessionSwitch.turnEnded(event.sessionId);
+    if (event.type === 'agentDone' || event.type === 'error') sessionSwitch.turnEnded(event.sessionId);
   });
   const terminals = createInteractiveTerminals({
     emit,

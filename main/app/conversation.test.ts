@@ -148,7 +148,7 @@ it('completes the conversation of a turn that began while a new page was loading
   expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: '0 1 2 3 ' });
 });
 
-it('shows a new page a prompt that is on its way as sent, and keeps it in the conversation when it gets nowhere', async () => {
+it('shows a new page a prompt that is on its way as sent, and gives it to that page when it gets nowhere', async () => {
   const gate = gateIn(dir());
   const main = await start({ startGate: gate.file, exitAtStart: 3 });
   const { sessionId: id } = await main.ask('newSession', 'Do not lose me', 'chat', { isWorktree: false });
@@ -162,7 +162,8 @@ it('shows a new page a prompt that is on its way as sent, and keeps it in the co
   expect(shown).not.toContain('restoreDraft');
   gate.open();
   await expect(sent).rejects.toThrow();
-  expect(stored(id).messages).toMatchObject([{ content: 'Do not lose me' }]);
+  expect(await main.next('steerQueueDropped')).toMatchObject({ steering: ['Do not lose me'] });
+  expect(stored(id).messages).toEqual([]);
 });
 
 it('deletes a session whose first prompt is on its way, which then never arrives', async () => {

@@ -192,9 +192,7 @@ export class SessionSwitchService {
     const { emit, sessionManager, sessionStore, messageSender } = this.deps;
     const { compactions } = this.deps.sessionStatusPolicy;
     const { id, scope } = stored;
-    // The application has ended while the prompt was on its way.
-    const unsent = stored.isLastPromptUnsent && !messageSender.isBusy(id) ? stored.messages.at(-1) : undefined;
-    const session = (unsent && (await sessionStore.takeUnsentPromptBack(id))) || stored;
+    const { session, unsent } = await this.withoutUnsentPrompt(stored);
     // In a remote workspace its own agent says what it offers.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
     const isRunning = () => messageSender.isStreaming(id) || messageSender.startingSessionIds.includes(id);
@@ -212,10 +210,7 @@ export class SessionSwitchService {
     const firstPrompt = session.description === IMPORTED_DESCRIPTION ? '' : session.description;
     const draft = sessionManager.getDraft(id) ?? (isUnused && firstPrompt);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
-    if (unsent?.role === 'user') {
-      const { content, attachments } = unsent;
-      emit({ type: 'steerQueueDropped', sessionId: id, steering: [content], attachments });
-    }
+    if (unsent) emit(unsent);
     // The application has ended in the middle of their turn.
     if (session.waitingSteers && !isRunning()) {
       emit({ type: 'steerQueueDropped', sessionId: id, steering: session.waitingSteers });
@@ -224,6 +219,19 @@ export class SessionSwitchService {
     // Not through the messenger: the user has been notified of them.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);
     for (const question of messageSender.getPendingElicitationMessages(id)) emit(question);
+  }
+
+  /** A prompt that nobody is sending any more leaves the conversation; `unsent` puts it back into the composer. */
+  private async withoutUnsentPrompt(
+    stored: Session,
+  ): Promise<{ session: Session; unsent?: MainEventOf<'steerQueueDropped'> }> {
+    const { messageSender, sessionStore } = this.deps;
+    const { id, isLastPromptUnsent, messages } = stored;
+    const prompt = messages.at(-1);
+    if (!isLastPromptUnsent || prompt?.role !== 'user' || messageSender.isBusy(id)) return { session: stored };
+    const { content, attachments } = prompt;
+    const session = (await sessionStore.takeUnsentPromptBack(id)) ?? stored;
+    return { session, unsent: { type: 'steerQueueDropped', sessionId: id, steering: [content], attachments } };
   }
 
   /** To the log a call without a result has failed. Those that still run are announced anew, so that they go on live. */
@@ -333,13 +341,19 @@ export class SessionSwitchService {
     for (const event of messageSender.getPendingSubagentMessages()) emit(event);
   }
 
-  /** Completes a conversation that lacks a part of the turn, unless its next turn has begun already. */
+  /**
+   * Completes a conversation that lacks a part of the turn, unless its next turn has begun already. To be called also
+   * when a turn could not begin.
+   */
   turnEnded(sessionId: string): void {
     if (!this.incomplete.has(sessionId)) return;
     this.enqueue(async () => {
-      const session = await this.deps.sessionStore.get(sessionId);
-      const conversation = session && (await this.readConversation(session));
-      if (!conversation || this.deps.messageSender.isBusy(sessionId)) return;
+      const stored = await this.deps.sessionStore.get(sessionId);
+      if (!stored) return;
+      const { session, unsent } = await this.withoutUnsentPrompt(stored);
+      if (unsent) this.deps.emit(unsent);
+      const conversation = await this.readConversation(session);
+      if (this.deps.messageSender.isBusy(sessionId)) return;
       this.incomplete.delete(sessionId);
       this.show(conversation);
       this.showRemoteLog(session);
