@@ -60,7 +60,7 @@ const Column = ({ children }: { children: ReactNode }) => (
 );
 
 /** Drawn, because many desktops have no font with this sign. As wide as a flag. */
-const GLOBE = <Globe aria-hidden className="-mr-1" />;
+const GLOBE = <Globe aria-hidden className="-mr-1 size-3.5" />;
 
 interface RegionLoginPickerProps {
   methods: readonly RegionMethod[];
