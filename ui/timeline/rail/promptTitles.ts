@@ -1,4 +1,5 @@
 // What the rail says about a prompt: its first words, and how the last reply to it begins.
+import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { isSameList } from '@/ui/foundation/isSameList';
 import type { SessionViewState, TimelineItem, TimelineMessage } from '@/ui/foundation/session/types';
 import { groupIntoBlocks } from '../grouping';
@@ -45,7 +46,9 @@ export class PromptTitles {
     this.#messages = messages;
     this.#entries = ids.map((id, index) => ({
       id,
-      title: previewLine(messages[index]?.text ?? '', RAIL_TITLE_CHARS) || 'Prompt with attachments only',
+      title:
+        previewLine(imageReferenceWireText(messages[index]?.text ?? ''), RAIL_TITLE_CHARS) ||
+        'Prompt with attachments only',
     }));
     return this.#entries;
   }

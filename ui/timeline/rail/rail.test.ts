@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
+import { imageReferenceTag } from '@/shared/utils/imageReferences';
 import { loaded, testSession } from '@/ui/foundation/session/testing/testSession';
 import { previewLine, promptReplyDetail, PromptTitles } from './promptTitles';
 import { railFitsInScroller, railMarkerTops } from './railGeometry';
@@ -29,11 +30,11 @@ it.each([
 });
 
 it('names each prompt, and keeps the list while a reply streams', () => {
-  test.tell(loaded([{ type: 'user', messageId: 'u1', content: 'First' }]));
+  test.tell(loaded([{ type: 'user', messageId: 'u1', content: `Like ${imageReferenceTag(1)}` }]));
   test.actions.addUserMessage(test.id, ' ');
   const titles = new PromptTitles();
   const prompts = titles.of(test.session());
-  expect(prompts.map(({ title }) => title)).toEqual(['First', 'Prompt with attachments only']);
+  expect(prompts.map(({ title }) => title)).toEqual(['Like Image #1', 'Prompt with attachments only']);
   test.tell({ type: 'streamStart' }, { type: 'streamToken', messageId: 'a1', token: 'Hello' });
   expect(titles.of(test.session())).toBe(prompts);
   test.actions.addUserMessage(test.id, 'Third');
