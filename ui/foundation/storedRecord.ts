@@ -1,20 +1,24 @@
-// What the page keeps in its local storage for the next page, checked on its way back. A key of a session ends with a colon
-// and its id, and goes with it.
+// What the page keeps for the next page, checked on its way back. It lasts for good, or with `sessionStorage` only as long
+// as the window. A key in the local storage that belongs to a session ends with a colon and its id, and goes with it.
 import type { z } from 'zod';
 
-export function readStored<Value>(key: string, schema: z.ZodType<Value>): Value | undefined {
+export function readStored<Value>(
+  key: string,
+  schema: z.ZodType<Value>,
+  storage: Storage = localStorage,
+): Value | undefined {
   try {
-    return schema.parse(JSON.parse(localStorage.getItem(key) ?? ''));
+    return schema.parse(JSON.parse(storage.getItem(key) ?? ''));
   } catch {
     return undefined;
   }
 }
 
 /** Without a value, nothing is kept. */
-export function keepStored(key: string, value: object | number | undefined): void {
+export function keepStored(key: string, value: object | number | undefined, storage: Storage = localStorage): void {
   try {
-    if (value) localStorage.setItem(key, JSON.stringify(value));
-    else localStorage.removeItem(key);
+    if (value) storage.setItem(key, JSON.stringify(value));
+    else storage.removeItem(key);
   } catch {
     // There is no room: what was stored last is better than nothing.
   }

@@ -86,6 +86,14 @@ it('keeps the text while folded, and opens the next question unfolded and empty'
   expect(field().value).toBe('');
 });
 
+it('keeps a begun answer for the next page', async () => {
+  const id = ask('input');
+  type('Half an answer');
+  vi.resetModules();
+  const nextPage = await import('./answerDrafts');
+  expect(nextPage.takeAnswerDraft(id)?.text).toBe('Half an answer');
+});
+
 it('asks again, with what was typed, when the answer did not get through', async () => {
   stubBridge({ elicitationResponse: () => Promise.reject(new Error('The bridge is down')) });
   ask('input');

@@ -1,21 +1,30 @@
 // What the user has typed or chosen for a question. It outlives the card, which goes when another session is shown and
-// as soon as the answer is on its way, and may come back.
+// as soon as the answer is on its way, and may come back. It outlives the page too, but no question outlives the window.
 import { useState } from 'react';
+import { z } from 'zod';
+import { keepStored, readStored } from '@/ui/foundation/storedRecord';
 
-interface AnswerDraft {
-  text: string;
+const STORAGE_KEY = 'vexel-answer-drafts';
+
+const answerDraftSchema = z.object({
+  text: z.string(),
   /** Places in the list of options, whose texts may repeat. */
-  chosen: readonly number[];
-}
+  chosen: z.array(z.number()).readonly(),
+});
+type AnswerDraft = z.infer<typeof answerDraftSchema>;
 
 /** By the question's id. */
-const drafts = new Map<string, AnswerDraft>();
+const drafts = new Map(
+  Object.entries(readStored(STORAGE_KEY, z.record(z.string(), answerDraftSchema), sessionStorage) ?? {}),
+);
+
+const keep = (): void => keepStored(STORAGE_KEY, Object.fromEntries(drafts), sessionStorage);
 
 export function useAnswerDraft(id: string): [AnswerDraft, (change: Partial<AnswerDraft>) => void] {
   const [draft, setDraft] = useState(() => drafts.get(id) ?? { text: '', chosen: [] });
   const update = (change: Partial<AnswerDraft>) => {
     const next = { ...draft, ...change };
-    drafts.set(id, next);
+    keepAnswerDraft(id, next);
     setDraft(next);
   };
   return [draft, update];
@@ -23,8 +32,11 @@ export function useAnswerDraft(id: string): [AnswerDraft, (change: Partial<Answe
 
 export function takeAnswerDraft(id: string): AnswerDraft | undefined {
   const draft = drafts.get(id);
-  drafts.delete(id);
+  if (drafts.delete(id)) keep();
   return draft;
 }
 
-export const keepAnswerDraft = (id: string, draft: AnswerDraft): void => void drafts.set(id, draft);
+export function keepAnswerDraft(id: string, draft: AnswerDraft): void {
+  drafts.set(id, draft);
+  keep();
+}
