@@ -41,6 +41,11 @@ it.each([
   ['main-copy', worktree('your local main-copy'), checkedOut('main-copy')],
   ['origin/release/1', worktree('origin/release/1, fetched fresh'), created('release/1', 'origin/release/1')],
   ['gone', worktree('your local gone'), checkedOut('gone')],
+  [
+    'HEAD',
+    worktree('the commit that is checked out in your project folder'),
+    'The session runs on whatever is currently checked out in your project folder.',
+  ],
   ['origin/gone', worktree('origin/gone, fetched fresh'), created('gone', 'origin/gone')],
 ])('says what becomes of %s', (ref, withWorktree, without) => {
   expect(buildMechanicsMessage(options, ref, true)).toBe(withWorktree);

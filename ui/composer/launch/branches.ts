@@ -54,6 +54,8 @@ export function buildRemoteMechanicsMessage(baseRef: string): string {
 
 /** What the chosen branch means for the user's own folder. */
 export function buildMechanicsMessage(options: readonly BranchOption[], baseRef: string, isWorktree: boolean): string {
+  if (baseRef === CHECKED_OUT && isWorktree)
+    return ownWorktree('the commit that is checked out in your project folder');
   if (baseRef === CHECKED_OUT) return 'The session runs on whatever is currently checked out in your project folder.';
   const option = options.find(({ id }) => id === baseRef);
   const label = option?.label ?? baseRef;
