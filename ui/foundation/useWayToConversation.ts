@@ -7,6 +7,10 @@ const dialogs = new Set<() => void>();
 /** Clears the way for a conversation that was chosen in whatever lies above these dialogs. */
 export const leaveDialogs = (): void => dialogs.forEach((leave) => leave());
 
+/** The user goes on in the conversation on screen, or begins one there. */
+export const focusConversation = (): void =>
+  document.querySelector<HTMLElement>('main :is([contenteditable="true"], .xterm-helper-textarea)')?.focus();
+
 /**
  * For a dialog behind which a conversation can open: when a notification is clicked or `leaveDialogs` is called, which
  * call `leave`, or through `goToConversation`. The user goes on there, so `onCloseAutoFocus` belongs on the dialog's content.
@@ -33,7 +37,7 @@ export function useWayToConversation(open: boolean, leave: () => void) {
     if (!isOnWay.current) return;
     isOnWay.current = false;
     event.preventDefault();
-    document.querySelector<HTMLElement>('main :is([contenteditable="true"], .xterm-helper-textarea)')?.focus();
+    focusConversation();
   }
   return { goToConversation, onCloseAutoFocus };
 }

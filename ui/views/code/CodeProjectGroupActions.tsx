@@ -1,6 +1,7 @@
 // What the sidebar offers for a project, at the end of its section's header.
 import { Plus } from 'lucide-react';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { focusConversation } from '@/ui/foundation/useWayToConversation';
 import { ProjectOptions } from '../projects/ProjectOptions';
 import { WITH_SECTION } from '../sessions/SessionSidebar';
 import type { CodeProjectGroup } from './projectGroups';
@@ -22,7 +23,10 @@ export const CodeProjectGroupActions = ({ group, onNewSession }: CodeProjectGrou
     <IconButton
       icon={<Plus />}
       label={`New session in ${group.label}`}
-      onClick={() => onNewSession(group.projectId)}
+      onClick={() => {
+        onNewSession(group.projectId);
+        focusConversation();
+      }}
       size="sm"
       className={WITH_SECTION}
     />

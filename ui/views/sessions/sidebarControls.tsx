@@ -6,6 +6,7 @@ import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { swapToggle } from '@/ui/foundation/kit/swapToggle';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { focusConversation } from '@/ui/foundation/useWayToConversation';
 
 /** A press that leaves the focus in the composer, so that typing can go on. */
 const leaveFocus = (event: MouseEvent): void => event.preventDefault();
@@ -21,7 +22,11 @@ export const NewEntityButton = ({ label, onClick, active }: NewEntityButtonProps
     type="button"
     aria-current={active || undefined}
     onMouseDown={leaveFocus}
-    onClick={onClick}
+    onClick={() => {
+      onClick();
+      // Where a new one stands already, nothing else would lead the user there.
+      focusConversation();
+    }}
     className={cn(
       'flex h-7 min-w-0 flex-1 items-center gap-2 rounded-md px-2 font-medium transition-colors',
       active ? 'bg-selected' : 'hover:bg-hover',
