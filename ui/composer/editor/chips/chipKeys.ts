@@ -50,10 +50,10 @@ function handleInlineObjectActivation(editor: LexicalEditor, event: KeyboardEven
 const COMPOSING_KEYS = ['Dead', 'Process'];
 
 /** While a chip is selected there is no caret, and what is typed would go nowhere. */
-function $typeBehindSelectedChip({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+function $typeBehindSelectedChip({ key, ctrlKey, altKey, metaKey, shiftKey }: KeyboardEvent): boolean {
   // Control with Alt is AltGr.
   const isShortcut = metaKey || (ctrlKey && !altKey);
-  const writes = COMPOSING_KEYS.includes(key) || /^\S$/u.test(key);
+  const writes = COMPOSING_KEYS.includes(key) || /^\S$/u.test(key) || (key === 'Enter' && shiftKey);
   if (writes && !isShortcut) $getSelectedInlineObjectNode()?.selectNext(0, 0);
   return false;
 }
