@@ -1,6 +1,6 @@
 // Files that a prompt names by their path: "@" suggests them, and each stands in the text as a chip.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
-import { $getRoot, $getSelection, $isRangeSelection, type LexicalEditor } from 'lexical';
+import { $getRoot, $getSelection, $isRangeSelection, HISTORY_PUSH_TAG, type LexicalEditor } from 'lexical';
 import { memo, useEffect, useRef, useState } from 'react';
 import { fileBaseName, isAbsolutePath } from '@/shared/utils/filePaths';
 import { withoutWords } from '@/ui/foundation/errorMessage';
@@ -53,12 +53,15 @@ function useFilePrefix(editor: LexicalEditor, prefix: string): void {
 
 /** At the caret, or else at the end; blanks keep the path apart from the words around it. */
 export function insertFileChipIntoEditor(editor: LexicalEditor, path: string): void {
-  editor.update(() => {
-    const chip = createFileChipNode(path);
-    const selection = $getSelection();
-    ($isRangeSelection(selection) ? selection : $getRoot().selectEnd()).insertNodes([chip]);
-    $setApartFromWords(chip);
-  });
+  editor.update(
+    () => {
+      const chip = createFileChipNode(path);
+      const selection = $getSelection();
+      ($isRangeSelection(selection) ? selection : $getRoot().selectEnd()).insertNodes([chip]);
+      $setApartFromWords(chip);
+    },
+    { tag: HISTORY_PUSH_TAG },
+  );
   editor.focus();
 }
 

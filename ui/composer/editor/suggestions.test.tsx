@@ -184,6 +184,8 @@ it('filters the found files at once, searches after a pause, and keeps the newes
   // The chip's own "@" is no mention.
   await act(async () => prompt.editor.update(() => void $nodesOfType(InlineObjectNode)[0]!.selectNext(0, 0)));
   expect(options()).toEqual([]);
+  await prompt.undo();
+  expect(prompt.value()).toBe('me@ @not');
 });
 
 it('sets a file apart from the word before it, and opens it without sending', async () => {

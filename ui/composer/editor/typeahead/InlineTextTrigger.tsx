@@ -1,6 +1,6 @@
 // A typeahead: a trigger before the caret opens suggestions, and the chosen one takes its place as a chip.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
-import { $onUpdate, type LexicalNode } from 'lexical';
+import { $onUpdate, HISTORY_PUSH_TAG, type LexicalNode } from 'lexical';
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import { getRootTextContent, insertSpaceAfterNodeAndSelect } from '../promptText';
 import { InlineObjectDropdown } from './InlineObjectDropdown';
@@ -29,10 +29,14 @@ export function InlineTextTrigger<T>(props: InlineTextTriggerProps<T>) {
   if (query === undefined) return null;
 
   const choose = ({ object }: InlineObjectItem<T>) =>
-    editor.update(() => {
-      $replaceTriggerWithNode(trigger, createNode(object));
-      $onUpdate(() => onChange?.(editor.getEditorState().read(getRootTextContent)));
-    });
+    editor.update(
+      () => {
+        $replaceTriggerWithNode(trigger, createNode(object));
+        $onUpdate(() => onChange?.(editor.getEditorState().read(getRootTextContent)));
+      },
+      // Undoing it leaves the sentence around it.
+      { tag: HISTORY_PUSH_TAG },
+    );
   return (
     <InlineObjectDropdown
       label={label}
