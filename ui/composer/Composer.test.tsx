@@ -147,6 +147,24 @@ it('attaches one file after the other under names of their own, and sends nothin
   expect(called).toEqual(['submit']);
 });
 
+it.each([
+  { name: 'sends', key: undefined, called: ['steer'] },
+  { name: 'keeps, when more is typed,', key: 'a', called: [] },
+])('$name a prompt whose Enter came before its picture was attached', async ({ key, called: expected }) => {
+  let finish = () => {};
+  const onAttachFile = () => new Promise<string>((resolve) => (finish = () => resolve('a.png')));
+  const { press, called, change } = compose({ onAttachFile });
+  const field = screen.getByRole('textbox');
+  fireEvent.drop(field, { dataTransfer: { files: [new File(['1'], 'a.png')], types: ['Files'] } });
+  await act(async () => {});
+  await press({ ctrlKey: true });
+  if (key) fireEvent.keyDown(field, { key });
+  await act(async () => finish());
+  expect(called).toEqual([]);
+  await act(async () => change({ attachments: [{ path: 'a.png', mimeType: 'image/png', blobId: 'a' }] }));
+  expect(called).toEqual(expected);
+});
+
 it('takes only images from the clipboard and names the rest', async () => {
   const attached: string[] = [];
   compose({ onAttachFile: async (_file, name) => void attached.push(name) as undefined });

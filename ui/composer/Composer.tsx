@@ -1,6 +1,16 @@
 // The prompt box of every session screen. Its host owns the draft, the attachments and what becomes of a prompt; the
 // composer owns the text field, its keys, and the ways in which files get in.
-import { memo, useCallback, useImperativeHandle, useMemo, useRef, type ReactNode, type Ref } from 'react';
+import {
+  memo,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  type ReactNode,
+  type Ref,
+} from 'react';
 import {
   COMPOSER_GESTURE_BINDINGS,
   type ComposerAction,
@@ -110,7 +120,10 @@ export function Composer(props: ComposerProps) {
   } = props;
   const editor = useRef<RichEditorHandle>(null);
   useImperativeHandle(editorRef, () => editor.current!);
-  const { attachFiles, isAttaching, pendingRefPaths, onRefsInserted } = useAttachFiles(attachments, onAttachFile);
+  const { attachFiles, isAttaching, earlyEnterRef, pendingRefPaths, onRefsInserted } = useAttachFiles(
+    attachments,
+    onAttachFile,
+  );
   const isBlocked = disabled || !canSubmit || isAttaching || value.trim() === '';
   const removeAttachment = useCallback(
     (path: string) => {
@@ -173,8 +186,20 @@ export function Composer(props: ComposerProps) {
     [onAbort, submit],
   );
 
+  const submitEarly = useEffectEvent(() => {
+    const action = earlyEnterRef.current;
+    earlyEnterRef.current = undefined;
+    if (action && !isBlocked) submit(action);
+  });
+  const isComplete = !isAttaching && pendingRefPaths.length === 0;
+  useEffect(() => {
+    if (isComplete) submitEarly();
+  }, [isComplete]);
+
   function handleEnter({ metaKey, ctrlKey }: KeyboardEvent) {
-    if (!isBlocked) submit(metaKey || ctrlKey ? keyBinding.secondaryAction : keyBinding.primaryAction);
+    const action = metaKey || ctrlKey ? keyBinding.secondaryAction : keyBinding.primaryAction;
+    if (isAttaching) earlyEnterRef.current = action;
+    else if (!isBlocked) submit(action);
   }
 
   function handlePaste(event: React.ClipboardEvent) {
@@ -213,6 +238,10 @@ export function Composer(props: ComposerProps) {
       <div
         className="flex min-h-0 flex-col rounded-xl border bg-surface shadow-md transition-colors focus-within:border-border-emphasis"
         // Anywhere on the card: a file dropped beside the text would else replace the page.
+        onKeyDownCapture={({ key }) => {
+          // Whoever types on has more to say first.
+          if (key.length === 1 || key === 'Backspace') earlyEnterRef.current = undefined;
+        }}
         onDragEnter={acceptFiles}
         onDragOver={acceptFiles}
         onDrop={(event) => {

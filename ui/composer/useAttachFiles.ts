@@ -1,5 +1,6 @@
 // Attaches files that were picked, dropped or pasted: one after the other, each under a name of its own.
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+import type { ComposerAction } from '@/shared/constants/preferences';
 import { DEFAULT_PASTED_FILE_NAME, type FileAttachment } from '@/shared/types/attachment';
 import { makeUniqueAttachmentPath } from '@/shared/utils/attachments';
 
@@ -14,6 +15,8 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
   useLayoutEffect(() => {
     latest.current = { attachments, onAttachFile };
   });
+  /** What an Enter meant that was pressed meanwhile. The prompt goes when it is complete, so a failure forgets it. */
+  const earlyEnterRef = useRef<ComposerAction>(undefined);
   const before = useRef<Promise<unknown>>(Promise.resolve());
   const [running, setRunning] = useState(0);
   /** What has been attached and is not yet named in the prompt. They go with the composer, never to another draft. */
@@ -25,7 +28,7 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
 
   /** Fails with the first file that cannot be attached; those before it stay. */
   const attachFiles = useCallback((files: readonly File[]): Promise<void> => {
-    const attachAll = async () => {
+    const attachEach = async () => {
       const given: FileAttachment[] = [];
       for (const file of files) {
         const name = makeUniqueAttachmentPath(file.name || DEFAULT_PASTED_FILE_NAME, [
@@ -37,11 +40,16 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
         if (path !== undefined) setPendingRefPaths((paths) => [...paths, path]);
       }
     };
+    const attachAll = () =>
+      attachEach().catch((error: unknown) => {
+        earlyEnterRef.current = undefined;
+        throw error;
+      });
     setRunning((count) => count + 1);
     const run = before.current.then(attachAll).finally(() => setRunning((count) => count - 1));
     before.current = run.catch(() => {});
     return run;
   }, []);
 
-  return { attachFiles, isAttaching: running > 0, pendingRefPaths, onRefsInserted };
+  return { attachFiles, isAttaching: running > 0, earlyEnterRef, pendingRefPaths, onRefsInserted };
 }
