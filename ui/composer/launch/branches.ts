@@ -76,7 +76,7 @@ const repoInfoOf = (cwd: string | undefined) => ({
 });
 
 /** Nothing also while it is not known. */
-function useRepoInfo(cwd: string | undefined): RepoInfo | undefined {
+export function useRepoInfo(cwd: string | undefined): RepoInfo | undefined {
   const { data, isError } = useQuery({ ...repoInfoOf(cwd), enabled: cwd !== undefined }, queryClient);
   useEffect(() => {
     // Who was told that the folder is missing comes back from having put it there. No event tells of that, and without

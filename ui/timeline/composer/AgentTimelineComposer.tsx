@@ -29,7 +29,7 @@ import { changeModel, changePermissionMode, changeThinkingLevel, selectNextTurn 
 import { ReadOnlyAgentTimelineComposer, type ReadOnlyComposerProps } from './ReadOnlyAgentTimelineComposer';
 import { routeComposerAction, type ComposerRoute } from './routeComposerAction';
 import { TimelineComposerHeader } from './TimelineComposerHeader';
-import { useMentionSearchCwd } from './useMentionSearchCwd';
+import { useMentionPaths } from './useMentionPaths';
 
 interface ActiveComposerProps {
   placeholder?: string;
@@ -128,8 +128,8 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
     [store, sessionId, route],
   );
 
-  const fileSearchCwd = useMentionSearchCwd();
-  const openFile = useOpenFile(fileSearchCwd);
+  const paths = useMentionPaths();
+  const openFile = useOpenFile(paths.fileSearchCwd);
   const hasFilesHere = useHasFilesHere();
 
   const subagentRequests = useSubagentStore(
@@ -168,7 +168,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       isModelTurnPending={isPending}
       permissionMode={permissionMode}
       attachments={session.attachments}
-      fileSearchCwd={fileSearchCwd}
+      {...paths}
       onFileChipClick={hasFilesHere ? openFile : undefined}
       contextUsage={session.usage}
       contextCompaction={compaction}

@@ -1,0 +1,26 @@
+import { cleanup, renderHook } from '@testing-library/react';
+import { afterEach, expect, it } from 'vitest';
+import type { Project } from '@/shared/types/project';
+import type { SessionEnvironment } from '@/shared/types/session';
+import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
+import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { useMentionPaths } from './useMentionPaths';
+
+afterEach(cleanup);
+
+it.each<[SessionEnvironment, object]>([
+  [{ kind: 'local' }, { fileSearchCwd: '/worktree' }],
+  [
+    { kind: 'remote', workspaceId: 'harbour' },
+    { fileSearchCwd: '/mono/shop', filePrefix: 'shop/' },
+  ],
+])('names files as an agent finds them that works here: %j', async (environment, paths) => {
+  stubBridge({ gitRepoInfo: () => ({ isRepo: true, branch: 'main', prefix: 'shop/' }) });
+  useProjectStore.setState({ projects: [{ id: 'shop', name: 'Shop', folderPath: '/mono/shop' } as Project] });
+  const session = { id: 's', projectId: 'shop', cwd: '/worktree', environment };
+  store.setState({ activeSessionId: 's', tabs: [session] as never });
+  const { result } = renderHook(useMentionPaths, { wrapper: CodeModeSessionProvider });
+  await expect.poll(() => result.current).toEqual(paths);
+});
