@@ -12,6 +12,7 @@ import { reportCodeEditorTeardownError } from './teardown';
 import { defineCodeEditorThemes, getCodeEditorTheme, useCodeEditorTheme } from './themes';
 import { type CodeDiffViewerProps, FOLDED_LINE_HEIGHT } from './viewerProps';
 import { preservedViewStates, savePreservedViewState } from './viewStates';
+import { colourVisibleLines } from './visibleColours';
 
 const FOLDED_CONTEXT_LINES = 3;
 const FOLDED_MIN_RUN_LINES = 4;
@@ -138,6 +139,8 @@ function DiffEditor({
       renderGutterMenu: false,
       renderMarginRevertIcon: false,
     });
+    colourVisibleLines(diffEditor.getOriginalEditor());
+    colourVisibleLines(diffEditor.getModifiedEditor());
     const created: Surface = { editor: diffEditor, hasSettled: false, restoresLeft: RESTORE_BUDGET };
     if (foldUnchanged) created.settle = setupFoldSettle(diffEditor, element, (height) => reportHeight(height));
     const restored = viewStateKey === undefined ? undefined : preservedViewStates.get(viewStateKey);

@@ -10,6 +10,7 @@ import { replaceText } from './replaceText';
 import { reportCodeEditorTeardownError } from './teardown';
 import { defineCodeEditorThemes, getCodeEditorTheme, useCodeEditorTheme } from './themes';
 import type { CodeViewerProps } from './viewerProps';
+import { colourVisibleLines } from './visibleColours';
 
 interface Surface {
   editor: editor.IStandaloneCodeEditor;
@@ -69,6 +70,7 @@ export function CodeViewerEditor({
 
   useLayoutEffect(() => {
     const created = create(container.current!);
+    colourVisibleLines(created);
     const shown: Surface = { editor: created };
     surface.current = shown;
     return () => {
