@@ -4,6 +4,7 @@ import os from 'node:os';
 import path from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { useTempDir } from '@/test/support/tempDir';
+import { relativeToCwd, toAbsolutePath } from '@/shared/utils/filePaths';
 import { FileService } from './fileService';
 
 const tempDir = useTempDir();
@@ -108,6 +109,21 @@ it('lists folders first, in the order that people expect, and links as what they
   ]);
   expect(await service.listDir(cwd, 'z')).toEqual([{ path: 'z/inner', name: 'inner', type: 'dir', size: 0 }]);
   expect(await service.listDir(cwd, 'gone')).toEqual([]);
+});
+
+it('takes no file of the folder for the home, whatever its name', async () => {
+  vi.spyOn(os, 'homedir').mockReturnValue(tempDir());
+  fs.mkdirSync(path.join(cwd, '~/$HOME'), { recursive: true });
+  write('$HOME', 'file');
+  write('~/$HOME/a.txt', 'text');
+  const [folder, file] = await service.listDir(cwd);
+  expect(await service.readFile(cwd, file!.path)).toMatchObject({ content: 'file' });
+  expect(toAbsolutePath(cwd, file!.path)).toBe(path.join(cwd, '$HOME'));
+  const [inner] = await service.listDir(cwd, folder!.path);
+  const [text] = await service.listDir(cwd, inner!.path);
+  expect(await service.readFile(cwd, text!.path)).toMatchObject({ content: 'text' });
+  expect(relativeToCwd(cwd, path.join(cwd, '~/$HOME/a.txt'))).toBe(text!.path);
+  vi.restoreAllMocks();
 });
 
 it('serves pictures and documents by what they hold or are called', async () => {

@@ -13,7 +13,7 @@ import {
   type FileReadResult,
   type ImageReadResult,
 } from '@/shared/types/files';
-import { expandHomeAnchor } from '@/shared/utils/filePaths';
+import { expandHomeAnchor, markRelative } from '@/shared/utils/filePaths';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { detectEncoding, detectMimeType, readFileHead, readFileMimeType, SNIFF_BYTES } from './mimeTypes';
 
@@ -110,7 +110,7 @@ async function toDirEntry(cwd: string, dir: string, entry: Dirent, isSilent: boo
   if (!entry.isDirectory() && !entry.isFile() && !entry.isSymbolicLink()) return undefined;
   const { name } = entry;
   const file = path.join(dir, name);
-  const at = { path: path.relative(cwd, file).split(path.sep).join('/'), name };
+  const at = { path: markRelative(path.relative(cwd, file).split(path.sep).join('/')), name };
   if (entry.isDirectory()) return { ...at, type: 'dir', size: 0 };
   const stats = isSilent ? null : await fs.stat(file).catch(() => null);
   if (stats?.isDirectory()) return { ...at, type: 'dir', size: 0 };

@@ -5,6 +5,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { folderExists, silentDrivesIn } from '@/main/core/answeringFolder';
 import { readRegularFile } from '@/main/core/openFile';
+import { markRelative } from '@/shared/utils/filePaths';
 
 const MAX_DEPTH = 12;
 const MAX_VISITED = 5000;
@@ -37,6 +38,10 @@ export class SearchService {
 
   /** Paths relative to the folder; for a blank query those that changed last. What cannot be read is skipped. */
   async searchFiles(query: string, cwd?: string): Promise<string[]> {
+    return (await this.search(query, cwd)).map(markRelative);
+  }
+
+  private async search(query: string, cwd?: string): Promise<string[]> {
     const root = cwd || this.getDefaultCwd();
     if (!(await folderExists(root))) return [];
     const needle = query.trim().toLowerCase();

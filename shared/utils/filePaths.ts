@@ -12,13 +12,19 @@ const comparable = (path: string): string => {
 };
 
 export const toAbsolutePath = (root: string | null | undefined, path: string): string =>
-  !root || isAbsolutePath(path) ? path : `${withoutEndSeparators(root)}/${path}`;
+  !root || isAbsolutePath(path) ? path : `${withoutEndSeparators(root)}/${path.replace(/^\.\//, '')}`;
+
+/**
+ * Marks a relative path as one. A folder may hold a file named `~` or `$HOME`, which would otherwise be taken for the
+ * user's home.
+ */
+export const markRelative = (path: string): string => (isAbsolutePath(path) ? `./${path}` : path);
 
 /** The part of a path that lies below the folder; null when it lies elsewhere or is the folder itself. */
 export function relativeToCwd(cwd: string | null | undefined, absPath: string): string | null {
   const base = withoutEndSeparators(cwd ?? '');
   if (base === '' || !comparable(absPath).startsWith(`${comparable(base)}/`)) return null;
-  return absPath.slice(base.length + 1);
+  return markRelative(absPath.slice(base.length + 1));
 }
 
 /** Relative, with forward slashes, where the path lies below the root; else as it is. */

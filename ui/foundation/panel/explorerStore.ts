@@ -46,7 +46,8 @@ export const ancestorDirs = (path: string): string[] =>
   path
     .split('/')
     .slice(0, -1)
-    .map((_, index, names) => names.slice(0, index + 1).join('/'));
+    .map((_, index, names) => names.slice(0, index + 1).join('/'))
+    .filter((dir) => dir !== '.');
 
 const NO_DIRS: ReadonlySet<string> = new Set();
 

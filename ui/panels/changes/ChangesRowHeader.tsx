@@ -1,7 +1,7 @@
 // The bar of one changed file. It stays at the top of the list while the file's diff scrolls below it.
 import { ArrowDown, ArrowUp, ChevronRight } from 'lucide-react';
 import type { MouseEvent, RefObject } from 'react';
-import { toAbsolutePath } from '@/shared/utils/filePaths';
+import { markRelative, toAbsolutePath } from '@/shared/utils/filePaths';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { cn } from '@/ui/foundation/kit/cn';
 import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
@@ -112,8 +112,9 @@ interface ChangesHeaderActionsProps {
   path: string;
 }
 
-function ChangesHeaderActions({ cwd, sessionId, path }: ChangesHeaderActionsProps) {
+function ChangesHeaderActions({ cwd, sessionId, path: listedPath }: ChangesHeaderActionsProps) {
   const panel = useWorkPanelStoreApi();
+  const path = markRelative(listedPath);
   const absolute = toAbsolutePath(cwd, path);
   const canOpen = panel && !isFolder(path);
   return (

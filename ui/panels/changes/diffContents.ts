@@ -1,4 +1,5 @@
 // Which two texts of a changed file are compared.
+import { markRelative } from '@/shared/utils/filePaths';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { useReadFile } from '@/ui/components/workspace/fileQueries';
 import { useGitMergeBase, useGitShowFile } from '@/ui/components/workspace/gitQueries';
@@ -11,9 +12,9 @@ interface DiffContents {
   modified: string | null;
 }
 
-/** The path under which the file is read as it lies in the folder. One that begins with "~" is not the home. */
+/** The path under which the file is read as it lies in the folder. */
 export const workingTreeReadTarget = ({ binary, path }: FileDiffModel): string | null =>
-  binary ? null : path.replace(/^(?=[~$])/, './');
+  binary ? null : markRelative(path);
 
 /** Git is asked only for the versions that the comparison needs, and nothing is read anew while not `enabled`. */
 export function useDiffContents(cwd: string, entry: FileDiffModel, scope: ChangeScope, enabled: boolean): DiffContents {
