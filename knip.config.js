@@ -28,5 +28,5 @@ export default {
   // Only its font is used, by a url() of the theme.
   ignoreDependencies: ['country-flag-emoji-polyfill'],
   // Used where they are installed.
-  ignoreBinaries: ['apt-get', 'rg', 'xdg-open'],
+  ignoreBinaries: ['apt-get', 'openbox', 'rg', 'xdg-open', 'Xvfb'],
 };

@@ -1,4 +1,4 @@
-// Starts the built application as a process of its own, without a display, and attaches to its real window.
+// Starts the built application as a process of its own, mostly without a display, and attaches to its real window.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -11,6 +11,12 @@ import { withDeadFolder } from './deadFolder';
 const root = fileURLToPath(new URL('../..', import.meta.url));
 export const SCRIPTED_AGENT = path.join(root, 'dist/doubles/harness.js');
 
+/**
+ * Put it before a command, which then finds that an ordinary user has started it, as the browser of the window does with
+ * every real user. Its files stay those of root.
+ */
+export const AS_ORDINARY_USER = process.getuid?.() === 0 ? ['unshare', '--map-user=daemon', '--map-group=daemon'] : [];
+
 export interface LaunchOptions {
   /** Holds the home and the data directory; a second launch over it finds what the first one left. */
   dir: string;
@@ -22,6 +28,8 @@ export interface LaunchOptions {
   maxOpenFiles?: number;
   /** It exists, and doesn't answer. */
   deadFolder?: string;
+  /** Where its window opens, for an ordinary user. */
+  display?: string;
   /** An installed application's launcher, in place of the build in dist/. */
   program?: string;
 }
@@ -62,7 +70,8 @@ function packagedEnv(dir: string) {
   return { DISPLAY: ':none', VEXEL_BROWSER_PATH: browser };
 }
 
-export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles, deadFolder, program }: LaunchOptions) {
+export function startProcess(options: LaunchOptions) {
+  const { dir, env, args = [], firstRun, maxOpenFiles, deadFolder, display, program } = options;
   const home = path.join(dir, 'home');
   const userData = path.join(dir, 'data');
   const dataDir = path.join(userData, 'app-data');
@@ -77,6 +86,7 @@ export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles, dead
   const command = [...(program ? [program] : [process.execPath, path.join(root, 'dist/main/main.js')]), ...args];
   if (maxOpenFiles) command.unshift('sh', '-c', `ulimit -n ${maxOpenFiles} && exec "$0" "$@"`);
   if (deadFolder) command.unshift(...withDeadFolder(deadFolder));
+  if (display) command.unshift(...AS_ORDINARY_USER);
   const child = spawn(command[0]!, command.slice(1), {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
@@ -90,7 +100,7 @@ export function startProcess({ dir, env, args = [], firstRun, maxOpenFiles, dead
       VEXEL_USER_DATA_DIR: userData,
       VEXEL_CLI_PATH: SCRIPTED_AGENT,
       VEXEL_E2E: '1',
-      VEXEL_HEADLESS: '1',
+      ...(display ? { DISPLAY: display } : { VEXEL_HEADLESS: '1' }),
       VEXEL_DEBUG_PORT: '0',
       ...(program && packagedEnv(dir)),
       ...env,

@@ -40,6 +40,8 @@ export function drawPickers(port: Port, views: Map<number, DrawnView>): void {
       });
     }
     last = createOverlay(twin, STYLES, view.host);
+    // A calendar opens where the field was laid out last, and a new field has not been laid out yet.
+    twin.getBoundingClientRect();
     try {
       twin.showPicker();
     } catch {

@@ -1,0 +1,42 @@
+// The window on a display, where its browser draws what no other test sees: all others go without one.
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, it, onTestFinished } from 'vitest';
+import { button, send, turnEnded, useChats } from './conversation';
+import { openDisplay, whyNoDisplay } from './display';
+
+const { start } = useChats();
+
+const SITE = `<title>Travel</title><body style="margin: 0"><input type="date" autofocus>`;
+
+it('hands the keys to a page whose address was typed, and opens its calendar at the field', async ({ skip }) => {
+  const obstacle = whyNoDisplay();
+  if (obstacle) skip(obstacle);
+  const server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(SITE));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+
+  const display = await openDisplay();
+  const { page } = await start({}, { display: display.name });
+  await display.click(page.getByRole('tab', { name: 'Code', exact: true }));
+  await send(page, 'Hello');
+  await turnEnded(page);
+  await display.click(button(page, 'Open new tab'));
+  await display.click(page.getByRole('menuitem', { name: 'Browser' }));
+  const address = page.getByRole('textbox', { name: 'Browser URL' });
+  await address.and(page.locator(':focus')).waitFor();
+  await display.type(`localhost:${(server.address() as AddressInfo).port}`);
+  await display.press('Return');
+  await page.getByRole('tab', { name: 'Travel' }).waitFor();
+  await page.locator('[data-view]:focus').waitFor({ state: 'attached' });
+
+  // The field is at the top left of the page, and the page below the address.
+  const { x, y } = (await address.boundingBox())!;
+  await display.point(x + 20, y + 120);
+  const window = await display.windowAtPointer();
+  await display.press('alt+Down');
+  await expect.poll(display.windowAtPointer).not.toBe(window);
+});
