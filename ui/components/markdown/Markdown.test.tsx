@@ -5,7 +5,8 @@ import { Markdown } from './Markdown';
 import { filterUrl } from './urlFilter';
 
 const openUrl = vi.fn(async () => ({ ok: true, data: undefined }));
-beforeEach(() => void Object.assign(globalThis, { vexel: { openUrl } }));
+const probePath = async () => ({ ok: true, data: { kind: null, mimeType: null, cwdRelative: null } });
+beforeEach(() => void Object.assign(globalThis, { vexel: { openUrl, probePath } }));
 afterEach(() => {
   cleanup();
   openUrl.mockClear();
@@ -41,6 +42,19 @@ it('opens links with the operating system, and only those that are safe', () => 
   expect(['web', 'part', 'script', 'app'].filter(click)).toEqual(['part']);
   expect(openUrl.mock.calls).toEqual([['https://a.b/c']]);
   expect(screen.getByText('script').getAttribute('href')).toBe('');
+});
+
+it('goes to the heading that a table of contents names', () => {
+  const scrollIntoView = vi.spyOn(Element.prototype, 'scrollIntoView').mockImplementation(() => undefined);
+  const links = '[one](#whats-new) [two](#whats-new-1) [three](#gr%C3%B6%C3%9Fe--ma%C3%9F)';
+  const { container } = render(<Markdown>{`${links}\n\n# What's *new*?\n\n# What's new\n\n## Größe & Maß`}</Markdown>);
+  for (const link of container.querySelectorAll('a')) expect(fireEvent.click(link)).toBe(false);
+  expect(scrollIntoView.mock.contexts).toEqual([...container.querySelectorAll('h1, h2')]);
+  scrollIntoView.mockRestore();
+});
+
+it('shows the description and the path of an image that is a file', () => {
+  expect(textOf('![A chart](docs/my%20chart.png) ![](/tmp/b.png)')).toBe('A chart · docs/my chart.png /tmp/b.png');
 });
 
 it.each([
@@ -80,6 +94,16 @@ it('fades new words only, and keeps what is drawn when the reply ends', () => {
   expect(container.querySelector('span')).toBeNull();
   expect(screen.getByText('First.')).toBe(first);
   expect(screen.getByText('the docs').getAttribute('href')).toBe('https://a.b');
+});
+
+it('draws links and footnotes as soon as their definitions have come, while the reply goes on', () => {
+  const start = 'See [the docs][1] and a note[^n].\n\n';
+  const { container, rerender } = render(<Markdown fadeInWords>{start}</Markdown>);
+  const paragraph = container.querySelector('p');
+  expect(paragraph?.textContent).toBe('See [the docs][1] and a note[^n].');
+  rerender(<Markdown fadeInWords>{`${start}[1]: https://a.b\n[^n]: More.\n\nAnd`}</Markdown>);
+  expect(paragraph?.textContent).toBe('See the docs and a note1.');
+  expect(container.querySelector('p a')?.getAttribute('href')).toBe('https://a.b');
 });
 
 it('lets a caller draw an element itself, and gives it the whole element', () => {

@@ -6,7 +6,6 @@ import { useEffect, useId, useMemo, useReducer, useRef, type ComponentProps, typ
 import { COPY_ROOT_ATTR } from '@/shared/constants/app';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { MarkdownCode } from './CodeBlock';
-import { GrowingTree } from './growingTree';
 import { makeMarkdownSpan } from './imageReferences';
 import { KeepSelection } from './KeepSelection';
 import './markdown.css';
@@ -17,6 +16,7 @@ import { MarkdownView } from './markdownView';
 import { createPipeline, type UrlTransform } from './pipeline';
 import { SharedDefinitions } from './sharedDefinitions';
 import { SteppedTree } from './steppedTree';
+import { StreamedTree } from './streamedTree';
 import { filterUrl } from './urlFilter';
 
 /** How much of a text is drawn; beyond it a notice says how much is missing. */
@@ -77,11 +77,11 @@ export function Markdown({
 }: MarkdownProps) {
   const id = useId();
   const view = useMemo(() => {
-    const shared = inSteps ? new SharedDefinitions() : undefined;
+    const shared = new SharedDefinitions();
     const pipeline = createPipeline(urlTransform, id, typed, imageReferences?.length, shared);
     const pills = imageReferences && { span: makeMarkdownSpan(imageReferences) };
     const whole = new Set(Object.keys(components ?? {}));
-    const tree = shared ? new SteppedTree(pipeline, shared, whole) : new GrowingTree(pipeline, whole);
+    const tree = new (inSteps ? SteppedTree : StreamedTree)(pipeline, shared, whole);
     return new MarkdownView(tree, { ...ELEMENTS, ...pills, ...components } as Components);
   }, [components, urlTransform, id, typed, imageReferences, inSteps]);
 

@@ -2,23 +2,26 @@
 // through the operating system.
 import type { Element } from 'hast';
 import type { ComponentProps, MouseEvent } from 'react';
+import { COPY_ROOT_ATTR } from '@/shared/constants/app';
 import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 import { ipc } from '@/ui/foundation/ipc';
 import { FileMentionLink, InsideLinkContext } from './FileMentionLink';
-import { parseMentionAsFileRef } from './fileReferences';
+import { decodeHref, parseMentionAsFileRef } from './fileReferences';
+import { findHeading } from './headingLinks';
 
-function decoded(href: string): string {
-  try {
-    return decodeURIComponent(href);
-  } catch {
-    return href;
-  }
+/** A footnote has an id, by which the browser finds it. */
+function goToHeading(event: MouseEvent<HTMLAnchorElement>): void {
+  const text = event.currentTarget.closest(`[${COPY_ROOT_ATTR}]`);
+  const heading = text && findHeading(text, decodeHref(event.currentTarget.hash.slice(1)));
+  if (!heading) return;
+  event.preventDefault();
+  heading.scrollIntoView();
 }
 
 export function MarkdownLink({ node: _node, href, children, ...attributes }: ComponentProps<'a'> & { node?: Element }) {
   const isPart = href?.startsWith('#') === true;
   const isExternal = href !== undefined && isSafeExternalUrl(href);
-  const file = href && !isPart && !isExternal ? parseMentionAsFileRef(decoded(href)) : undefined;
+  const file = href && !isPart && !isExternal ? parseMentionAsFileRef(decodeHref(href)) : undefined;
   if (file) {
     return (
       <FileMentionLink {...file} className="markdown-file-link">
@@ -35,7 +38,7 @@ export function MarkdownLink({ node: _node, href, children, ...attributes }: Com
     <a
       {...attributes}
       href={href}
-      onClick={isPart ? undefined : open}
+      onClick={isPart ? goToHeading : open}
       data-inert={isPart || isExternal ? undefined : ''}
     >
       <InsideLinkContext value>{children}</InsideLinkContext>

@@ -1,8 +1,10 @@
 // An image in a message. Merely fetching an address tells its host whatever the address holds, so one from the web
-// waits for a click.
+// waits for a click. One that is a file shows as its description and path.
 import type { Element } from 'hast';
 import { ImageIcon } from 'lucide-react';
 import { useState, type ComponentProps, type MouseEvent } from 'react';
+import { FileMentionLink } from './FileMentionLink';
+import { decodeHref } from './fileReferences';
 
 /** The host that loading the address would reach, unless that is the application itself. */
 function webHost(src: string): string | undefined {
@@ -11,11 +13,23 @@ function webHost(src: string): string | undefined {
   return host === '' || origin === location.origin ? undefined : host;
 }
 
+function FileImage({ src, alt }: { src: string; alt?: string }) {
+  const path = decodeHref(src.replace(/^file:\/\//i, ''));
+  return (
+    <span className="markdown-file-image">
+      <ImageIcon aria-hidden size={14} />
+      {alt && `${alt} · `}
+      <FileMentionLink path={path}>{path}</FileMentionLink>
+    </span>
+  );
+}
+
 export function WebImage({ node: _node, src, alt, ...attributes }: ComponentProps<'img'> & { node?: Element }) {
   const [allowed, setAllowed] = useState<string>();
   const [failed, setFailed] = useState<string>();
   const host = src ? webHost(src) : undefined;
-  if (host === undefined) return <img {...attributes} src={src || undefined} alt={alt} />;
+  if (!src) return <img {...attributes} alt={alt} />;
+  if (host === undefined) return <FileImage src={src} alt={alt} />;
   // A broken image without a description would leave no trace.
   if (src === allowed && src !== failed)
     return <img {...attributes} src={src} alt={alt} onError={() => setFailed(src)} />;

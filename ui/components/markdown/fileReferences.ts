@@ -48,6 +48,14 @@ export function stripCwdPrefix(path: string, cwd: Folder): string {
 
 // ---- In running text
 
+export function decodeHref(href: string): string {
+  try {
+    return decodeURIComponent(href);
+  } catch {
+    return href;
+  }
+}
+
 /** A text that is longer names no file. */
 const MAX_MENTION_LENGTH = 255;
 

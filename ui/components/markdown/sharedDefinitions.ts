@@ -7,6 +7,8 @@ import type { Processor } from 'unified';
 import { isSameList } from '@/ui/foundation/isSameList';
 import { addSyntax } from './parserExtensions';
 
+const DEFINITION_LINE = /^ {0,3}\[[^\]\n]+\]:.*$/gm;
+
 type Definitions = Map<string, Definition | FootnoteDefinition>;
 
 /** What a reference takes from each definition. */
@@ -24,9 +26,13 @@ export class SharedDefinitions {
     this.startReading();
   }
 
+  mayStandIn(lines: string): boolean {
+    return lines.search(DEFINITION_LINE) >= 0;
+  }
+
   /** Takes what looks like a definition for one, which it is but for some in code. */
   guess(source: string, parse: (source: string) => Root): void {
-    const lines = source.match(/^ {0,3}\[[^\]\n]+\]:.*$/gm) ?? [];
+    const lines = source.match(DEFINITION_LINE) ?? [];
     this.startReading();
     this.#collect(parse(lines.join('\n\n')));
     this.#known = this.#found;
