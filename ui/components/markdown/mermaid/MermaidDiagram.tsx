@@ -45,20 +45,15 @@ export const MermaidDiagram = memo(function MermaidDiagram({ source, guardReason
 
 function renderDiagram(outcome: DiagramOutcome | undefined, source: string, theme: MermaidTheme): ReactNode {
   if (outcome?.source !== source) return <div className="markdown-diagram" aria-busy />;
-  // What was shown in the other theme keeps its room, so that the text around it stays where it is.
-  const isLoading = outcome.theme !== theme;
   if (outcome.failed) {
     return (
-      <CodeBlockPre
-        rootClassName={isLoading ? 'invisible' : undefined}
-        cornerActions={<MermaidErrorBadge error={outcome.error} />}
-      >
+      <CodeBlockPre cornerActions={<MermaidErrorBadge error={outcome.error} />}>
         <code>{source}</code>
       </CodeBlockPre>
     );
   }
   return (
-    <div className="markdown-diagram" aria-busy={isLoading}>
+    <div className="markdown-diagram" aria-busy={outcome.theme !== theme}>
       <button
         type="button"
         aria-label="Open diagram full screen"

@@ -42,19 +42,7 @@ const GANTT_CONFIG = {
   rightPadding: 40,
 };
 
-const SIZED_KINDS = [
-  'flowchart',
-  'sequence',
-  'class',
-  'state',
-  'er',
-  'journey',
-  'pie',
-  'mindmap',
-  'timeline',
-  'gitGraph',
-  'c4',
-];
+const SIZED_KINDS = ['flowchart', 'sequence', 'class', 'state', 'er', 'pie', 'mindmap', 'timeline', 'gitGraph', 'c4'];
 
 /** The renderer would make these from the colour of a node, and from a white one they all come out alike. */
 function paletteVariables(palette: readonly string[], tokens: MermaidThemeTokens): Record<string, string | undefined> {
@@ -80,6 +68,22 @@ function paletteVariables(palette: readonly string[], tokens: MermaidThemeTokens
   return variables;
 }
 
+/** Known to the page alone: here the labels are measured in a wider typeface, so that they fit. */
+const FONT_FAMILY = "'Geist Variable', system-ui, sans-serif";
+
+const C4_SHAPES = ['Person', 'System', 'Container', 'Component'].flatMap((shape) => [shape, `External${shape}`]);
+
+const c4Variables = ({ card, nodeBorder, foreground }: MermaidThemeTokens): Record<string, string> => ({
+  ...Object.fromEntries(
+    C4_SHAPES.flatMap((shape) => [
+      [`c4${shape}BgColor`, card],
+      [`c4${shape}BorderColor`, nodeBorder],
+    ]),
+  ),
+  c4ElementTextColor: foreground,
+  c4ElementAltTextColor: foreground,
+});
+
 export function themeConfig(
   theme: MermaidTheme,
   tokens: MermaidThemeTokens,
@@ -91,8 +95,15 @@ export function themeConfig(
     darkMode: theme === 'dark',
     ...Object.fromEntries(SIZED_KINDS.map((kind) => [kind, SIZING_CONFIG])),
     gantt: GANTT_CONFIG,
+    journey: { ...SIZING_CONFIG, actorColours: [...palette] },
+    fontFamily: FONT_FAMILY,
     themeVariables: {
+      fontFamily: FONT_FAMILY,
       fontSize: '14px',
+      // The page draws a pie at about 70 % of its size, which makes these 14 and 13 px.
+      pieTitleTextSize: '20px',
+      pieSectionTextSize: '18px',
+      pieLegendTextSize: '18px',
       primaryColor: card,
       primaryBorderColor: nodeBorder,
       primaryTextColor: foreground,
@@ -127,6 +138,7 @@ export function themeConfig(
       doneTaskBorderColor: nodeBorder,
       critTextColor: foreground,
       ...paletteVariables(palette, tokens),
+      ...c4Variables(tokens),
     },
   };
 }
