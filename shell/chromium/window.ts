@@ -10,7 +10,7 @@ import { WindowBrowser, type WindowBrowserContext } from './windowBrowser';
 
 /** The page sees all changes but a move to another place. Each question wakes a computer that is idle. */
 const POLL_MS = 2000;
-/** So long after the last change of its size the user has let go of the window. */
+/** If the size has not changed for this long, the user has stopped dragging. */
 const SETTLED_MS = 300;
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -74,6 +74,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
       await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
     }
     await this.refresh();
+    this.growToMinSize();
     this.poll = setInterval(() => void this.refresh(), POLL_MS);
   }
 
@@ -187,7 +188,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     }
   }
 
-  /** The browser lets its windows become smaller than anything can be shown in. */
+  /** The browser has no setting for the smallest size of its windows. */
   private growToMinSize(): void {
     clearTimeout(this.growing);
     const { width, height } = this.bounds;
