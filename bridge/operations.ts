@@ -260,7 +260,7 @@ export interface Operations {
   browserClose(viewId: string): void;
   /** Text without a scheme is taken for a web address. */
   browserLoadURL(url: string): void;
-  /** Gives the keyboard to the page, unless the user has put the focus somewhere else meanwhile. */
+  /** Moves the focus into the page, unless the user has focused something else in the meantime. */
   browserFocus(): void;
   browserGoBack(): void;
   browserGoForward(): void;

@@ -1,7 +1,7 @@
 #!/usr/bin/env node
-// Sees to it that there is a program to draw the window with. Installs Chromium where that needs no question
-// (root on Debian and its kin), and otherwise says what to install. With --display it also installs what the test of the
-// window on a display needs; without that, the test says why it was left out.
+// Makes sure that there is a program to draw the window with: installs Chromium if it can do so without asking (as root
+// on Debian and its derivatives), and otherwise says what to install. With --display it also installs what the display
+// test needs. If that fails, the test is skipped and says why.
 import { spawnSync } from 'node:child_process';
 import { findBrowser, howToGetBrowser } from '../shell/chromium/findBrowser.mjs';
 

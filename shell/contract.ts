@@ -154,7 +154,7 @@ export interface Size {
 export interface WindowOptions {
   width: number;
   height: number;
-  /** A window that the user makes smaller grows back to this. */
+  /** If the user makes the window smaller, it grows back to this size. */
   minSize?: Size;
   /** Without a position the desktop places the window. */
   x?: number;
@@ -342,8 +342,8 @@ export interface View extends Emits<ViewEvents> {
   hide(): void;
   isShown(): boolean;
   /**
-   * Gives the keyboard to the view, or a hidden view as soon as it is shown. Does nothing if the user has put the focus
-   * somewhere else in the window.
+   * Moves the focus into the view; if it is hidden, as soon as it is shown. Does nothing if something else in the
+   * window has the focus by then.
    */
   focus(): void;
   /** Keeps a key from the page and calls the handler instead, while the view has the focus. */

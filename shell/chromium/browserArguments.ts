@@ -16,8 +16,8 @@ const WITH_MOUSE =
 const WITHOUT_DISPLAY = ['--headless=new', '--disable-gpu', WITH_MOUSE];
 
 /**
- * The first address of a window. The title bar shows all that follows the colon until a page has told its title. A web
- * address would fail before anyone could answer it, and show an error page for a moment.
+ * The address that a window starts with. The title bar shows everything after the colon until the page has a title. A
+ * web address would fail before the shell could answer the request, and the window would briefly show an error page.
  */
 export const startPage = (title: string): string => `data:${title},`;
 

@@ -98,9 +98,8 @@ export class BrowserProcess {
 }
 
 /**
- * A page that floods its browser keeps it from ever noticing that the pipe has closed, while it takes all the memory. So
- * a shell waits for the end of the main process too, however that ends, and kills the child's process group if it is
- * still there a moment later.
+ * Kills the child's process group shortly after the main process has ended, even if that was killed: a shell waits for
+ * it. Browsers usually end by themselves when their pipe closes, but one that a page floods with work never notices.
  */
 export function endWithApplication(child: ChildProcess): void {
   if (process.platform === 'win32' || child.pid === undefined) return;

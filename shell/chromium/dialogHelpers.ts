@@ -14,7 +14,7 @@ interface Helper {
 
 export type TitledDialogOptions = OpenDialogOptions & { title: string };
 
-/** Its output, or nothing when there is no such program. The signal closes the dialog. */
+/** Its output, or nothing when there is no such program. Aborting the signal closes the dialog. */
 export function runHelper(
   { program, args, env }: Helper,
   signal?: AbortSignal,
@@ -27,7 +27,7 @@ export function runHelper(
     });
     const stop = () => child.kill();
     signal?.addEventListener('abort', stop);
-    // The dialog ends with the application, even if that is killed.
+    // The dialog must not outlive the application, even if that is killed.
     process.once('exit', stop);
     endWithApplication(child);
     let text = '';

@@ -50,15 +50,15 @@ export class DesktopDialogs implements Dialogs {
     }
   }
 
-  /** Nothing where the desktop has no dialog for this. */
+  /** Returns nothing if the desktop has no dialog for this. */
   private async askDesktop(options: TitledDialogOptions): Promise<string[] | undefined> {
     if (!this.context.hasDisplay) return undefined;
     const page = this.context.page();
     const closing = new AbortController();
     const close = () => closing.abort();
-    // A page that goes takes its dialog along.
+    // The dialog belongs to the page that asked for it.
     const stops = [page?.on('navigated', close), page?.on('gone', close)];
-    // Nothing keeps the dialog above the window, so a click there must not leave it open out of sight.
+    // A click on the window can bring it in front of the dialog, which would then stay open unseen.
     page?.own.set('wait-left', close);
     page?.sendOwn('wait', true);
     try {

@@ -1,5 +1,5 @@
-// A plain dialog to pick files and folders, for desktops that offer none. Behind one that the desktop shows, the page
-// waits.
+// A plain dialog to pick files and folders, for desktops that offer none. While the desktop shows its own, the page is
+// blocked.
 import type { OpenDialogOptions } from '../contract';
 import type { FolderView } from '../wire';
 import { CONTROLS, line, make, openModal } from './overlay';
@@ -30,7 +30,10 @@ export function drawFileDialog(port: Port): void {
   });
 }
 
-/** The page does nothing while a dialog of the desktop is open. `onLeave`: the user wants to go on in the page. */
+/**
+ * Blocks the page while the desktop shows a dialog. `onLeave` is called when the user clicks on the page or presses
+ * Escape.
+ */
 function waitForDesktop(onLeave: () => void): () => void {
   const cover = make('dialog', { ariaLabel: 'A file dialog is open' });
   cover.addEventListener('pointerdown', onLeave);

@@ -41,9 +41,9 @@ export function createOverlay(
   return host;
 }
 
-/** Opens a dialog above everything, with nothing but that in reach. The answer closes it. */
+/** Opens a modal dialog above everything else in the page. The returned function closes it. */
 export function openModal(dialog: HTMLDialogElement, styles: string, onCancel: () => void): () => void {
-  // On the window: a modal dialog of the page beneath would take the key on its way down.
+  // Listens on the window, because a modal dialog of the page would otherwise handle the key first.
   const onEscape = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.isComposing) return;
     event.preventDefault();
@@ -55,7 +55,8 @@ export function openModal(dialog: HTMLDialogElement, styles: string, onCancel: (
     event.preventDefault();
     onCancel();
   });
-  // Not for the page: its shortcuts would act, and a modal dialog there forbids scrolling and closes at a press outside.
+  // The page must not see these: its shortcuts would act, and its own modal dialogs block scrolling and close when the
+  // user presses outside them.
   for (const type of ['keydown', 'wheel', 'touchmove', 'pointerdown']) {
     dialog.addEventListener(type, (event) => event.stopPropagation());
   }
@@ -63,7 +64,7 @@ export function openModal(dialog: HTMLDialogElement, styles: string, onCancel: (
   dialog.showModal();
   return () => {
     window.removeEventListener('keydown', onEscape, true);
-    // Gives the focus back to where it was.
+    // Closing returns the focus to where it was.
     dialog.close();
     host.remove();
   };

@@ -1,4 +1,4 @@
-// Starts the built application as a process of its own, mostly without a display, and attaches to its real window.
+// Starts the built application as a process of its own, usually without a display, and attaches to its real window.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -12,8 +12,8 @@ const root = fileURLToPath(new URL('../..', import.meta.url));
 export const SCRIPTED_AGENT = path.join(root, 'dist/doubles/harness.js');
 
 /**
- * Put it before a command, which then finds that an ordinary user has started it, as the browser of the window does with
- * every real user. Its files stay those of root.
+ * Put it before a command to run that as an ordinary user, for whom the browser starts with its sandbox. The command
+ * can still use files that belong to root.
  */
 export const AS_ORDINARY_USER = process.getuid?.() === 0 ? ['unshare', '--map-user=daemon', '--map-group=daemon'] : [];
 
@@ -28,7 +28,7 @@ export interface LaunchOptions {
   maxOpenFiles?: number;
   /** It exists, and doesn't answer. */
   deadFolder?: string;
-  /** Where its window opens, for an ordinary user. */
+  /** The X display on which to open the window, as an ordinary user. */
   display?: string;
   /** An installed application's launcher, in place of the build in dist/. */
   program?: string;

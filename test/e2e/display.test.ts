@@ -1,4 +1,4 @@
-// The window on a display, where its browser draws what no other test sees: all others go without one.
+// What the window's browser draws outside the page, which only a display shows. All other tests run without one.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';

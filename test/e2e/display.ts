@@ -1,4 +1,4 @@
-// A display of its own that nobody sees, with a window manager, and a person's hands on its mouse and keyboard.
+// A virtual display with a window manager, and the real mouse and keyboard events that a person would cause there.
 import { execFile, spawn, spawnSync } from 'node:child_process';
 import { promisify } from 'node:util';
 import type { Locator } from 'playwright-core';
@@ -7,20 +7,21 @@ import { AS_ORDINARY_USER } from './application';
 
 const run = promisify(execFile);
 
-/** Why this computer can have no such display; nothing if it can. */
+/** Why the display test cannot run on this machine, or nothing if it can. */
 export function whyNoDisplay(): string | undefined {
   const programs = ['Xvfb', 'openbox', 'xdotool'];
   const missing = programs.filter((program) => spawnSync('which', [program]).status !== 0).join(', ');
-  if (missing) return `Not installed: ${missing}. Root on Debian and its kin gets it by "npm test".`;
-  // The browser keeps an ordinary user's pages apart in the same way.
+  if (missing) return `Not installed: ${missing}. On Debian, "npm test" installs it if root runs it.`;
+  // The browser's sandbox needs namespaces too.
   const [program, ...args] = [...AS_ORDINARY_USER, 'unshare', '--user', 'true'];
-  if (spawnSync(program!, args).status !== 0) return 'This system lets nobody have namespaces of their own.';
+  if (spawnSync(program!, args).status !== 0)
+    return 'Ordinary users cannot create namespaces here, which the sandbox of the browser needs.';
   return undefined;
 }
 
-/** For the running test, and closed after it. */
+/** Opens a display for the running test, and closes it afterwards. */
 export async function openDisplay() {
-  // It takes a number that is free, and no key repeats itself when a busy computer is late to let go of it.
+  // The server chooses a free display number. "-r" turns key repeat off, which would add letters on a busy machine.
   const args = ['-displayfd', '3', '-screen', '0', '1400x900x24', '-nolisten', 'tcp', '-noreset', '-r'];
   const server = spawn('Xvfb', args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] });
   onTestFinished(() => void server.kill());
@@ -30,13 +31,13 @@ export async function openDisplay() {
   });
   const name = `:${number}`;
   const env = { ...process.env, DISPLAY: name };
-  // Ends with the display.
+  // The window manager exits when the display closes.
   spawn('openbox', ['--sm-disable'], { env, stdio: 'ignore' });
   const act = async (...command: string[]) => (await run('xdotool', command, { env })).stdout;
   const isManaged = () => act('get_num_desktops').then(Boolean, () => false);
   await expect.poll(isManaged).toBe(true);
 
-  /** Over a point of the application's page. */
+  /** Moves the pointer to a point of the application's page. */
   async function point(x: number, y: number): Promise<void> {
     const window = (await act('search', '--onlyvisible', '--class', '^vexel-tavrin$')).trim();
     await act('mousemove', '--window', window, String(Math.round(x)), String(Math.round(y)));
@@ -46,7 +47,7 @@ export async function openDisplay() {
     name,
     point,
     async click(target: Locator): Promise<void> {
-      // Waits until it is there, stands still and is covered by nothing.
+      // Waits until the target is visible, has stopped moving and is not covered.
       await target.click({ trial: true });
       const { x, y, width, height } = (await target.boundingBox())!;
       await point(x + width / 2, y + height / 2);
@@ -54,7 +55,7 @@ export async function openDisplay() {
     },
     type: (text: string) => act('type', text),
     press: (key: string) => act('key', key),
-    /** Of all windows on the display, the one under the pointer. */
+    /** The id of the X window under the pointer. */
     windowAtPointer: async () => /WINDOW=(\d+)/.exec(await act('getmouselocation', '--shell'))?.[1],
   };
 }

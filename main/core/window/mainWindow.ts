@@ -15,7 +15,7 @@ import { openLink } from '../openLink';
 
 const log = createLogger('window');
 
-/** The top bar and the composer fit in. */
+/** Just enough room for the top bar and the composer. */
 const MIN_SIZE = { width: 480, height: 360 };
 
 /** Also the colours of the page's own background, so that nothing flashes before it paints. */

@@ -20,7 +20,7 @@ const HISTORY_PAUSE_MS = 5;
 /** A page that has not answered by then runs a script without end. */
 const HUNG_MS = 1000;
 
-/** The browser's page for an empty tab. "Back to safety" on a warning about the view's first site leads there. */
+/** The browser's new-tab page. "Back to safety" on a certificate warning goes there if the view has no history. */
 const NEW_TAB = /^\w+:\/\/new-?tab/;
 
 const MISSING_FILE = `<!doctype html>

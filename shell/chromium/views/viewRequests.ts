@@ -61,8 +61,8 @@ export class ViewRequests {
         this.refuse(paused, 'Failed');
       });
     });
-    // The browser would ask for a name and a password in a dialog that nobody sees, and the page would wait for ever.
-    // Without them the server says what it has to say.
+    // The browser would ask for a name and password in a dialog that nobody can see, and the page would never load.
+    // When the question is cancelled, the page shows the server's own answer.
     browser.on('Fetch.authRequired', ({ requestId }) =>
       browser.tell('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response: 'CancelAuth' } }),
     );

@@ -40,7 +40,7 @@ export function drawPickers(port: Port, views: Map<number, DrawnView>): void {
       });
     }
     last = createOverlay(twin, STYLES, view.host);
-    // A calendar opens where the field was laid out last, and a new field has not been laid out yet.
+    // Forces a layout: a calendar opens at the position that the last layout gave its field, and this one is new.
     twin.getBoundingClientRect();
     try {
       twin.showPicker();

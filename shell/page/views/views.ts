@@ -24,7 +24,7 @@ const STYLES = `
 
 export function drawViews(port: Port): void {
   const views = new Map<number, DrawnView>();
-  /** The view that gets the focus when it is shown. */
+  /** The view that is to get the focus as soon as it is visible. */
   let awaited: number | undefined;
 
   function focusAwaited(): void {

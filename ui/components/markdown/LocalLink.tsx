@@ -1,5 +1,5 @@
-// A link to a file that opens in this window. It has no address, since the window's browser would show its own form of
-// that while the pointer is on the link.
+// A link to a file that opens in this window. It has no href, because the window's browser would show that as a web
+// address while the pointer is over the link.
 import type { ComponentProps } from 'react';
 
 interface LocalLinkProps extends ComponentProps<'a'> {

@@ -71,8 +71,8 @@ export function createTerminalWidget(
   const input = terminal.textarea!;
   // The Tab key stops at what surrounds the terminal: inside, it is the shell's.
   input.tabIndex = -1;
-  // The window's menu offers to paste only where the user can write, and to select all only where something is written.
-  // The container may hold another terminal later.
+  // The window's menu offers "Paste" only for a text field, and "Select all" only for one that is not empty. The
+  // listener is on the terminal's element, because the container may hold another terminal later.
   terminal.element!.addEventListener('contextmenu', (event) => {
     if (event.target === input) {
       input.value ||= ' ';
@@ -82,6 +82,7 @@ export function createTerminalWidget(
     event.stopPropagation();
     input.dispatchEvent(new PointerEvent(event.type, event));
   });
+  // The menu's command would select the text of the field, which is not what the terminal shows.
   input.addEventListener('selectstart', (event) => {
     event.preventDefault();
     terminal.selectAll();
