@@ -4,7 +4,7 @@ import { createLogger } from '@/main/core/logging';
 import type { StreamCallbacks, ToolCallParams } from '@/main/sessionProvider/types';
 import { readModels } from '@/shared/acp/configOptions';
 import { isSettled } from '@/shared/acp/protocol';
-import { isTodoToolName } from '@/shared/tools/toolNames';
+import { isModelChoice, isTodoToolName } from '@/shared/tools/toolNames';
 import { mergeToolCall } from '@/shared/types/toolCall';
 import type { MessageSenderDeps } from './collaborators';
 import type { SteerEchoes } from './steerEchoes';
@@ -79,12 +79,12 @@ export function readStream(
     openThought = undefined;
   }
 
-  /** Nothing for calls that are no work of the agent: a change of its model, and thoughts, which stream by themselves. */
-  function beginCall(id: string, { name, args }: ToolCallParams): ToolSegment | undefined {
+  /** Nothing for calls that are no work of the agent: its choice of a model, and thoughts, which stream by themselves. */
+  function beginCall(id: string, { name = 'other', args = {} }: ToolCallParams): ToolSegment | undefined {
     endThought();
-    const model = name === 'set_model' && args?.model;
-    if (typeof model === 'string') changeModel(model);
-    if (typeof model === 'string' || name === 'think') {
+    const isChoice = isModelChoice(name, args);
+    if (isChoice) changeModel(args.model);
+    if (isChoice || name === 'think') {
       unshownCalls.add(id);
       return undefined;
     }
