@@ -181,11 +181,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
 }
 
 export const PreparingSessionIndicator = () => (
-  <div
-    role="status"
-    // Late, so that it does not blink where a session is there at once.
-    className="flex animate-fade-in items-center gap-2 text-xs text-muted-foreground [animation-delay:300ms] [animation-fill-mode:backwards]"
-  >
+  <div role="status" className="flex animate-fade-in-late items-center gap-2 text-xs text-muted-foreground">
     <Spinner size="sm" className="text-accent" />
     Preparing your session…
   </div>

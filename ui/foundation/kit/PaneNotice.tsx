@@ -15,7 +15,7 @@ export const PaneNotice = ({ isLoading, className, ...props }: PaneNoticeProps) 
     className={cn(
       'flex h-full min-h-0 flex-1 flex-col items-center justify-center gap-3 p-6 text-center text-sm text-pretty',
       'wrap-anywhere text-muted-foreground [&>.lucide]:size-6',
-      isLoading && 'animate-fade-in [animation-delay:300ms] [animation-fill-mode:backwards]',
+      isLoading && 'animate-fade-in-late',
       className,
     )}
     {...props}

@@ -50,7 +50,7 @@ export function AccountSectionPanel() {
   const [confirming, setConfirming] = useState(false);
   const signedIn = status === 'authenticated';
   // The first answer usually takes a few milliseconds, in which "Unknown" should not flash up.
-  const patient = !answered && '*:animate-fade-in *:[animation-delay:300ms] *:[animation-fill-mode:backwards]';
+  const patient = !answered && '*:animate-fade-in-late';
 
   function askToLogOut() {
     clearLogoutError();
