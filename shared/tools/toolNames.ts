@@ -71,7 +71,7 @@ export function toolNameOf({ name, kind, title }: { name?: unknown; kind?: unkno
   return resolveToolName(typeof rawName === 'string' ? rawName : undefined);
 }
 
-/** The agent chooses a model for itself: that shows in the session's settings, not in its conversation. */
+/** Whether the agent chooses its own model. That shows in the session's settings, not in the conversation. */
 export const isModelChoice = (name: string, args: { model?: unknown }): args is { model: string } =>
   name === 'set_model' && typeof args.model === 'string';
 
