@@ -221,7 +221,7 @@ export class MessageSender {
     }
   }
 
-  /** The log of a remote session, which has it too, lies in a workspace that may be out of reach later. */
+  /** Stores a steer that the agent has taken up: the log of a remote session may be out of reach later. */
   private keepRemoteSteer(sessionId: string, text: string): void {
     const { acpHandler, sessionManager } = this.deps;
     if (!acpHandler.isRemoteSession(acpHandler.getSessionState(sessionId)?.acpSessionId ?? '')) return;

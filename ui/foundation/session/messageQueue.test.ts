@@ -100,8 +100,10 @@ it('does so after a reload too, when the turn has ended', async () => {
   const { id, finish } = busySession('A');
   useSessionConfigStore.getState().setSessionPermissionMode(id, 'default');
   await finish();
-  const calls = stubBridge();
-  const { tell } = testSession(id);
+  vi.resetModules();
+  const newPage = await import('./testing/testSession');
+  const calls = newPage.stubBridge();
+  const { tell } = newPage.testSession(id);
   const conversation = loaded([{ type: 'user', content: 'A' }], { modelId: 'deep', permissionMode: 'plan' });
   tell({ ...conversation, isRunning: true });
   expect(calls).toEqual([]);

@@ -15,7 +15,13 @@ type Settings = z.output<typeof settingsSchema>;
 
 /** While queued prompts run: the user's own choice, and what the latest prompt brought instead. */
 const borrowedSchema = z.object({ own: settingsSchema, brought: settingsSchema });
-const borrowedBy = (sessionId: string) => readStored(STORAGE_PREFIX + sessionId, borrowedSchema);
+type Borrowed = z.output<typeof borrowedSchema>;
+
+/** By session, also where the storage has no room. */
+const borrowedHere = new Map<string, Borrowed>();
+
+const borrowedBy = (sessionId: string): Borrowed | undefined =>
+  borrowedHere.get(sessionId) ?? readStored(STORAGE_PREFIX + sessionId, borrowedSchema);
 
 function settingsOf(sessionId: string): Settings {
   const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
@@ -48,7 +54,9 @@ async function change(sessionId: string, { modelId, permissionMode }: Settings):
 /** Tells the user and fails when the agent does not take them. */
 export function bringSettings(sessionId: string, { modelId, permissionMode }: QueuedMessage): Promise<void> {
   const brought = { modelId, permissionMode };
-  keepStored(STORAGE_PREFIX + sessionId, { own: ownSettings(sessionId), brought });
+  const borrowed = { own: ownSettings(sessionId), brought };
+  borrowedHere.set(sessionId, borrowed);
+  keepStored(STORAGE_PREFIX + sessionId, borrowed);
   return change(sessionId, brought).catch((error: unknown) => {
     showToast('error', errorMessage(error));
     throw error;
@@ -59,6 +67,7 @@ export function bringSettings(sessionId: string, { modelId, permissionMode }: Qu
 export function restoreOwnSettings(sessionId: string): void {
   if (!borrowedBy(sessionId)) return;
   const own = ownSettings(sessionId);
+  borrowedHere.delete(sessionId);
   keepStored(STORAGE_PREFIX + sessionId, undefined);
   change(sessionId, own).catch((error: unknown) => showToast('error', errorMessage(error)));
 }
