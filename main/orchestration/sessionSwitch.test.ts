@@ -204,6 +204,15 @@ describe('a remote session', () => {
     expect(events.at(-1)).not.toHaveProperty('context.cwd', expect.anything());
   });
 
+  it('leaves to its agent what was written into a turn that outlived the application', async () => {
+    for (const id of [far, ids[0]!]) {
+      await sessionStore.update(id, { waitingSteers: ['Left'] });
+      await sessionSwitch.switch(id);
+    }
+    expect(events.filter(({ type }) => type === 'steerQueueDropped')).toMatchObject([{ sessionId: ids[0] }]);
+    expect((await sessionStore.get(far))?.messages.at(-1)).toMatchObject({ role: 'user', content: 'Left' });
+  });
+
   it('learns from its log what has ended while the link was lost', async () => {
     const isHandedOff = true;
     await sessionStatusPolicy.backgroundTaskUpdated(far, 'build', 'in_progress', isHandedOff);

@@ -206,14 +206,15 @@ export class SessionSwitchService {
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
     // The first prompt of a session was never sent when the page or the application ended just before.
     // A terminal begins with it by itself.
-    const isUnused = conversation.messages.length === 0 && !isInTerminal(session);
+    const isUnused = conversation.messages.length === 0 && !unsent && !isInTerminal(session);
     const firstPrompt = session.description === IMPORTED_DESCRIPTION ? '' : session.description;
     const draft = sessionManager.getDraft(id) ?? (isUnused && firstPrompt);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
     if (unsent) emit(unsent);
     // The application has ended in the middle of their turn.
     if (session.waitingSteers && !isRunning()) {
-      emit({ type: 'steerQueueDropped', sessionId: id, steering: session.waitingSteers });
+      if (!isRemoteSession(session))
+        emit({ type: 'steerQueueDropped', sessionId: id, steering: session.waitingSteers });
       await sessionStore.forgetWaitingSteers(id);
     }
     // Not through the messenger: the user has been notified of them.

@@ -12,6 +12,7 @@ import { makePrivateDir } from '@/main/core/privateFiles';
 import type { Project } from '@/shared/types/project';
 import {
   getSessionModel,
+  isRemoteSession,
   isSessionId,
   type PermissionMode,
   type QueuedMessage,
@@ -307,8 +308,12 @@ export class SessionStore {
     });
   }
 
+  /** In a workspace the turn has gone on, and the agent takes them up: there they stay in the conversation. */
   forgetWaitingSteers(id: string): Promise<Session | null> {
     return this.mutateInQueue(id, {}, (record) => {
+      const { waitingSteers = [], messages } = record;
+      const taken = waitingSteers.map((content) => ({ role: 'user' as const, content, timestamp: Date.now() }));
+      if (isRemoteSession(record)) record.messages = [...messages, ...taken];
       delete record.waitingSteers;
       return 'write';
     });
