@@ -35,6 +35,11 @@ export const LINE_START_DOM: CreateEditorArgs['dom'] = {
     $isLineBreakNode(node)
       ? $isBeforeChip(node) === (element.nodeName === 'BR')
       : node.updateDOM(before, element, editor._config),
+  // A copied text has no use for the image.
+  $exportDOM: (node, editor) =>
+    $isLineBreakNode(node)
+      ? { element: document.createElement('br') }
+      : DEFAULT_EDITOR_DOM_CONFIG.$exportDOM(node, editor),
   $getDOMSlot(node, element, editor) {
     const slot = DEFAULT_EDITOR_DOM_CONFIG.$getDOMSlot(node, element, editor);
     // Tells the places before the line break from those behind it.
