@@ -1,5 +1,6 @@
-// Joins the two accounts of a conversation: the harness's log, and the session's record. What both tell of is one item,
-// with the log's values where the log has any. What only the record has takes its place among the rest.
+// Joins the two accounts of a conversation: the harness's log and the session's record. An item that is in both keeps
+// the log's values and takes from the record what the log lacks. An item that only the record has is added where it
+// belongs.
 import type { Session } from '@/shared/types/session';
 import type { ToolTranscriptItem, TranscriptItem, UserTranscriptItem } from '@/shared/types/transcript';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
@@ -7,13 +8,13 @@ import { isSentForm, pairTurns, type Turn } from './pairTurns';
 import { thoughtId } from './parseSessionLog';
 
 interface PlacedTurn extends Turn {
-  /** Where the prompt stands in its conversation. */
+  /** The prompt's index in its conversation. */
   index: number;
 }
 
 /**
- * The log without the prompts that went back to the composer. Their agent had not said a word; one that has may have done
- * something, and stays.
+ * Leaves out the prompts that went back to the composer. A turn in which the agent has said or done anything is kept
+ * all the same, so that nothing is lost.
  */
 export function withoutTakenBack(
   logged: readonly TranscriptItem[],
@@ -31,7 +32,7 @@ export function withoutTakenBack(
 }
 
 /**
- * The log may lack whole turns: a conversation that could not be loaded goes on in a new log, and a crash can come
+ * The log may lack whole turns: a conversation that could not be loaded continues in a new log, and a crash can come
  * before the harness has written a line.
  */
 export function joinAccounts(logged: readonly TranscriptItem[], stored: readonly TranscriptItem[]): TranscriptItem[] {
@@ -74,8 +75,9 @@ function splitTurns(items: readonly TranscriptItem[]): PlacedTurn[] {
 }
 
 /**
- * For each stored turn, the logged one that it is or that it stands before. One without a twin stays between the twins
- * of its neighbours; among the prompts that only the log has there, its time decides, and without one it is the older.
+ * For each stored turn, the index of its twin in the log, or of the logged turn that it comes before. A turn without a
+ * twin stays between the twins of its neighbours. Its time decides its place among the prompts that only the log has
+ * there; without a time it comes first.
  */
 function placeTurns(
   stored: readonly PlacedTurn[],
@@ -95,20 +97,20 @@ function placeTurns(
   });
 }
 
-/** Whether there is nothing to show or to join: no value, no words, no members. */
+/** True for an absent value, a blank text, and a list or record without members. */
 function isEmpty(value: unknown): boolean {
   if (typeof value === 'string') return value.trim() === '';
   return value === undefined || (typeof value === 'object' && Object.keys(value ?? {}).length === 0);
 }
 
-/** The log's values, and the record's where the log has none. */
+/** Keeps the log's values, and takes the record's where the log has none. */
 function joinItem<Item extends TranscriptItem>(logged: Item, stored: Item): Item {
   const joined = { ...logged };
   for (const field in stored) if (isEmpty(joined[field])) joined[field] = stored[field];
   return joined;
 }
 
-/** As the user wrote it: to the harness the attached files are a part of the text. */
+/** Shows the prompt as the user wrote it: in the log, the attached files are part of its text. */
 const joinPrompt = (logged: UserTranscriptItem, stored: UserTranscriptItem): UserTranscriptItem => ({
   ...joinItem(logged, stored),
   content: isSentForm(logged.content, stored) ? stored.content : logged.content,
@@ -116,19 +118,19 @@ const joinPrompt = (logged: UserTranscriptItem, stored: UserTranscriptItem): Use
 
 function joinReply(logged: TranscriptItem, stored: TranscriptItem): TranscriptItem {
   if (logged.type !== 'tool' || stored.type !== 'tool') return joinItem(logged, stored);
-  // Without an answer in the log, a call has failed there whatever became of it.
+  // A call that has no result in the log counts as failed there, whatever became of it.
   const { success: _unknown, ...unanswered } = logged;
   const durationMs = stored.durationMs ?? logged.durationMs;
   return {
     ...joinItem(logged.timestamp === undefined ? unanswered : logged, stored),
-    // The record has the time that was measured; for thoughts the log has only a guess.
+    // The record has the measured time. For thoughts, the log only allows a guess.
     ...(durationMs !== undefined && { durationMs }),
   };
 }
 
 const isThought = (item: TranscriptItem): item is ToolTranscriptItem & { name: 'think' } =>
   item.type === 'tool' && item.name === 'think';
-/** The bare id of a call, and nothing for what is none. */
+/** Undefined for an item that is not a tool call. */
 const callId = (item: TranscriptItem): string | undefined =>
   item.type === 'tool' && !isThought(item) ? bareToolCallId(item.id) : undefined;
 
@@ -136,9 +138,7 @@ const callId = (item: TranscriptItem): string | undefined =>
 const wordsOf = (item: TranscriptItem): string =>
   item.type === 'assistant' ? item.content : isThought(item) ? item.result : '';
 
-/**
- * The replies of one turn. The harness logs a reply when it is complete, so one that was cut off is only on the record.
- */
+/** Joins the replies of one turn. The harness logs only complete replies, so the record alone has one that was cut off. */
 function joinReplies(logged: readonly TranscriptItem[], stored: readonly TranscriptItem[]): TranscriptItem[] {
   const twins = findTwins(logged, stored);
   const joined = new Set(twins);
@@ -146,20 +146,24 @@ function joinReplies(logged: readonly TranscriptItem[], stored: readonly Transcr
   const added = new Map<number, TranscriptItem[]>();
   let next = 0;
   /**
-   * Where an item goes that only the record has: before the next one that both have, or before the next steer. There is no
-   * place for words where the log ends with others, which are then the same reply as a whole.
+   * Finds the place of an item that only the record has. It is where the log breaks off, or else after the last item
+   * that both have. Undefined for words where the log has a reply that the record does not know: that is the same reply,
+   * and complete.
    */
   const placeFor = (item: TranscriptItem): number | undefined => {
-    let endsWithWords = false;
+    let last: 'break' | 'shared reply' | 'unknown reply' =
+      next === 0 || callId(logged[next - 1]!) ? 'break' : 'shared reply';
+    let found: number | undefined;
     for (let place = next; ; place++) {
       const other = logged[place];
-      const isLast = !other || joined.has(place);
-      if (isLast || other.type === 'user') {
-        if (!endsWithWords || callId(item)) return place;
-        if (isLast) return undefined;
+      const isEnd = !other || joined.has(place);
+      if (isEnd || other.type === 'user') {
+        if (last === 'break') return place;
+        if (last === 'shared reply' || callId(item)) found ??= place;
+        if (isEnd) return found;
       }
-      if (other.type === 'user' || callId(other)) endsWithWords = false;
-      else if (!isEmpty(wordsOf(other))) endsWithWords = true;
+      if (other.type === 'user' || callId(other)) last = 'break';
+      else if (!isEmpty(wordsOf(other))) last = 'unknown reply';
     }
   };
   stored.forEach((item, index) => {
@@ -176,10 +180,10 @@ function joinReplies(logged: readonly TranscriptItem[], stored: readonly Transcr
   return [...items, undefined].flatMap((item, place) => [...(added.get(place) ?? []), ...(item ? [item] : [])]);
 }
 
-/** For a call whose id the turn uses twice: it names none of them. */
+/** The place of a call whose id occurs twice in its turn, so that the id does not say which call is meant. */
 const AMBIGUOUS = -1;
 
-/** By their bare ids, where the calls of a turn are. */
+/** The index of each call of a turn, by its bare id. */
 function placesOfCalls(items: readonly TranscriptItem[]): Map<string, number> {
   const places = new Map<string, number>();
   items.forEach((item, place) => {
@@ -189,7 +193,7 @@ function placesOfCalls(items: readonly TranscriptItem[]): Map<string, number> {
   return places;
 }
 
-/** For each stored reply, the place of the logged one that it is. Words are looked for between the calls around them. */
+/** For each stored reply, the index of its twin in the log. The twin of a text is between the same two calls. */
 function findTwins(logged: readonly TranscriptItem[], stored: readonly TranscriptItem[]): (number | undefined)[] {
   const [loggedCalls, storedCalls] = [placesOfCalls(logged), placesOfCalls(stored)];
   const anchors = new Set([...storedCalls.keys()].map((id) => loggedCalls.get(id)));
@@ -215,7 +219,7 @@ function isSameReply(logged: TranscriptItem, stored: TranscriptItem): boolean {
   return logged.id === thoughtId(stored.id, 0) || isSameText(logged, stored);
 }
 
-/** Either side may have only a part: an agent that was lost sight of may have gone on. */
+/** Either side may have only a part of the text: the agent may have continued after the application lost it. */
 function isSameText(logged: TranscriptItem, stored: TranscriptItem): boolean {
   const words = [logged, stored].map(wordsOf);
   if (words[0] === words[1]) return words[0] !== '';

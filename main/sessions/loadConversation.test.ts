@@ -129,6 +129,18 @@ describe('a conversation', () => {
       ['Look at the changes', 'Fine'],
     ],
     [
+      'ends with a reply that was cut off, behind the steer that it answers',
+      [...turn(0, 'a', 'A'), { role: 'assistant', content: 'I un', messageId: 'm' }],
+      [...logs(0, 'a', 'A'), says(2, 'user', 'a steer')],
+      ['a', 'A', 'a steer', 'I un'],
+    ],
+    [
+      'keeps a reply that was cut off before the agent went on in a terminal',
+      turn(0, 'a', 'Half a rep'),
+      [says(0, 'user', 'a'), ...logs(9, 'in a terminal', 'T')],
+      ['a', 'Half a rep', 'in a terminal', 'T'],
+    ],
+    [
       'begins with what was said to the agent elsewhere',
       turn(50, 'here', 'H'),
       logs(0, 'in a terminal', 'T'),

@@ -27,7 +27,7 @@ function marksOf({ prompt, replies }: Turn): Marks {
   return { prompt, text: imageReferenceWireText(prompt.content), answer };
 }
 
-/** Whether the harness got this prompt: attached files follow its text, each on a line of its own. */
+/** Whether this is what the harness got for the prompt: attached files follow the text, each on a line of its own. */
 export function isSentForm(logged: string, { content, attachments }: UserTranscriptItem): boolean {
   const sent = imageReferenceWireText(content);
   return logged === sent || (!!attachments?.length && logged.startsWith(`${sent}\n`));

@@ -187,7 +187,7 @@ export function normalizeSession(raw: RawSession): Session {
   return session;
 }
 
-/** Notes that the prompt behind so many messages goes back to the composer. */
+/** Adds the prompt that follows the first `baselineMessageCount` messages to those that went back to the composer. */
 export function withTakenBack({ takenBack = [], messages }: Session, baselineMessageCount: number) {
   const from = messages[baselineMessageCount]?.timestamp;
   return from === undefined ? takenBack : [...takenBack, { from, to: Date.now() }];

@@ -18,15 +18,15 @@ type Settles = ReadonlyMap<string, BackgroundSettle>;
 
 const isExtra = (entry: ChatEntry): entry is TranscriptExtra => 'type' in entry;
 
-/** Gives the item those fields of its message that have a value. With spreads this takes ten times as long. */
+/** Copies the fields that have a value. Spreading them takes ten times as long, which a long conversation feels. */
 function take<Item, Field extends keyof Item>(item: Item, message: Pick<Item, Field>, ...fields: Field[]): Item {
   for (const field of fields) if (message[field] !== undefined) item[field] = message[field];
   return item;
 }
 
 /**
- * Extra entries stay where they are; replies in pieces are joined between them. No call gets one of the `shownIds`, by
- * which the page knows its cards; those that are given out are added to them.
+ * Extra entries stay where they are, and the pieces of a reply are joined between them. The page finds a card by its
+ * id, so each call gets one that is not in `shownIds` yet, and adds it there.
  */
 export function toTranscriptItems(
   entries: readonly ChatEntry[],

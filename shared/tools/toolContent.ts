@@ -2,7 +2,7 @@
 import type { ToolDiff } from '@/shared/types/toolCall';
 import { isRecord } from '@/shared/utils/unknownValues';
 
-/** Some models begin their thoughts with a heading, which the page has already. */
+/** Some models begin a thought with this heading, but the page shows one of its own. */
 export const withoutThoughtHeading = (thought: string): string => thought.replace(/^\s*Thinking:\s*/, '');
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');

@@ -139,8 +139,8 @@ export interface Session {
   /** When model and mode were last chosen, in epoch milliseconds: the harness's log may know an older or a newer choice. */
   chosenAt?: { model?: number; permissionMode?: number };
   /**
-   * When prompts that went back to the composer had been sent and were taken back, in epoch milliseconds: the harness's
-   * log may still have them.
+   * For each prompt that went back to the composer, when it was sent and when it was taken back, in epoch milliseconds.
+   * The harness's log may still have it.
    */
   takenBack?: { from: number; to: number }[];
   /** How the last turn failed: an agent that has died does not write it into its log. */

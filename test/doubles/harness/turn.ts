@@ -162,7 +162,7 @@ export class Turn {
     return { type: 'message', id, timestamp: '', message: { role: 'assistant', content: blocks } };
   }
 
-  /** Its line in the log will be empty, as when the model hangs up. */
+  /** Leaves the reply's line in the log empty, as when the model hangs up. */
   loseReply(): void {
     this.#reply.blocks = [];
   }

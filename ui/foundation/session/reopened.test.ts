@@ -1,5 +1,5 @@
-// A conversation shows the same when it is opened again as it did live. The whole main process runs with the scripted
-// agent, and its events go to a store of the page.
+// Checks that a conversation looks the same when it is opened again as it did live. It runs the whole main process with
+// the scripted agent, and sends the events to a store of the page.
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
@@ -30,7 +30,7 @@ vi.hoisted(() => {
 
 const dir = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tavrin-test-')));
 let main: MainProcess;
-/** By session, the page that shows it. */
+/** By session id: each session has a page of its own. */
 const pages = new Map<string, SessionStore>();
 
 beforeAll(async () => {
@@ -78,9 +78,9 @@ async function reopen(id: string): Promise<void> {
 
 const shown = (id: string): SessionViewState => pages.get(id)!.getState().sessions[id]!;
 
-/** The harness's log has other ids and times, and alone knows how a reply ended. None of that shows in a row. */
+/** Not visible in a row. The harness's log has other ids and times, and only the log knows how a reply ended. */
 const UNSHOWN = ['id', 'messageId', 'createdAt', 'stopReason'];
-/** Shows only while the call runs. */
+/** Visible only while the call runs. */
 const PROGRESS = ['generatedChars', 'backgroundWaitCommands', 'backgrounded'];
 
 const isEmpty = (value: unknown) => value === undefined || (Array.isArray(value) && value.length === 0);
@@ -99,11 +99,11 @@ function rowsOf({ timeline, messages, thoughts, toolCalls, artifacts, subagents 
   };
   return timeline.map((row) => {
     const fields: Record<string, unknown> = { ...row, ...records[row.kind]?.get(row.id) };
-    // The agent's events mention the changed files in a call's text too, its log does not.
+    // The agent's events mention the changed files in a call's text too. Its log does not.
     if (fields.diffs) fields.content = withoutDiffMentions(String(fields.content), fields.diffs as ToolDiff[]);
-    // Nothing keeps when a command in the background ended, and what it said.
+    // Neither the log nor the record says when a background command ended and what it printed.
     if (fields.handoff) for (const field of ['content', 'durationMs']) delete fields[field];
-    // Nothing keeps which model gave the words that the log lacks.
+    // The record does not say which model wrote a reply that is missing from the log.
     delete fields.requestedModelId;
     delete fields.responseModelId;
     for (const field of [...UNSHOWN, ...PROGRESS]) delete fields[field];

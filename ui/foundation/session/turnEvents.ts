@@ -97,7 +97,7 @@ export function thinkToken(
     ...(!before && placeRow(session, { kind: 'thought', id: messageId })),
     thoughts: session.thoughts.with(messageId, {
       ...thought,
-      // Looked for only in the beginning, or each word would cost more than the one before.
+      // Only at the beginning, or each word would cost more than the one before it.
       text: text.length < 100 ? withoutThoughtHeading(text) : text,
     }),
     scrollSignal: session.scrollSignal + 1,

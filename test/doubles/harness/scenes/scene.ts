@@ -5,11 +5,11 @@ export interface Scene {
   /** For `/script help`. */
   about: string;
   /**
-   * For the test that plays every scene: arguments with which it is soon over. `$GATE` stands for a gate that opens
-   * after the turn; then the agent goes on by itself.
+   * Arguments that make the scene short, for the test that plays all scenes. `$GATE` is replaced by a gate that the test
+   * opens after the turn, when the agent is to continue by itself.
    */
   briefly?: string;
-  /** For the same test, of a scene that goes on until the user stops it: what it says after that. */
+  /** Only for a scene that lasts until the user stops it: what the agent still says after that, or an empty text. */
   lastWords?: string;
   play(turn: Turn, args: string[]): Promise<void>;
 }
