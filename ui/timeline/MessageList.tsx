@@ -1,5 +1,6 @@
 // The rows of the session on screen, or what stands in for them while there are none.
-import { memo, useRef, type ReactNode } from 'react';
+import { memo, useRef, useState, type ReactNode } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSubagentResume';
 import { useActiveSession } from './activeSession';
@@ -49,12 +50,14 @@ export const MessageList = memo(function MessageList({ pinUserMessages }: Messag
   );
 });
 
-/** Fades in once, with the conversation that it shows. */
+/** Fades in with the conversation that it shows, unless the prompt was just sent: the words would vanish for a moment. */
 function Column({ children }: { children: ReactNode }) {
+  const awaitsResponse = useActiveSession((session) => session?.awaitingResponse);
+  const [fadesIn] = useState(!awaitsResponse);
   const ref = useRef<HTMLDivElement>(null);
   useTimelineCopyNormalization(ref);
   return (
-    <div ref={ref} className={`mx-auto max-w-3xl animate-fade-in pt-10 pb-2 ${TURN_GAP}`}>
+    <div ref={ref} className={cn('mx-auto max-w-3xl pt-10 pb-2', TURN_GAP, fadesIn && 'animate-fade-in')}>
       {children}
     </div>
   );
