@@ -54,12 +54,14 @@ function invisibleChanges(lines: readonly DiffLine[]): string[] {
   const notes: string[] = [];
   const texts = (type: DiffLine['type']) => lines.filter((line) => line.type === type).map(({ code }) => code);
   const [removed, added] = [texts('del'), texts('add')];
-  const endsIn = (some: string[], others: string[]) => {
-    const withoutReturn = new Set(others);
-    return some.some((code) => code.endsWith('\r') && withoutReturn.has(code.slice(0, -1)));
+  /** Whether some lines differ from the others only by a carriage return. */
+  const haveReturns = (some: string[], others: string[]) => {
+    const ended = some.filter((code) => code.endsWith('\r'));
+    const known = new Set(ended.length > 0 ? others : []);
+    return ended.some((code) => known.has(code.slice(0, -1)));
   };
-  if (endsIn(added, removed)) notes.push('Line endings changed from LF to CRLF');
-  if (endsIn(removed, added)) notes.push('Line endings changed from CRLF to LF');
+  if (haveReturns(added, removed)) notes.push('Line endings changed from LF to CRLF');
+  if (haveReturns(removed, added)) notes.push('Line endings changed from CRLF to LF');
   const hadMark = removed[0]?.startsWith(BYTE_ORDER_MARK);
   const hasMark = added[0]?.startsWith(BYTE_ORDER_MARK);
   if (hadMark && !hasMark && added.length > 0) notes.push('Byte order mark removed');
