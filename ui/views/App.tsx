@@ -8,13 +8,7 @@ import { useAppAnalyticsAutoCapturing } from '@/ui/foundation/telemetry/capture/
 import { Lightbox } from './lightbox/Lightbox';
 import { useFlowStepId, useOnboardingStore } from './onboarding/onboardingStore';
 import { SessionSearchOverlay } from './search/SessionSearchOverlay';
-import {
-  useAppearanceSync,
-  useAuthEvents,
-  useDefaultAppMode,
-  useOverlayThemeSync,
-  useSeenSession,
-} from './shell/appHooks';
+import { useAppearanceSync, useAuthEvents, useDefaultAppMode, useOverlayThemeSync } from './shell/appHooks';
 import { CliOnboarding } from './shell/CliOnboarding';
 import { ErrorBoundary } from './shell/ErrorBoundary';
 import { ExternalFileOpenDialog } from './shell/ExternalFileOpenDialog';
@@ -50,7 +44,6 @@ function RootScreen() {
 
 function ApplicationScreen() {
   useAppAnalyticsAutoCapturing();
-  useSeenSession();
   return (
     <div className="flex h-screen flex-col bg-background text-foreground">
       <Topbar />

@@ -1,15 +1,12 @@
 // What runs as long as the page, whatever screen it shows. `App` calls each of these once.
 import { useEffect } from 'react';
-import { useStore } from 'zustand';
 import type { MainEvent } from '@/bridge/events';
 import { isAppMode } from '@/shared/types/session';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { useAuthStore } from '@/ui/foundation/stores/authStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { useMainEvents } from '@/ui/foundation/useMainEvents';
-import { run } from '../sessions/openSession';
 import { VISIBLE_APP_MODES } from './appModes';
 
 function passAuthStatus(event: MainEvent): void {
@@ -25,15 +22,6 @@ export function useAuthEvents(): void {
     window.addEventListener('focus', refresh);
     return () => window.removeEventListener('focus', refresh);
   }, []);
-}
-
-/** A session that comes onto the screen no longer calls for attention, however the user got there. */
-export function useSeenSession(): void {
-  const mode = useUiStore((state) => state.activeAppMode);
-  const sessionId = useStore(streamStoreForScope(mode), (state) => state.activeSessionId);
-  useEffect(() => {
-    if (sessionId) run('markSessionSeen', ipc.markSessionSeen(sessionId));
-  }, [sessionId]);
 }
 
 /** Follows the operating system's light or dark appearance. */
