@@ -2,6 +2,7 @@
 // Members that are not named here are passed on unchecked, and whoever reads one has to look at it first.
 import { z } from 'zod';
 import { sessionUsageSchema } from '@/shared/types/session';
+import { locationsSchema } from '@/shared/types/toolCall';
 import {
   anyRecord,
   ifUsable,
@@ -18,8 +19,6 @@ import type { SubagentNotification } from './subagents';
 const id = z.string().min(1);
 /** In an update, null takes a value away. */
 const clearableText = ifUsable(z.string().nullable());
-
-export const locationsSchema = usableItems(openRecord({ path: z.string(), line: ifUsable(z.number().nullable()) }));
 
 const configOptions = usableItems(openRecord({ id }));
 

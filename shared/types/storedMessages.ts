@@ -1,11 +1,11 @@
 // The messages of a session's file as they are read. What is dropped here is gone with the next write, so only what no
 // reader could use is dropped.
 import { z } from 'zod';
-import { locationsSchema } from '@/shared/acp/updates';
 import { AUTO_MODEL_REF } from '@/shared/constants/models';
 import { asEpochMs } from '@/shared/utils/timestamps';
-import { anyRecord, ifUsable, openRecord, optionalNumber, optionalText, usableItems } from '@/shared/utils/tolerant';
+import { anyRecord, ifUsable, openRecord, optionalText, usableItems } from '@/shared/utils/tolerant';
 import { DEFAULT_PERMISSION_MODE, permissionModeSchema, storedAttachmentSchema } from './session';
+import { TOOL_CALL_SHAPE } from './toolCall';
 import { STOP_REASONS, type ChatMessage } from './transcript';
 
 const common = {
@@ -23,15 +23,8 @@ const attachment = openRecord({
   ...Object.fromEntries(Object.entries(attachmentDetails).map(([key, schema]) => [key, ifUsable(schema)])),
 });
 
-const toolCall = openRecord({
-  id: z.string(),
-  name: z.string().catch('other'),
-  args: anyRecord.catch(() => ({})),
-  locations: ifUsable(locationsSchema),
-  durationMs: optionalNumber,
-});
-
-const diff = openRecord({ path: z.string(), oldText: z.string().catch(''), newText: z.string().catch('') });
+const { content: _content, diffs, ...callShape } = TOOL_CALL_SHAPE;
+const toolCall = openRecord({ id: z.string(), ...callShape });
 
 const message = z.discriminatedUnion('role', [
   openRecord({
@@ -55,7 +48,7 @@ const message = z.discriminatedUnion('role', [
     name: z.string().catch(''),
     success: ifUsable(z.boolean()),
     details: ifUsable(anyRecord),
-    diffs: ifUsable(usableItems(diff)),
+    diffs,
     ...common,
   }),
 ]);

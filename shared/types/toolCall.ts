@@ -1,6 +1,16 @@
 // A tool call, in the one form that events, the session's record and the page's rows share. A field that is added here and
 // read from the agent's message (`main/sessionProvider/client/toolCallParams.ts`) reaches all of them.
+import { z } from 'zod';
 import type { BackgroundWaitCommand } from '@/shared/acp/content';
+import {
+  anyRecord,
+  ifUsable,
+  lookupKey,
+  openRecord,
+  optionalNumber,
+  optionalText,
+  usableItems,
+} from '@/shared/utils/tolerant';
 
 /** A place that a tool call works on, as the harness names it. */
 export interface ToolCallLocation {
@@ -32,18 +42,25 @@ export interface ToolCall {
   durationMs?: number;
 }
 
-const FIELDS = Object.keys({
-  name: true,
-  args: true,
-  content: true,
-  locations: true,
-  diffs: true,
-  subagentSessionId: true,
-  generatedChars: true,
-  backgroundWaitCommands: true,
-  handoff: true,
-  durationMs: true,
-} satisfies Record<keyof ToolCall, true>) as (keyof ToolCall)[];
+export const locationsSchema = usableItems(openRecord({ path: z.string(), line: ifUsable(z.number().nullable()) }));
+
+/** How each field is read from a stored session. */
+export const TOOL_CALL_SHAPE = {
+  name: z.string().catch('other'),
+  args: anyRecord.catch(() => ({})),
+  content: optionalText,
+  locations: ifUsable(locationsSchema),
+  diffs: ifUsable(
+    usableItems(openRecord({ path: z.string(), oldText: z.string().catch(''), newText: z.string().catch('') })),
+  ),
+  subagentSessionId: ifUsable(lookupKey),
+  generatedChars: optionalNumber,
+  backgroundWaitCommands: ifUsable(usableItems(openRecord({ command: z.string(), startedAt: optionalText }))),
+  handoff: ifUsable(z.literal(true)),
+  durationMs: optionalNumber,
+} satisfies { [Field in keyof ToolCall]-?: z.ZodType<ToolCall[Field]> };
+
+const FIELDS = Object.keys(TOOL_CALL_SHAPE) as (keyof ToolCall)[];
 
 /** What `source` tells of a call, without whatever else it carries. */
 export const toolCallFields = <Source extends Partial<ToolCall>>(source: Source) =>

@@ -19,7 +19,19 @@ const STORED: ChatMessage[] = [
     requestedModelId: 'a/b',
     responseModelId: 'a/c',
     feedback: { sentiment: 'positive' },
-    tool_calls: [{ id: 'call-$N', name: 'read', args: {}, locations: [{ path: 'a.ts', line: 1 }], durationMs: 1 }],
+    tool_calls: [
+      {
+        id: 'call-$N',
+        name: 'read',
+        args: {},
+        locations: [{ path: 'a.ts', line: 1 }],
+        durationMs: 1,
+        subagentSessionId: 'child',
+        generatedChars: 5,
+        backgroundWaitCommands: [{ command: 'make', startedAt: '2026-01-01T00:00:00.000Z' }],
+        handoff: true,
+      },
+    ],
   },
   {
     role: 'tool',
