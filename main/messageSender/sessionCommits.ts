@@ -13,8 +13,8 @@ const hasText = (text: string): boolean => /\S/.test(text);
 /** Ends the running text where a tool call or a thought begins. White space alone waits for the text after it. */
 export function endTextSegment(context: StreamContext): void {
   if (!hasText(context.streamingText)) return;
-  const { streamingText: content, activeMessageId: messageId } = context;
-  context.pendingSegments.push({ type: 'text', content, messageId, endedAt: Date.now() });
+  const { streamingText: content, activeMessageId: messageId, activeAttribution: attribution } = context;
+  context.pendingSegments.push({ type: 'text', content, messageId, attribution, endedAt: Date.now() });
   context.streamingText = '';
   context.activeMessageId = undefined;
 }
@@ -58,12 +58,12 @@ function committedCopy(context: StreamContext, end: TurnEnd | undefined): Stream
   return copy;
 }
 
-function addText(messages: ChatMessage[], { content, messageId, endedAt }: TextSegment): void {
+function addText(messages: ChatMessage[], { content, messageId, attribution, endedAt }: TextSegment): void {
   const last = messages.at(-1);
   if (last?.role === 'assistant' && last.content !== null && messageId !== undefined && last.messageId === messageId) {
     last.content += content;
   } else {
-    messages.push({ role: 'assistant', content, messageId, timestamp: endedAt });
+    messages.push({ role: 'assistant', content, messageId, ...attribution, timestamp: endedAt });
   }
 }
 

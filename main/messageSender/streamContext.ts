@@ -1,5 +1,6 @@
 // One running turn, as it is held until its messages are stored.
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
+import type { ModelAttribution } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { PermissionMode } from '@/shared/types/session';
 import type { ToolCall } from '@/shared/types/toolCall';
@@ -8,6 +9,7 @@ export interface TextSegment {
   type: 'text';
   content: string;
   messageId?: string;
+  attribution?: ModelAttribution;
   endedAt: number;
 }
 
@@ -43,6 +45,8 @@ export interface StreamContext {
   streamingText: string;
   /** Message id of the latest text. */
   activeMessageId?: string;
+  /** Which model that message comes from; its first words say so. */
+  activeAttribution?: ModelAttribution;
   /** Taken by the harness, not yet by the agent. */
   steerPrompts: PendingSteer[];
   /** Turn sequence number. */

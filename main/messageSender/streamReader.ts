@@ -2,6 +2,7 @@
 // everything at once. The cost of a word does not depend on the length of the reply.
 import { createLogger } from '@/main/core/logging';
 import type { StreamCallbacks, ToolCallParams } from '@/main/sessionProvider/types';
+import type { ModelAttribution } from '@/shared/acp/content';
 import { readModels } from '@/shared/acp/configOptions';
 import { isSettled } from '@/shared/acp/protocol';
 import { isModelChoice, isTodoToolName } from '@/shared/tools/toolNames';
@@ -26,7 +27,7 @@ export interface StreamHooks {
 
 /** Takes what is to be stored, in the order in which it comes. */
 export interface StreamStore {
-  addText(text: string, messageId: string): void;
+  addText(text: string, messageId: string, attribution?: ModelAttribution): void;
   /** A tool call or a thought. The reader goes on writing to it until it has ended. */
   addWork(work: ToolSegment): void;
   /** The agent goes on with another model: what it has done so far comes before that. */
@@ -159,7 +160,7 @@ export function readStream(
       onToken(text, messageId, attribution) {
         takesWork();
         endThought();
-        store?.addText(text, messageId);
+        store?.addText(text, messageId, attribution);
         webviewMessenger.streamToken(sessionId, messageId, text, attribution);
       },
       onThinkToken(text, messageId) {

@@ -134,11 +134,15 @@ async function finishTurn(
 
 /** Keeps what the turn has said and done until it is stored. */
 const turnStore = ({ deps, streamContexts }: SendFlowHost, context: StreamContext): StreamStore => ({
-  addText(text, messageId) {
+  addText(text, messageId, attribution) {
     // Two messages in a row stay two.
-    if (messageId !== context.activeMessageId) endTextSegment(context);
+    if (messageId !== context.activeMessageId) {
+      endTextSegment(context);
+      context.activeAttribution = undefined;
+    }
     context.streamingText += text;
     context.activeMessageId = messageId;
+    context.activeAttribution ??= attribution;
   },
   addWork(work) {
     endTextSegment(context);

@@ -103,9 +103,6 @@ function rowsOf({ timeline, messages, thoughts, toolCalls, artifacts, subagents 
     if (fields.diffs) fields.content = withoutDiffMentions(String(fields.content), fields.diffs as ToolDiff[]);
     // Neither the log nor the record says when a background command ended and what it printed.
     if (fields.handoff) for (const field of ['content', 'durationMs']) delete fields[field];
-    // The record does not say which model wrote a reply that is missing from the log.
-    delete fields.requestedModelId;
-    delete fields.responseModelId;
     for (const field of [...UNSHOWN, ...PROGRESS]) delete fields[field];
     return Object.fromEntries(Object.entries(fields).filter(([, value]) => !isEmpty(value)));
   });
