@@ -105,8 +105,8 @@ function toToolItem(
   const result = typeof content === 'string' ? content : '';
   const durationMs = durations?.get(id) ?? call?.durationMs;
   const item: ToolTranscriptItem = {
-    type: 'tool',
     ...call,
+    type: 'tool',
     id,
     name: resolveToolName(name),
     args,

@@ -41,8 +41,8 @@ const checkboxClick = clickIn('[role="checkbox"], input[type="checkbox"]', 'Chec
 
 const tabClick = clickIn('[role="tab"]', 'Tab Clicked', (tab) => ({ selected: tab.getAttribute('aria-selected') }));
 
-/** Without the address: most links are in conversations, and lead to the user's files. */
-const linkClick = clickIn('a[href]:not([href=""])', 'Link Clicked', (link) => ({
+/** Without the address: most links are in conversations, and lead to the user's files. Those have a role and no address. */
+const linkClick = clickIn('a[href]:not([href=""]), a[role="link"]', 'Link Clicked', (link) => ({
   isExternal: /^http/.test(link.getAttribute('href') ?? '') || link.getAttribute('target') === '_blank',
 }));
 
