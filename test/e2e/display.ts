@@ -53,7 +53,8 @@ export async function openDisplay() {
       await point(x + width / 2, y + height / 2);
       await act('click', '1');
     },
-    type: (text: string) => act('type', text),
+    /** As fast as a person types, in milliseconds between two keys. */
+    type: (text: string) => act('type', '--delay', '40', text),
     press: (key: string) => act('key', key),
     /** The id of the X window under the pointer. */
     windowAtPointer: async () => /WINDOW=(\d+)/.exec(await act('getmouselocation', '--shell'))?.[1],
