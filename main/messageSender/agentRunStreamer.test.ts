@@ -1,8 +1,9 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
 import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
+import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import { AgentRunStreamer } from './agentRunStreamer';
 import type { SessionRecords, TurnHarness } from './collaborators';
@@ -74,6 +75,23 @@ it('takes the end of a background task for no new run', () => {
   expect(types()).toEqual(['toolCallUpdate']);
   callbacks.onToolCallUpdate?.('other', { status: 'completed' });
   expect(types()).toEqual(['toolCallUpdate', 'streamStart', 'toolCall', 'toolCallUpdate']);
+});
+
+it('takes the last updates of a stopped run for no new one, but later ones also from an agent that announces no run', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { onToolCall } = streamer.buildSessionCallbacks('s', 'acp');
+  onToolCall?.('one', {});
+  const stopped = streamer.cancel('s');
+  await expect.poll(() => releaseRun).toBeDefined();
+  releaseRun();
+  await stopped;
+  onToolCall?.('late', {});
+  expect(streamer.isStreaming('s')).toBe(false);
+  vi.setSystemTime(Date.now() + LATE_UPDATES_MS);
+  onToolCall?.('two', {});
+  expect(streamer.isStreaming('s')).toBe(true);
+  expect(events.flatMap((event) => (event.type === 'toolCall' ? event.toolCallId : []))).toEqual(['one', 'two']);
 });
 
 it('stays when another conversation of its session is closed', () => {

@@ -3,6 +3,7 @@
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
+import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import { readStream, type StreamReader, type StreamReaderDeps } from './streamReader';
@@ -31,8 +32,8 @@ type Deps = StreamReaderDeps & {
 
 export class AgentRunStreamer implements RunBoundary {
   private readonly runs = new Map<string, AdoptedRun>();
-  /** Sessions whose run was stopped. Until the agent has ended it, what it still says of it begins no other. */
-  private readonly stopped = new Set<string>();
+  /** By session, when its latest run was stopped. */
+  private readonly stoppedAt = new Map<string, number>();
 
   constructor(private readonly deps: Deps) {
     deps.acpHandler.onSessionClosed((sessionId, acpSessionId) => this.sessionClosed(sessionId, acpSessionId));
@@ -51,21 +52,14 @@ export class AgentRunStreamer implements RunBoundary {
     return this.runs.get(sessionId)?.pendingSteers ?? [];
   }
 
-  /** The agent has answered a prompt since, so it is done with the run. */
-  forgetStopped(sessionId: string): void {
-    this.stopped.delete(sessionId);
-  }
-
   // ---- Beginning and end
 
   onRunStart(sessionId: string, acpSessionId: string, reason?: string): void {
-    this.stopped.delete(sessionId);
     this.adopt(sessionId, acpSessionId);
     if (reason) this.deps.webviewMessenger.backgroundRunStarted(sessionId, reason);
   }
 
   onRunEnd(sessionId: string, stopReason?: string): void {
-    this.stopped.delete(sessionId);
     const run = this.runs.get(sessionId);
     if (!run) return;
     run.stopReason = stopReason;
@@ -97,12 +91,12 @@ export class AgentRunStreamer implements RunBoundary {
     if (!run) return;
     log.info({ sessionId, acpSessionId: run.acpSessionId }, 'cancel adopted run');
     run.aborted = true;
-    this.stopped.add(sessionId);
     try {
       await this.deps.acpHandler.cancelTurn(run.acpSessionId);
     } catch (error) {
       log.warn({ sessionId }, 'the harness could not be asked to stop the run', error);
     }
+    this.stoppedAt.set(sessionId, Date.now());
     await this.settle(run);
   }
 
@@ -116,7 +110,7 @@ export class AgentRunStreamer implements RunBoundary {
       run.aborted = true;
       void this.settle(run);
     }
-    this.stopped.delete(sessionId);
+    this.stoppedAt.delete(sessionId);
     this.deps.steerEchoes.forget(sessionId);
     this.endBackgroundWork(sessionId);
     void sessionStatusPolicy.sessionClosed(sessionId);
@@ -168,7 +162,8 @@ export class AgentRunStreamer implements RunBoundary {
       { sessionId, acpSessionId },
       {
         beginRun: () => {
-          if (this.stopped.has(sessionId)) return false;
+          const isLate = Date.now() - (this.stoppedAt.get(sessionId) ?? 0) < LATE_UPDATES_MS;
+          if (isLate && !this.isStreaming(sessionId)) return false;
           this.adopt(sessionId, acpSessionId).stream = stream;
           return true;
         },

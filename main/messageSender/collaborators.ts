@@ -101,6 +101,4 @@ export interface SendFlowHost {
   acceptedSendIds: Set<string>;
   steerEchoes: SteerEchoes;
   isAgentRunActive(sessionId: string): boolean;
-  /** What comes from now on does not belong to a run that was stopped before. */
-  forgetStoppedRun(sessionId: string): void;
 }

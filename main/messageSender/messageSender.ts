@@ -70,7 +70,6 @@ export class MessageSender {
       acceptedSendIds,
       steerEchoes,
       isAgentRunActive: (sessionId) => agentRuns.isStreaming(sessionId),
-      forgetStoppedRun: (sessionId) => agentRuns.forgetStopped(sessionId),
     };
   }
 

@@ -153,6 +153,8 @@ describe('a running harness', () => {
     const { seen, callbacks } = turn();
     const sent = provider.sendMessage(sessionId, [{ type: 'text', text: '/script cancel late updates' }], callbacks);
     await expect.poll(() => seen.text).not.toBe('');
+    // On a busy machine the words may come so late that they would count as new ones.
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     await provider.cancel(sessionId);
     await sent;
     expect(seen.done).toEqual(['cancelled']);

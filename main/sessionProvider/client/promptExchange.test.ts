@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { StreamCallbacks } from '../types';
 import { runSendMessageFlow } from './promptExchange';
 import { StreamCallbackRouter } from './streamRouter';
-import type { TurnCompleteTracker } from './turnCompleteTracker';
+import { LATE_UPDATES_MS, type TurnCompleteTracker } from './turnCompleteTracker';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -99,6 +99,9 @@ it('ends at once, and keeps the stream for late updates, when the turn did not e
   await wait(0);
   expect(cancelled.events).toEqual([['done', 'end_turn']]);
   expect([refused.ownsStreamAgain(), cancelled.ownsStreamAgain()]).toEqual([false, false]);
+  // By then the agent works by itself.
+  await wait(LATE_UPDATES_MS);
+  expect([refused.ownsStreamAgain(), cancelled.ownsStreamAgain()]).toEqual([true, true]);
 });
 
 it('tells a connection that was lost while the turn grew quiet', async () => {

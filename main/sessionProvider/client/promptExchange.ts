@@ -8,7 +8,7 @@ import { extractPromptErrorDiagnostics, extractTurnErrorData, isAuthRequiredErro
 import type { StreamCallbacks } from '../types';
 import { isStreaming, withActivity } from './streamActivity';
 import type { StreamCallbackRouter } from './streamRouter';
-import { TurnCompleteTracker } from './turnCompleteTracker';
+import { LATE_UPDATES_MS, TurnCompleteTracker } from './turnCompleteTracker';
 
 const log = createLogger('acp');
 
@@ -34,7 +34,8 @@ export async function runSendMessageFlow(
 
   // Without anybody to tell of the work, the turn ends with the answer.
   const tracker = isStreaming(callbacks) ? new TurnCompleteTracker() : undefined;
-  streamRouter.promotePromptBag(sessionId, tracker ? withActivity(callbacks, tracker.markUpdatesActive) : callbacks);
+  const turn = tracker ? withActivity(callbacks, tracker.markUpdatesActive) : callbacks;
+  streamRouter.promotePromptBag(sessionId, turn);
   if (tracker) trackersBySession.set(sessionId, tracker);
   const forgetTracker = () => {
     // A later prompt may have put its own tracker here.
@@ -84,6 +85,12 @@ export async function runSendMessageFlow(
     log.error({ acpSessionId: sessionId, durationMs, ...diagnostics }, `sendMessage error (${durationMs}ms)`);
     forgetTracker();
     reportFailure(callbacks, error);
+  } finally {
+    // An agent may go on by itself after any turn, and not all of them say so.
+    const endLateUpdates = () => {
+      if (streamRouter.lookup(sessionId) === turn) streamRouter.completePromptBag(sessionId);
+    };
+    setTimeout(endLateUpdates, LATE_UPDATES_MS).unref();
   }
 }
 

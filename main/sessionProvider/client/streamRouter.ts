@@ -23,8 +23,8 @@ export class StreamCallbackRouter {
   }
 
   /**
-   * Only for a turn that ended normally: what trickles in after a cancel, a refusal or an error still belongs to that
-   * turn until the next one starts.
+   * At once for a turn that ended normally. What trickles in after a cancel, a refusal or an error still belongs to that
+   * turn for a while.
    */
   completePromptBag(sessionId: string): void {
     const owned = this.owned.get(sessionId);

@@ -5,6 +5,8 @@
 export const IDLE_MS = 500;
 /** Quiet time after an answer before which nothing was streamed. */
 export const GRACE_MS = 500;
+/** What an agent says this soon after a stop still belongs to what was stopped. Later it is new work. */
+export const LATE_UPDATES_MS = 5000;
 
 export class TurnCompleteTracker {
   private responseReceived = false;
