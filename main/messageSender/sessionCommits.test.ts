@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { TurnSegment, StreamContext } from './streamContext';
 import { commitPendingSegments } from './sessionCommits';
 
-it('keeps running tool calls out of the messages until they end, and joins the pieces of one message', () => {
+it('keeps running calls out of the messages, apart those with the same id, and joins the pieces of one message', () => {
   const running: TurnSegment = { type: 'tool', startedAt: 0, id: 't2', name: 'bash', args: {} };
   const turn = {
     snap: { id: 's', messages: [{ role: 'user', content: 'Go' }] },
@@ -10,6 +10,7 @@ it('keeps running tool calls out of the messages until they end, and joins the p
       { type: 'text', content: 'One ', messageId: 'm1' },
       { type: 'text', content: 'two', messageId: 'm1' },
       { type: 'tool', startedAt: 0, id: 't1', name: 'read', args: {}, content: 'text', success: true },
+      { type: 'tool', startedAt: 0, id: 't1', name: 'read', args: {}, content: 'more', success: true },
       running,
     ],
     streamingText: 'three',
@@ -21,14 +22,14 @@ it('keeps running tool calls out of the messages until they end, and joins the p
     );
 
   commitPendingSegments(turn);
-  expect(messages()).toEqual(['Go', 'One two', ['t1'], 'text', 'three']);
+  expect(messages()).toEqual(['Go', 'One two', ['t1'], 'text', ['t1'], 'more', 'three']);
   expect(turn.pendingSegments).toEqual([running]);
   commitPendingSegments(turn);
-  expect(messages()).toHaveLength(5);
+  expect(messages()).toHaveLength(7);
 
   turn.streamingText = ' \n';
   commitPendingSegments(turn, 'cut off');
-  expect(messages().slice(5)).toEqual([['t2'], '']);
+  expect(messages().slice(7)).toEqual([['t2'], '']);
   expect(turn.snap.messages.at(-1)).toMatchObject({ tool_call_id: 't2', success: false });
   expect(turn.pendingSegments).toEqual([]);
 });

@@ -43,6 +43,8 @@ export function commitPendingSegments(context: StreamContext, end?: TurnEnd): vo
     } else if (segment.success === undefined && !end) {
       running.push(segment);
     } else {
+      // A result belongs to the latest call of its id.
+      if (group.some(({ id }) => id === segment.id)) closeGroup();
       group.push(segment);
     }
   }

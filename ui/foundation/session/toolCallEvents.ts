@@ -27,13 +27,17 @@ function placeCall(session: SessionViewState, id: string, subagentSessionId = ''
   return { ...session, ...(recorded < 0 ? placeRow(session, row) : { timeline: timeline.with(recorded, row) }) };
 }
 
-/** The harness may use an id again in a later turn. The call that had it keeps its row, under another id. */
+/**
+ * The harness may use the id of a call again, in a later turn or once it has told the call's end. The call that had it
+ * keeps its row, under another id.
+ */
 function withFreeId(session: SessionViewState, id: string): SessionViewState {
   const { toolCalls, timeline, turnStartIndex = 0 } = session;
   const earlier = toolCalls.get(id);
   if (!earlier || isInBackground(earlier)) return session;
   const index = timeline.findLastIndex((row) => row.kind === 'tool' && row.id === id);
-  if (index < 0 || index >= turnStartIndex) return session;
+  const hasToldEnd = earlier.durationMs !== undefined;
+  if (index < 0 || (index >= turnStartIndex && !hasToldEnd)) return session;
   const moved = { ...earlier, id: `earlier-${crypto.randomUUID()}` };
   return {
     ...session,

@@ -51,15 +51,19 @@ it('keeps one row and the known name of a tool call that is announced twice', ()
   });
 });
 
-it('gives a call of its own to an id that an earlier turn has used', () => {
+it('shows each call when an id is used again, in a later turn or in the same one', () => {
   const { actions, tell, session, id } = testSession();
-  for (const command of ['ls', 'pwd', 'date']) {
+  for (const commands of [['ls', 'pwd'], ['date']]) {
     actions.addUserMessage(id, 'Go');
-    tell({ type: 'streamStart' }, { type: 'toolCall', toolCallId: 'call_1', name: 'bash', args: { command } });
-    tell({ type: 'toolCallResult', toolCallId: 'call_1', success: true, content: `from ${command}` }, done('end_turn'));
+    tell({ type: 'streamStart' });
+    for (const command of commands) {
+      tell({ type: 'toolCall', toolCallId: 'call_1', name: 'bash', args: { command } });
+      tell({ type: 'toolCallResult', toolCallId: 'call_1', success: true, content: `from ${command}`, durationMs: 0 });
+    }
+    tell(done('end_turn'));
   }
   const shown = session().timeline.map((row) => session().toolCalls.get(row.id)?.content ?? 'Go');
-  expect(shown).toEqual(['Go', 'from ls', 'Go', 'from pwd', 'Go', 'from date']);
+  expect(shown).toEqual(['Go', 'from ls', 'from pwd', 'Go', 'from date']);
 });
 
 it.each([
