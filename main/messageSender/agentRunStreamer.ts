@@ -6,6 +6,7 @@ import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
+import type { ToolSegment } from './streamContext';
 import { readStream, type StreamReader, type StreamReaderDeps } from './streamReader';
 
 const log = createLogger('agentRun');
@@ -50,6 +51,10 @@ export class AgentRunStreamer implements RunBoundary {
   /** The run's own list. */
   pendingSteers(sessionId: string): { text: string }[] {
     return this.runs.get(sessionId)?.pendingSteers ?? [];
+  }
+
+  calls(sessionId: string): ToolSegment[] {
+    return this.runs.get(sessionId)?.stream?.calls() ?? [];
   }
 
   // ---- Beginning and end

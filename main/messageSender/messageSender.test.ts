@@ -145,6 +145,24 @@ describe('a turn', () => {
     await road.store.whenWritten();
     expect(stored().modelHistory.at(-1)).toMatchObject({ modelId: model });
   });
+
+  it('can tell a new page which tool calls the agent runs by itself', async () => {
+    const [begin, end] = [gateIn(home()), gateIn(home())];
+    const run: Step[] = [
+      { gate: begin.file },
+      { tool: { name: 'read', kind: 'read' } },
+      { tool: { name: 'bash', kind: 'execute', gate: end.file } },
+      { notify: EXT_BACKGROUND_RUN_END_NOTIFICATION },
+    ];
+    await send(`/script ${JSON.stringify([{ together: [run, { stop: 'end_turn' }] }])}`);
+    begin.open();
+    await when('toolCall', 2);
+    const openCalls = () => road.sender.getOpenToolCallMessages(road.session.id);
+    expect(openCalls()).toMatchObject([{ type: 'toolCall', name: 'bash', status: 'in_progress' }]);
+    end.open();
+    await when('agentDone', 2);
+    expect(openCalls()).toEqual([]);
+  });
 });
 
 describe('a prompt', () => {

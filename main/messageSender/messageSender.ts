@@ -107,10 +107,11 @@ export class MessageSender {
       .filter((request) => sessionId === undefined || request.sessionId === sessionId);
   }
 
-  /** The same for the tool calls of the running turn that have not ended. */
+  /** The same for the tool calls of the running turn or run that have not ended. */
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[] {
     const waiting = new Set(this.getPendingApprovalMessages(sessionId).map(({ toolCallId }) => toolCallId));
-    return (this.streamContexts.get(sessionId)?.pendingSegments ?? []).flatMap((segment) => {
+    const segments = this.streamContexts.get(sessionId)?.pendingSegments ?? this.agentRuns.calls(sessionId);
+    return segments.flatMap((segment) => {
       if (segment.type !== 'tool' || segment.name === 'think' || segment.success !== undefined) return [];
       const { diffs, ...call } = toolCallFields(segment);
       const toolCallId = segment.id;

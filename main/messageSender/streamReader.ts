@@ -38,6 +38,8 @@ export interface StreamReader {
   callbacks: Required<
     Pick<StreamCallbacks, 'onUserToken' | 'onToken' | 'onThinkToken' | 'onArtifact' | 'onToolCall' | 'onToolCallUpdate'>
   >;
+  /** The tool calls so far. */
+  calls(): ToolSegment[];
   /** The turn or run is over. What comes next belongs to another one. */
   end(): void;
 }
@@ -180,6 +182,7 @@ export function readStream(
       onToolCall: (id, params) => takeCall(id, params, true),
       onToolCallUpdate: (id, params) => takeCall(id, params, false),
     },
+    calls: () => [...calls.values()],
     end() {
       isOver = true;
       endThought();
