@@ -104,7 +104,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     if (isSubmitting || text.trim() === '') return;
     const prompt = draft.take();
     const description = prompt.text.trim();
-    useSentPrompts.setState({ [draft.slot]: description });
+    useSentPrompts.setState({ [draft.slot]: { text: description, attachments: prompt.attachments } });
     try {
       const start =
         gitStart ??
@@ -141,7 +141,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         scope={mode}
         title={title}
         // Until the session shows it; an empty field would look as if the words were lost.
-        placeholder={sentPrompt === undefined ? placeholder : imageReferenceWireText(sentPrompt)}
+        placeholder={sentPrompt === undefined ? placeholder : imageReferenceWireText(sentPrompt.text)}
         editorRef={editor}
         autoFocus
         value={text}

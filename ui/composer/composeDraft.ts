@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { create } from 'zustand';
 import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import type { PermissionMode, SessionEnvironment, SessionScope } from '@/shared/types/session';
-import { storedComposeDrafts } from '@/ui/foundation/session/drafts';
+import { storedComposeDrafts, storeFirstPrompts } from '@/ui/foundation/session/drafts';
 import { composeDraftKey } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { restoreDraft } from '@/ui/foundation/session/steering';
@@ -25,7 +25,10 @@ useComposeAttachments.subscribe((slots) => keepStored(STORAGE_KEY, slots));
  * The prompts whose sessions are being made, by slot, also while another mode is on screen. Meanwhile another project's
  * can be begun.
  */
-export const useSentPrompts = create<Record<string, string | undefined>>()(() => ({}));
+export const useSentPrompts = create<Record<string, { text: string; attachments: Attachments } | undefined>>()(
+  () => ({}),
+);
+useSentPrompts.subscribe((slots) => storeFirstPrompts(Object.values(slots).flatMap((prompt) => prompt ?? [])));
 
 /** What the user picked in place of the defaults. */
 export interface Choices {

@@ -4,7 +4,13 @@ import { maybeShowMemoryNotice } from '../memoryNotice';
 import { forgetGoneSessions } from '../stores/goneSessions';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { changesOf } from '../stores/storeUpdates';
-import { authoritativeDraft, confirmDrafts, isSentDraft, markDraftAuthoritative } from './drafts';
+import {
+  attachmentsOfFirstPrompt,
+  authoritativeDraft,
+  confirmDrafts,
+  isSentDraft,
+  markDraftAuthoritative,
+} from './drafts';
 import { closeDrainWindow } from './drainWindows';
 import type { StoreAccess } from './messageQueue';
 import { replaceWhenComplete, showEarlierMessages } from './earlierMessages';
@@ -55,8 +61,15 @@ const APPLIERS: { [T in MainEventType]?: Applier<T> } = {
   sessionStartupProgress: around.sessionStartupProgress,
   userMessageSent: (session, { text, attachments }) => steering.withUserMessage(session, text, { attachments }),
   // The main process has its copy from this page: what the page itself has set is newer.
-  restoreDraft: (session, { text, sessionId }) =>
-    authoritativeDraft(sessionId) === undefined && session.draft !== text ? { ...session, draft: text } : session,
+  restoreDraft(session, { text, sessionId }) {
+    if (authoritativeDraft(sessionId) !== undefined || session.draft === text) return session;
+    const { attachments } = session;
+    return {
+      ...session,
+      draft: text,
+      attachments: attachments.length > 0 ? attachments : attachmentsOfFirstPrompt(text),
+    };
+  },
 };
 
 /** The session that an event is about, when it names one. */

@@ -93,3 +93,17 @@ it('keeps what was typed for new sessions for the next page, by mode', async () 
   expect(useCodeSessionStore.getState().composeDrafts).toEqual({ shop: 'half a pro' });
   expect(useChatStore.getState().composeDrafts).toEqual({});
 });
+
+it('gives the next page what was attached to a first prompt while its session was being made', async () => {
+  const attachments = [{ path: 'red.png', mimeType: 'image/png', blobId: 'red' }];
+  await newPage();
+  const { useSentPrompts } = await import('@/ui/composer/composeDraft');
+  useSentPrompts.setState({ 'code:shop': { text: 'Look', attachments }, 'code:tools': { text: 'Read', attachments } });
+  useSentPrompts.setState({ 'code:tools': undefined });
+
+  const { useCodeSessionStore } = await newStores();
+  const { applyEvent } = useCodeSessionStore.getState();
+  for (const text of ['Look', 'Read']) applyEvent({ type: 'restoreDraft', text, scope: 'code', sessionId: text });
+  const { sessions } = useCodeSessionStore.getState();
+  expect([sessions.Look?.attachments, sessions.Read?.attachments]).toEqual([attachments, []]);
+});

@@ -11,11 +11,15 @@ import { keepStored, readStored } from '../storedRecord';
 const STORAGE_PREFIX = 'vexel-draft:';
 const NEW_SESSIONS_PREFIX = 'vexel-new-session-drafts:';
 const ATTACHMENTS_PREFIX = 'vexel-draft-attachments:';
+const FIRST_PROMPTS_KEY = 'vexel-first-prompts';
 
 /** When the drafts were last known to be as they are stored. What was sent before then did not come from them. */
 const CHANGED_KEY = 'vexel-drafts-changed';
 
 const newSessionDraftsSchema = z.record(z.string(), z.string());
+const firstPromptsSchema = z.array(
+  z.object({ text: z.string(), attachments: z.array(fileAttachmentSchema).readonly() }),
+);
 
 const drafts = new Map<string, string>();
 
@@ -85,3 +89,12 @@ export function storeComposeDrafts(scope: SessionScope, drafts: Readonly<Record<
   noteChange(scope);
   keepStored(NEW_SESSIONS_PREFIX + scope, drafts);
 }
+
+/** The earlier page ended while their sessions were being made. The records of those sessions hold only the texts. */
+const leftFirstPrompts = readStored(FIRST_PROMPTS_KEY, firstPromptsSchema) ?? [];
+
+export const storeFirstPrompts = (prompts: z.input<typeof firstPromptsSchema>): void =>
+  keepStored(FIRST_PROMPTS_KEY, prompts.length > 0 ? prompts : undefined);
+
+export const attachmentsOfFirstPrompt = (text: string): readonly FileAttachment[] =>
+  leftFirstPrompts.find((prompt) => prompt.text === text)?.attachments ?? [];
