@@ -150,6 +150,7 @@ it('attaches one file after the other under names of their own, and sends nothin
 it.each([
   { name: 'sends', key: undefined, called: ['steer'] },
   { name: 'keeps, when more is typed,', key: 'a', called: [] },
+  { name: 'keeps, when more is typed with an input method,', key: 'Process', called: [] },
 ])('$name a prompt whose Enter came before its picture was attached', async ({ key, called: expected }) => {
   let finish = () => {};
   const onAttachFile = () => new Promise<string>((resolve) => (finish = () => resolve('a.png')));

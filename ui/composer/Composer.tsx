@@ -42,6 +42,8 @@ export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
   /** One line high, as below a conversation. */
   compact?: boolean;
 
+  /** Tells apart the drafts that one composer shows in turn. */
+  draftKey?: string;
   value?: string;
   onChange?(text: string): void;
   /** The send button, and the "queue" key. */
@@ -72,6 +74,8 @@ const NO_ATTACHMENTS: readonly FileAttachment[] = [];
 const PASTED_TEXT_FILE_NAME = 'pasted-text.txt';
 const PASTED_HTML_FILE_NAME = 'pasted-content.html';
 
+const TYPING_KEYS = ['Enter', 'Backspace', 'Delete', 'Process'];
+
 const isImageFile = ({ name, type }: File): boolean => isSupportedImagePath(name) || type.startsWith('image/');
 
 const acceptFiles = (event: React.DragEvent) => {
@@ -88,6 +92,7 @@ export function Composer(props: ComposerProps) {
     placeholder = 'Ask anything…',
     autoFocus,
     compact = false,
+    draftKey,
     value = '',
     onChange,
     onSubmit,
@@ -191,6 +196,10 @@ export function Composer(props: ComposerProps) {
     earlyEnterRef.current = undefined;
     if (action && !isBlocked) submit(action);
   });
+  useEffect(() => {
+    // It was meant for the draft before.
+    earlyEnterRef.current = undefined;
+  }, [earlyEnterRef, draftKey]);
   const isComplete = !isAttaching && pendingRefPaths.length === 0;
   useEffect(() => {
     if (isComplete) submitEarly();
@@ -239,8 +248,8 @@ export function Composer(props: ComposerProps) {
         className="flex min-h-0 flex-col rounded-xl border bg-surface shadow-md transition-colors focus-within:border-border-emphasis"
         // Anywhere on the card: a file dropped beside the text would else replace the page.
         onKeyDownCapture={({ key }) => {
-          // Whoever types on has more to say first.
-          if (key.length === 1 || key === 'Backspace') earlyEnterRef.current = undefined;
+          // Whoever types on has more to say first. "Process" is a key that an input method has taken.
+          if (key.length === 1 || TYPING_KEYS.includes(key)) earlyEnterRef.current = undefined;
         }}
         onDragEnter={acceptFiles}
         onDragOver={acceptFiles}

@@ -144,6 +144,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         placeholder={sentPrompt === undefined ? placeholder : imageReferenceWireText(sentPrompt.text)}
         editorRef={editor}
         autoFocus
+        draftKey={draft.slot}
         value={text}
         onChange={change}
         onSubmit={() => void submit()}

@@ -1,6 +1,6 @@
 // What the composer of a new code session says of its project's folder, and hands on with the prompt.
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { $getSelection, getNearestEditorFromDOMNode } from 'lexical';
+import { $getSelection, getNearestEditorFromDOMNode, KEY_ENTER_COMMAND } from 'lexical';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import type { BranchesInfo } from '@/shared/types/git';
@@ -128,6 +128,27 @@ it('names files of a project inside a larger repository from the folder in which
   expect(text()).toBe('packages/shop/notes.txt packages/shop/src/cart.ts ');
   await act(async () => void fireEvent.click(screen.getByLabelText('Use worktree')));
   expect(text()).toBe('notes.txt src/cart.ts ');
+});
+
+it('attaches pictures to the prompt that they were dropped on, and sends no other, when the project changes', async () => {
+  const finish: (() => void)[] = [];
+  answers!.stageImageAttachment = () =>
+    new Promise((resolve) => finish.push(() => resolve({ blobId: 'a', mimeType: 'image/png' })));
+  await show();
+  const drafts = ['shop', 'tools'].map((id) => composeDraft(store, id));
+  act(() => drafts.forEach(({ key, setText }) => setText(`For ${key}`)));
+  const field = screen.getByRole('textbox');
+  const files = ['a.png', 'b.png'].map((name) => new File([name], name));
+  await act(async () => void fireEvent.drop(field, { dataTransfer: { files, types: ['Files'] } }));
+  const enter = new KeyboardEvent('keydown', { key: 'Enter' });
+  await act(async () => void getNearestEditorFromDOMNode(field)!.dispatchCommand(KEY_ENTER_COMMAND, enter));
+  await pick(/^Project/, 'tools');
+  for (const index of [0, 1]) {
+    await expect.poll(() => finish.length).toBe(index + 1);
+    await act(async () => finish[index]!());
+  }
+  await expect.poll(() => drafts.map((draft) => draft.read().attachments.length)).toEqual([2, 0]);
+  expect(submitted).toEqual([]);
 });
 
 it('asks for no branch and no worktree in a folder without a repository', async () => {

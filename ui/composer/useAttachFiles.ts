@@ -28,6 +28,8 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
 
   /** Fails with the first file that cannot be attached; those before it stay. */
   const attachFiles = useCallback((files: readonly File[]): Promise<void> => {
+    // The composer may show another draft before all of them are attached.
+    const { onAttachFile: attachFile } = latest.current;
     const attachEach = async () => {
       const given: FileAttachment[] = [];
       for (const file of files) {
@@ -36,7 +38,7 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
           ...given,
         ]);
         given.push({ path: name });
-        const path = await latest.current.onAttachFile?.(file, name);
+        const path = await attachFile?.(file, name);
         if (path !== undefined) setPendingRefPaths((paths) => [...paths, path]);
       }
     };
