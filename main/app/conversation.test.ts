@@ -52,6 +52,24 @@ it('keeps a conversation, its tab and its status over a restart', async () => {
   expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
 });
 
+it('does not offer a prompt again that the agent has answered, though the disk was too full to note that', async () => {
+  let main = await start();
+  const id = await newChat(main);
+  await main.ask('send', { text: 'Hello there' }, context, id);
+  await stop();
+  const { messages, ...record } = stored(id);
+  const left = { ...record, messages: messages.slice(0, 1), isLastPromptUnsent: true };
+  fs.writeFileSync(path.join(dir(), 'data', 'sessions', `${id}.json`), JSON.stringify(left));
+
+  main = await start();
+  await main.ask('requestTabState', 'chat');
+  await main.next('tabState');
+  const loaded = await main.next('loadMessages');
+  expect(loaded.messages.map(({ type }) => type)).toEqual(expect.arrayContaining(['user', 'assistant']));
+  expect(loaded.context.turnError).toBeUndefined();
+  expect(main.events.filter(({ type }) => type === 'steerQueueDropped')).toEqual([]);
+});
+
 it('counts a turn as stopped in whose midst the application was killed', async () => {
   const { root, ...main } = await start();
   const { sessionId } = await main.ask('newSession', undefined, 'chat', { isWorktree: false });

@@ -14,6 +14,8 @@ import { makeRemoteSessionTranscriptReader, type RemoteExec } from '@/main/sessi
 import { IMPORTED_DESCRIPTION } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
+import type { ChatMessage } from '@/shared/types/transcript';
+import { sameSteerText } from '@/shared/utils/imageReferences';
 import { isInTerminal } from '@/shared/utils/sessions';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { SessionContext } from './sessionCwd';
@@ -229,7 +231,8 @@ export class SessionSwitchService {
     const { messageSender, sessionStore } = this.deps;
     const { id, isLastPromptUnsent, messages } = stored;
     const prompt = messages.at(-1);
-    if (!isLastPromptUnsent || prompt?.role !== 'user' || messageSender.isBusy(id)) return { session: stored };
+    if (!isLastPromptUnsent || prompt?.role !== 'user') return { session: stored };
+    if ((await hasReachedAgent(stored, prompt)) || messageSender.isBusy(id)) return { session: stored };
     const { content, attachments } = prompt;
     const session = (await sessionStore.takeUnsentPromptBack(id)) ?? stored;
     return { session, unsent: { type: 'steerQueueDropped', sessionId: id, steering: [content], attachments } };
@@ -384,3 +387,11 @@ const toConversation = (session: Session, loaded: LoadedTranscript): MainEventOf
   context: buildEmitContext(loaded),
   ...(isRemoteSession(session) && { source: 'record' }),
 });
+
+/** On a full disk the record could not tell that the turn had begun, but the agent's log does if it had room. */
+async function hasReachedAgent(session: Session, { content, timestamp = 0 }: ChatMessage): Promise<boolean> {
+  const logged = await loadNonStreamingMessages({ ...session, messages: [] });
+  return logged.messages.some(
+    (item) => item.type === 'user' && (item.timestamp ?? 0) >= timestamp && sameSteerText(item.content, content ?? ''),
+  );
+}
