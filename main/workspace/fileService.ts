@@ -15,7 +15,7 @@ import {
 } from '@/shared/types/files';
 import { expandHomeAnchor, markRelative } from '@/shared/utils/filePaths';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
-import { detectEncoding, detectMimeType, readFileHead, readFileMimeType, SNIFF_BYTES } from './mimeTypes';
+import { decodeText, detectEncoding, detectMimeType, readFileHead, readFileMimeType, SNIFF_BYTES } from './mimeTypes';
 
 const MAX_FILE_SIZE = 1024 * 1024;
 
@@ -77,10 +77,8 @@ export class FileService {
     const bytes = await readRegularFile(file, MAX_FILE_SIZE);
     const head = bytes.subarray(0, SNIFF_BYTES);
     const mimeType = await detectMimeType(file, head);
-    const encoding = await detectEncoding(head);
-    if (!encoding) return { ...unserved, mimeType };
-    const content = encoding === 'utf-8' ? bytes.toString('utf8') : new TextDecoder(encoding).decode(bytes);
-    return { path: filePath, ...link, content, truncated: false, size: stats.size, mimeType };
+    if (!(await detectEncoding(head))) return { ...unserved, mimeType };
+    return { path: filePath, ...link, content: decodeText(bytes), truncated: false, size: stats.size, mimeType };
   }
 
   async readImage(cwd: string, filePath: string): Promise<ImageReadResult> {

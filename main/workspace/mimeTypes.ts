@@ -34,6 +34,13 @@ function guessEncoding(bytes: Uint8Array): TextEncoding | undefined {
   return text === undefined || CONTROL_CHARACTER.test(text) ? undefined : encoding;
 }
 
+/** The text that the bytes hold, in whichever encoding they seem to be. Bytes that are not text are read as UTF-8. */
+export function decodeText(bytes: Buffer): string {
+  const encoding = guessEncoding(bytes) ?? 'utf-8';
+  // The decoder would leave out the byte order mark of a UTF-8 text, which a comparison needs.
+  return encoding === 'utf-8' ? bytes.toString('utf8') : new TextDecoder(encoding).decode(bytes);
+}
+
 const readsAsText = (bytes: Uint8Array): boolean => guessEncoding(bytes) !== undefined;
 
 /** Formats for programs, though they may read as text. */

@@ -2,6 +2,7 @@
 // everything else in this process. So one git reads for all who ask, and those who ask meanwhile share the next.
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
+import { decodeText } from '../mimeTypes';
 import { ask, isInWorkingTree, QUERY } from './askGit';
 import { type GitRunOptions, runGitForBytes } from './runGit';
 
@@ -69,7 +70,7 @@ function parseObjects(output: Buffer, isCut: boolean): string[] {
         texts.push(output.toString('utf8', start) + GIT_OUTPUT_CUT_MARK);
       break;
     }
-    texts.push(type === 'blob' ? output.toString('utf8', start, end) : '');
+    texts.push(type === 'blob' ? decodeText(output.subarray(start, end)) : '');
     at = end + 1;
   }
   return texts;

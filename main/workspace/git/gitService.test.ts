@@ -188,6 +188,13 @@ it('gives each of many files its own text, beside one that is too long and one t
   expect(long).toMatch(/^x{5000000,}\n\[truncated\]\n$/);
 });
 
+it('decodes the text of a file as it is decoded in the folder', async () => {
+  const file = write('latin1.csv', '');
+  fs.writeFileSync(file, Buffer.from('Größe;Maß', 'latin1'));
+  await commit('first');
+  expect(await service.showFile(root(), 'HEAD', 'latin1.csv')).toBe('Größe;Maß');
+});
+
 it('shows a file in conflict against the side that was checked out', async () => {
   write('a.txt', 'base\n');
   await commit('base');

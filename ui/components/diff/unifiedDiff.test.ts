@@ -87,6 +87,10 @@ it.each<[header: string, lines: string[], notes: string[] | undefined]>([
   ['', ['-a', '+\uFEFFa'], ['Byte order mark added']],
   ['', ['-\uFEFFa', '+a'], ['Byte order mark removed']],
   ['', ['-\uFEFFa\r', '+\uFEFFb\r'], undefined],
+  // Git's text of a file in Latin-1.
+  ['', ['-Gr\uFFFD\uFFFDe', '+Größe'], ['Encoding changed to UTF-8']],
+  ['', ['-Größe', '+Gr\uFFFD\uFFFDe'], ['Encoding changed from UTF-8']],
+  ['', ['-Gr\uFFFD\uFFFDe', '+Gr\uFFFD\uFFFDen'], undefined],
 ])('says what the lines do not show: %j %j', (header, lines, notes) => {
   const count = (sign: string) => lines.filter((line) => line.startsWith(sign)).length;
   const hunk = ['--- a/a.txt', '+++ b/a.txt', `@@ -1,${count('-')} +1,${count('+')} @@`, ...lines, ''].join('\n');

@@ -47,6 +47,17 @@ function headerNotes({ isRename, isCopy, oldMode, newMode }: StructuredPatch, ol
   return notes;
 }
 
+/** Takes the place of every byte that is not UTF-8. */
+const REPLACEMENT = '\uFFFD';
+
+/** Whether a line that is not UTF-8 has a counterpart that is, and otherwise reads the same. */
+function isDecoded(undecoded: string[], decoded: string[]): boolean {
+  const spoiled = undecoded.filter((code) => code.includes(REPLACEMENT));
+  if (spoiled.length === 0) return false;
+  const readable = new Set(decoded.map((code) => code.replace(/[\u0080-\uFFFF]/g, REPLACEMENT)));
+  return spoiled.some((code) => !decoded.includes(code) && readable.has(code));
+}
+
 const BYTE_ORDER_MARK = '\uFEFF';
 
 /** Changes of characters that the editor does not draw. */
@@ -62,6 +73,8 @@ function invisibleChanges(lines: readonly DiffLine[]): string[] {
   };
   if (haveReturns(added, removed)) notes.push('Line endings changed from LF to CRLF');
   if (haveReturns(removed, added)) notes.push('Line endings changed from CRLF to LF');
+  if (isDecoded(removed, added)) notes.push('Encoding changed to UTF-8');
+  if (isDecoded(added, removed)) notes.push('Encoding changed from UTF-8');
   const hadMark = removed[0]?.startsWith(BYTE_ORDER_MARK);
   const hasMark = added[0]?.startsWith(BYTE_ORDER_MARK);
   if (hadMark && !hasMark && added.length > 0) notes.push('Byte order mark removed');
