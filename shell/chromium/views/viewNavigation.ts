@@ -21,7 +21,7 @@ const HISTORY_PAUSE_MS = 5;
 const HUNG_MS = 1000;
 
 /** The browser's new-tab page. "Back to safety" on a certificate warning goes there if the view has no history. */
-const NEW_TAB = /^\w+:\/\/new-?tab/;
+const NEW_TAB = /^(?!https?:)\w+:\/\/new-?tab/;
 
 const MISSING_FILE = `<!doctype html>
 <meta name="color-scheme" content="light dark">

@@ -173,6 +173,8 @@ it('keeps the address of a page that cannot be loaded', async () => {
   // Where a warning about that page leads.
   view.load('chrome://newtab/');
   await expect.poll(() => [told.at(-1), view.getUrl()]).toEqual(['navigated ', '']);
+  view.load('http://newtab.localhost:9/');
+  await expect.poll(() => view.getUrl()).toBe('http://newtab.localhost:9/');
 });
 
 it("shows the server's own answer when it asks for a password", () => load(`${web}/locked`, 'Staff only'));
