@@ -145,12 +145,18 @@ function clockText(seconds: number): string {
 /** Times are kept as a share of their day, and may be a moment short of the second that they mean. */
 const toSeconds = (days: number) => Math.round(days * DAY_SECONDS);
 
+/** Any cell can be formatted as a date, including one whose number is far too large for that. */
+function toDate(value: string | number): Date | undefined {
+  const date = new Date(value);
+  return Number.isNaN(date.getTime()) ? undefined : date;
+}
+
 function fromDayNumber(days: number, kind: NumberKind, isFrom1904: boolean): CellValue {
   if (kind === 'number') return days;
   if (kind === 'duration') return clockText(toSeconds(days));
   if (kind === 'time' || Math.floor(days) === 0) return clockText(toSeconds(days) % DAY_SECONDS);
   const shift = isFrom1904 ? EPOCH_1904 : Number(days < MISSING_LEAP_DAY);
-  return new Date(toSeconds(days + shift - UNIX_EPOCH) * 1000);
+  return toDate(toSeconds(days + shift - UNIX_EPOCH) * 1000) ?? days;
 }
 
 interface WorkbookContext {
@@ -163,7 +169,7 @@ interface WorkbookContext {
 function toCellValue(text: string, { t: type = 'n', s: style = '0' }: Attributes, context: WorkbookContext) {
   if (type === 's') return context.strings[Number(text)] ?? '';
   if (type === 'b') return text === '1';
-  if (type === 'd') return /^\d{4}-\d\d-\d\d/.test(text) ? new Date(text.slice(0, 10)) : text;
+  if (type === 'd') return (/^\d{4}-\d\d-\d\d/.test(text) && toDate(text.slice(0, 10))) || text;
   const number = Number(text);
   if (type !== 'n' || Number.isNaN(number)) return unescapeText(text);
   return fromDayNumber(number, context.styles[Number(style)] ?? 'number', context.isFrom1904);

@@ -71,6 +71,7 @@ it.each([
   ['[$-409]h:mm AM/PM', 1.25, '06:00:00', '06:00:00'],
   ['d/m/yyyy h:mm', 45_352.999, '2024-03-01', '2028-03-02'],
   ['mmm', 1, '1900-01-01', '1904-01-02'],
+  ['yyyy', 99_999_999_999, '99999999999', '99999999999'],
   ['0.00 &quot;days&quot;', 1.5, '1.5', '1.5'],
   ['[Red]0.0E+00\\h', 1.5, '1.5', '1.5'],
 ])('shows a number with the format %s as what it stands for', async (format, number, text, textFrom1904) => {
