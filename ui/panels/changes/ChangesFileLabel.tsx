@@ -1,4 +1,5 @@
 // A changed file's name, and where it lies. Where room is scarce, the folder gives way first.
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 
 interface FilePlace {
   name: string;
@@ -17,7 +18,9 @@ export function splitPath(path: string): FilePlace {
 
 export const ChangesFileLabel = ({ name, dir }: FilePlace) => (
   <span className="flex min-w-0 items-baseline gap-2">
-    <span className="min-w-8 truncate font-medium text-foreground">{name}</span>
-    {dir && <span className="min-w-0 shrink-1000000 truncate text-xs text-muted-foreground">{dir}</span>}
+    <span className="min-w-8 truncate font-medium text-foreground">{showDirectionMarks(name)}</span>
+    {dir && (
+      <span className="min-w-0 shrink-1000000 truncate text-xs text-muted-foreground">{showDirectionMarks(dir)}</span>
+    )}
   </span>
 );
