@@ -19,11 +19,11 @@ export interface AgentTimelineViewProps {
   composerPlaceholder?: string;
   /** A prompt stays at the top of the view while its part of the conversation is on screen. */
   pinUserMessages?: boolean;
-  /** Stands in for the messages; the composer stays, and takes what is typed meanwhile. */
-  placeholder?: ReactNode;
+  /** Stands below the messages, in place of the line that says what the agent is doing. */
+  notice?: ReactNode;
 }
 
-export function AgentTimelineView({ composerPlaceholder, pinUserMessages, placeholder }: AgentTimelineViewProps) {
+export function AgentTimelineView({ composerPlaceholder, pinUserMessages, notice }: AgentTimelineViewProps) {
   const sessionId = useActiveSession((session) => session?.sessionId);
   const rowCount = useActiveSession((session) => session?.timeline.length);
   const scrollSignal = useActiveSession((session) => session?.scrollSignal);
@@ -41,6 +41,7 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages, placeh
         awaitingResponse={awaitingResponse}
         smoothFollow={isLive}
         growsAbove={growsAbove}
+        notice={notice}
         renderOverlay={({ scroller, jumpTo }) => <TimelineRail scroller={scroller} jumpTo={jumpTo} />}
         footer={
           <div className="flex min-h-0 flex-col pb-5 [anchor-name:--conversation-footer]">
@@ -60,7 +61,7 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages, placeh
           </div>
         }
       >
-        {placeholder || <MessageList pinUserMessages={pinUserMessages} />}
+        <MessageList pinUserMessages={pinUserMessages} />
       </AgentConversationLayout>
     </>
   );

@@ -1,4 +1,4 @@
-// What stands in for the conversation of a new session until its agent is there.
+// What a new session says below its first prompt until its agent is there.
 import type { SessionMetaView } from '@/bridge/events';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { elapsedSecondsFrom, formatDuration } from '@/ui/foundation/kit/time';
@@ -40,16 +40,13 @@ export function StartingConversationPlaceholder({ sessionId }: { sessionId: stri
   const progress = useSessionStore(({ sessions }) => sessions[sessionId]?.startupProgress);
   const step = progress?.step && (STEP_LABELS[progress.step] ?? progress.step);
   return (
-    // Over the line that tells what the agent does: it isn't there yet.
-    <div className="absolute inset-0 z-1 bg-background">
-      <PaneNotice isLoading className="gap-1">
-        Starting conversation…
-        {progress && step && (
-          <span className="text-xs tabular-nums">
-            {step} · <StepTime key={progress.since} since={progress.since} />
-          </span>
-        )}
-      </PaneNotice>
-    </div>
+    <PaneNotice isLoading className="gap-1 bg-background">
+      Starting conversation…
+      {progress && step && (
+        <span className="text-xs tabular-nums">
+          {step} · <StepTime key={progress.since} since={progress.since} />
+        </span>
+      )}
+    </PaneNotice>
   );
 }

@@ -15,13 +15,16 @@ export interface AgentConversationLayoutProps extends Omit<
   /** The conversation. */
   children: ReactNode;
   awaitingResponse?: boolean;
+  /** Takes the place of the line that says what the agent is doing. */
+  notice?: ReactNode;
   footer?: ReactNode;
   /** What lies over the conversation, given the means to scroll it. */
   renderOverlay?: (controls: ScrollControls) => ReactNode;
 }
 
 export function AgentConversationLayout(props: AgentConversationLayoutProps) {
-  const { children, deps, resetKey, awaitingResponse = false, smoothFollow, growsAbove, footer, renderOverlay } = props;
+  const { children, deps, resetKey, awaitingResponse = false, smoothFollow, growsAbove } = props;
+  const { notice, footer, renderOverlay } = props;
   const [overflows, setOverflows] = useState(false);
   const { ref, ...controls } = useStickyScroll({
     deps: [...deps, overflows],
@@ -45,7 +48,7 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
         >
           <div>{children}</div>
           <div className="pointer-events-none sticky bottom-0 mx-auto max-w-3xl">
-            <ThinkingBar hideMode={overflows ? 'visibility' : 'display'} />
+            {notice || <ThinkingBar hideMode={overflows ? 'visibility' : 'display'} />}
           </div>
         </div>
         <TimelineFade direction="down" className="absolute inset-x-2.5 top-0" />

@@ -119,7 +119,7 @@ function Chat({ session }: PanelProps) {
   return (
     <AgentTimelineView
       pinUserMessages
-      placeholder={isStarting && <StartingConversationPlaceholder sessionId={session.id} />}
+      notice={isStarting && <StartingConversationPlaceholder sessionId={session.id} />}
     />
   );
 }

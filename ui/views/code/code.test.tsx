@@ -281,6 +281,7 @@ it('says that a new conversation starts, until there is something to see', async
   });
   sent();
   expect(isStarting()).toBe(true);
+  expect(screen.getByText('Hello')).toBeTruthy();
   // The composer takes what is typed meanwhile.
   expect(screen.getByRole('textbox')).toBeTruthy();
   tell({ type: 'error', sessionId: 'new', text: 'No room' });

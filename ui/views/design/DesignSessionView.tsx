@@ -54,7 +54,7 @@ export function DesignSessionSplitView({ session }: DesignSessionProps) {
             <AgentTimelineView
               composerPlaceholder="Describe a prototype, presentation, or design to create…"
               pinUserMessages
-              placeholder={isStarting && <StartingConversationPlaceholder sessionId={id} />}
+              notice={isStarting && <StartingConversationPlaceholder sessionId={id} />}
             />
           </AgentPane>
         </main>
