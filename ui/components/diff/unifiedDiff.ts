@@ -54,8 +54,9 @@ const REPLACEMENT = '\uFFFD';
 function isDecoded(undecoded: string[], decoded: string[]): boolean {
   const spoiled = undecoded.filter((code) => code.includes(REPLACEMENT));
   if (spoiled.length === 0) return false;
-  const readable = new Set(decoded.map((code) => code.replace(/[\u0080-\uFFFF]/g, REPLACEMENT)));
-  return spoiled.some((code) => !decoded.includes(code) && readable.has(code));
+  const others = decoded.filter((code) => !code.includes(REPLACEMENT));
+  const readable = new Set(others.map((code) => code.replace(/[\u0080-\uFFFF]/g, REPLACEMENT)));
+  return spoiled.some((code) => readable.has(code));
 }
 
 const BYTE_ORDER_MARK = '\uFEFF';
