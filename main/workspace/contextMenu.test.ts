@@ -30,14 +30,14 @@ async function menuFor(request: Partial<ContextMenuRequest>, hit: object | null)
 
 it.each<[string, Partial<ContextMenuRequest>, object | null, string[]]>([
   ['nothing there', {}, {}, []],
-  ['a page that does not answer', { selectionText: 'a' }, null, ['Copy']],
+  ['a page that does not answer', { selectionText: 'a' }, null, ['copy']],
   ['a message', {}, { text: 'Hello' }, ['Copy']],
   ['a preview', {}, { text: 'cell', copyToChatId: 'p' }, ['Copy to chat', 'Copy']],
   [
     'a selected link in a preview',
     { selectionText: 'a', linkUrl: 'https://a.example/' },
     { text: 'cell', copyToChatId: 'p' },
-    ['Copy', 'Copy to chat', 'separator', 'Open hyperlink', 'Copy link'],
+    ['copy', 'Copy to chat', 'separator', 'Open hyperlink', 'Copy link'],
   ],
   ['a link that may not leave', { linkUrl: 'custom:x' }, { text: 'Hello' }, ['Copy link']],
   [

@@ -56,7 +56,8 @@ export function attachContextMenu(window: AppWindow, shell: Shell, emit: Emit): 
     const { text, href, copyToChatId, selectionInside } = await probeHit(window, x, y);
     const staysHere = address !== '' && address.startsWith(new URL('/', pageUrl).href);
     const linkUrl = (staysHere && href) || address;
-    const items: MenuItem[] = selectionText ? [copyItem(shell, selectionText)] : [];
+    // By the page, which gives the whole text of a conversation only for a copy.
+    const items: MenuItem[] = selectionText ? [{ role: 'copy' }] : [];
     if (copyToChatId) items.push(copyToChatItem(copyToChatId, (selectionInside && selectionText) || null));
     if (linkUrl) return joinGroups(items, linkTemplate(shell, linkUrl));
     if (!selectionText && text) items.push(copyItem(shell, text));

@@ -51,8 +51,6 @@ export function useTimelineCopyNormalization(root: RefObject<HTMLElement | null>
     const listening = new AbortController();
     const { signal } = listening;
     document.addEventListener('copy', onCopy, { signal });
-    // The menu offers to copy the selected text as it is then.
-    document.addEventListener('contextmenu', drawSelectedPages, { signal });
     const scroller = root.current?.closest<HTMLElement>(`[${CHAT_SCROLLER_ATTR}]`);
     scroller?.addEventListener('keydown', onKeyDown, { signal });
     return () => listening.abort();
