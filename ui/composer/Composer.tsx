@@ -28,6 +28,7 @@ import { AttachmentThumb } from './attachments';
 import { extractBugReportText, extractCompactInstructions } from './clientCommands';
 import { ComposerKeyboardHint, ComposerSendButton, ComposerToolbar, type ToolbarOptions } from './controls';
 import { ComposerAttachmentsContext } from './editor/chips/attachmentChips';
+import { COMPOSING_KEYS } from './editor/chips/chipKeys';
 import { ImageReferencePlugin } from './editor/chips/ImageReferencePlugin';
 import { RichEditor, type RichEditorHandle, type SuggestionOptions } from './editor/RichEditor';
 import { useAttachFiles, type AttachFile } from './useAttachFiles';
@@ -74,7 +75,7 @@ const NO_ATTACHMENTS: readonly FileAttachment[] = [];
 const PASTED_TEXT_FILE_NAME = 'pasted-text.txt';
 const PASTED_HTML_FILE_NAME = 'pasted-content.html';
 
-const TYPING_KEYS = ['Enter', 'Backspace', 'Delete', 'Process'];
+const TYPING_KEYS = ['Enter', 'Backspace', 'Delete', ...COMPOSING_KEYS];
 
 const isImageFile = ({ name, type }: File): boolean => isSupportedImagePath(name) || type.startsWith('image/');
 
@@ -248,7 +249,7 @@ export function Composer(props: ComposerProps) {
         className="flex min-h-0 flex-col rounded-xl border bg-surface shadow-md transition-colors focus-within:border-border-emphasis"
         // Anywhere on the card: a file dropped beside the text would else replace the page.
         onKeyDownCapture={({ key }) => {
-          // Whoever types on has more to say first. "Process" is a key that an input method has taken.
+          // Whoever types on has more to say first.
           if (key.length === 1 || TYPING_KEYS.includes(key)) earlyEnterRef.current = undefined;
         }}
         onDragEnter={acceptFiles}

@@ -47,7 +47,7 @@ function handleInlineObjectActivation(editor: LexicalEditor, event: KeyboardEven
 }
 
 /** Keys that begin a character of several strokes. */
-const COMPOSING_KEYS = ['Dead', 'Process'];
+export const COMPOSING_KEYS = ['Dead', 'Process'];
 
 /** While a chip is selected there is no caret, and what is typed would go nowhere. */
 function $typeBehindSelectedChip({ key, ctrlKey, altKey, metaKey, shiftKey }: KeyboardEvent): boolean {
