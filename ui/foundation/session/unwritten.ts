@@ -15,8 +15,8 @@ const promptSchema = z.object({
 
 export type UnwrittenPrompt = z.output<typeof promptSchema>;
 
-/** One prompt is on its way to its turn, the others wait in the queue. */
-const PREFIXES = { sent: 'vexel-sent:', queue: 'vexel-queue:' };
+/** One prompt is on its way to its turn. Others wait in the queue, or have left it to join the running turn. */
+const PREFIXES = { sent: 'vexel-sent:', queue: 'vexel-queue:', steered: 'vexel-steered:' };
 
 /** By session, what an earlier page has left. */
 const left = new Map<string, readonly UnwrittenPrompt[]>();

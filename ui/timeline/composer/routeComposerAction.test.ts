@@ -162,6 +162,23 @@ it.each([
   expect(session().awaitingResponse).toBe(false);
 });
 
+it('gives the next page the queued prompts whose steers the agent has not answered', async () => {
+  const { id, store, actions, tell, settle, session } = compose('');
+  tell({ type: 'streamStart' });
+  for (const prompt of ['answered', 'open']) {
+    actions.enqueueMessage(id, makeQueuedMessage(prompt, [], { modelId: 'm', permissionMode: 'default' }));
+    steerQueued(store, id, session().queuedMessages[0]!);
+    if (prompt === 'answered') settle.steer!.resolve({ status: 'injected' });
+    await expect.poll(() => session().pendingSteerSubmissions).toEqual(prompt === 'answered' ? [] : [prompt]);
+  }
+  vi.resetModules();
+  const newPage = await import('@/ui/foundation/session/testing/testSession');
+  newPage.stubBridge();
+  const next = newPage.testSession(id);
+  next.tell({ type: 'loadMessages', messages: [], context: { permissionMode: 'default', modelHistory: [] } });
+  expect(next.session().draft).toBe('open');
+});
+
 it('sends after the change of the model, once, and in the session in which it was submitted', async () => {
   const { route, submit, settle, made, id, actions, tell } = compose('hello', ['setModel', 'send']);
   changeModel(route, 'b');

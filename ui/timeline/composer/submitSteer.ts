@@ -4,6 +4,7 @@ import { sameSteerText } from '@/shared/utils/imageReferences';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import { keepUnwritten } from '@/ui/foundation/session/unwritten';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 
 interface Steer {
@@ -43,6 +44,14 @@ export async function submitSteer({ store, sessionId, prompt, onInjected, onFail
   onInjected?.();
 }
 
+/** By session, the prompts that have left the queue and that the agent has not answered yet. */
+const steered = new Map<string, readonly QueuedMessage[]>();
+
+function keepSteered(sessionId: string, messages: readonly QueuedMessage[]): void {
+  steered.set(sessionId, messages);
+  keepUnwritten('steered', sessionId, messages);
+}
+
 /** A prompt that waits joins the running turn instead. It comes back to its place when the agent does not take it. */
 export function steerQueued(store: SessionStore, sessionId: string, message: QueuedMessage): void {
   const { sessions, promoteQueuedMessage, restoreQueuedMessage } = store.getState();
@@ -52,10 +61,12 @@ export function steerQueued(store: SessionStore, sessionId: string, message: Que
   const index = session.queuedMessages.findIndex(({ id }) => id === message.id);
   const shiftsEditSlot = session.queueEditIndex !== undefined && index < session.queueEditIndex;
   if (!promoteQueuedMessage(sessionId, message.id)) return;
+  const others = () => (steered.get(sessionId) ?? []).filter(({ id }) => id !== message.id);
+  keepSteered(sessionId, [...others(), message]);
   void submitSteer({
     store,
     sessionId,
     prompt: message.prompt,
     onFailure: () => restoreQueuedMessage(sessionId, message, index, shiftsEditSlot),
-  });
+  }).then(() => keepSteered(sessionId, others()));
 }
