@@ -69,12 +69,14 @@ it('ends a run for the page once the harness may restart, unless a prompt has be
   expect(status.turnErrored).toHaveBeenCalledTimes(2);
 });
 
-it('takes the end of a background task for no new run', () => {
+it('takes an update of an earlier call for no new run, whether that call ran in the background or was stopped', () => {
   const callbacks = streamer.buildSessionCallbacks('s', 'acp');
   callbacks.onToolCallUpdate?.('handed off', { status: 'completed', content: 'done' });
   expect(types()).toEqual(['toolCallUpdate']);
-  callbacks.onToolCallUpdate?.('other', { status: 'completed' });
-  expect(types()).toEqual(['toolCallUpdate', 'streamStart', 'toolCall', 'toolCallUpdate']);
+  callbacks.onToolCallUpdate?.('stopped', { status: 'failed' });
+  expect(types()).toEqual(['toolCallUpdate']);
+  callbacks.onToolCall?.('new', {});
+  expect(types()).toEqual(['toolCallUpdate', 'streamStart', 'toolCall']);
 });
 
 it('takes the last updates of a stopped run for no new one, but later ones also from an agent that announces no run', async () => {
@@ -82,10 +84,8 @@ it('takes the last updates of a stopped run for no new one, but later ones also 
   onTestFinished(() => void vi.useRealTimers());
   const { onToolCall } = streamer.buildSessionCallbacks('s', 'acp');
   onToolCall?.('one', {});
-  const stopped = streamer.cancel('s');
-  await expect.poll(() => releaseRun).toBeDefined();
-  releaseRun();
-  await stopped;
+  void streamer.cancel('s');
+  await settled();
   onToolCall?.('late', {});
   expect(streamer.isStreaming('s')).toBe(false);
   vi.setSystemTime(Date.now() + LATE_UPDATES_MS);

@@ -166,9 +166,9 @@ export class AgentRunStreamer implements RunBoundary {
       this.deps,
       { sessionId, acpSessionId },
       {
-        beginRun: () => {
+        beginRun: (isNew) => {
           const isLate = Date.now() - (this.stoppedAt.get(sessionId) ?? 0) < LATE_UPDATES_MS;
-          if (isLate && !this.isStreaming(sessionId)) return false;
+          if ((isLate || !isNew) && !this.isStreaming(sessionId)) return false;
           this.adopt(sessionId, acpSessionId).stream = stream;
           return true;
         },

@@ -20,8 +20,11 @@ export type StreamReaderDeps = Pick<
 
 /** A turn stores what is read, and a run of the agent's own begins with the first thing that is read. */
 export interface StreamHooks {
-  /** Called before anything that the agent does. False when that belongs to a run that is over. */
-  beginRun?(): boolean;
+  /**
+   * Called before anything that the agent does. False when that belongs to a run that is over, as does an update of a
+   * call (`isNew` is false) while no run goes on.
+   */
+  beginRun?(isNew: boolean): boolean;
   store?: StreamStore;
 }
 
@@ -108,7 +111,7 @@ export function readStream(
       webviewMessenger.toolCallUpdate(sessionId, told);
       return;
     }
-    if (!takesWork() || (!isAnnounced && unshownCalls.has(id))) return;
+    if (!takesWork(isAnnounced) || (!isAnnounced && unshownCalls.has(id))) return;
     // An agent may announce a call again while it runs, and use its id for another one after that.
     const isNew = !known || (isAnnounced && known.success !== undefined);
     const call = isNew ? beginCall(id, params) : known;
@@ -160,13 +163,13 @@ export function readStream(
         webviewMessenger.steerAcknowledged(sessionId, text);
       },
       onToken(text, messageId, attribution) {
-        takesWork();
+        takesWork(true);
         endThought();
         store?.addText(text, messageId, attribution);
         webviewMessenger.streamToken(sessionId, messageId, text, attribution);
       },
       onThinkToken(text, messageId) {
-        if (!takesWork()) return;
+        if (!takesWork(true)) return;
         if (!openThought) {
           openThought = thoughts.get(messageId) ?? beginWork({ id: messageId, name: 'think', success: true });
           openThought.startedAt = Date.now();
@@ -176,7 +179,7 @@ export function readStream(
         webviewMessenger.thinkToken(sessionId, openThought.id, text);
       },
       onArtifact(artifact, messageId) {
-        takesWork();
+        takesWork(true);
         webviewMessenger.artifact(sessionId, artifact, messageId);
       },
       onToolCall: (id, params) => takeCall(id, params, true),
