@@ -53,6 +53,11 @@ export class AgentRunStreamer implements RunBoundary {
     return this.runs.get(sessionId)?.pendingSteers ?? [];
   }
 
+  /** The agent has answered a prompt since, so it is done with the run. */
+  forgetStopped(sessionId: string): void {
+    this.stoppedAt.delete(sessionId);
+  }
+
   calls(sessionId: string): ToolSegment[] {
     return this.runs.get(sessionId)?.stream?.calls() ?? [];
   }

@@ -101,4 +101,6 @@ export interface SendFlowHost {
   acceptedSendIds: Set<string>;
   steerEchoes: SteerEchoes;
   isAgentRunActive(sessionId: string): boolean;
+  /** What comes from now on does not belong to a run that was stopped before. */
+  forgetStoppedRun(sessionId: string): void;
 }

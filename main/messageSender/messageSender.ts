@@ -70,6 +70,7 @@ export class MessageSender {
       acceptedSendIds,
       steerEchoes,
       isAgentRunActive: (sessionId) => agentRuns.isStreaming(sessionId),
+      forgetStoppedRun: (sessionId) => agentRuns.forgetStopped(sessionId),
     };
   }
 

@@ -103,6 +103,7 @@ async function finishTurn(
   // Only a quit leaves steers in the record: otherwise the composer gets them back, or the agent still takes them up.
   else await persistStreamContext(sessionManager, isAppQuitting() ? context : { ...context, steerPrompts: [] });
   streamContexts.delete(id);
+  host.forgetStoppedRun(id);
   // A harness that is gone takes up no more steers, nor does it tell; a stop may not have come to handing them back.
   const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
   if ((isHarnessGone || abortSignal.aborted) && context.steerPrompts.length > 0) {
