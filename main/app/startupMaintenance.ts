@@ -64,7 +64,7 @@ async function bootstrapIndex({ sessionStore }: Stores): Promise<void> {
   captureMessage(`session index exceeds 2s (${Math.round(elapsed)}ms)`, 'warning');
 }
 
-/** Those in whose midst the application was killed: nothing runs any more. */
+/** Ends the turns that were running when the application was killed. */
 async function endTurns({ sessionStore, sessionStatusPolicy }: Stores): Promise<void> {
   const interrupted = sessionStore.listMeta().filter(({ status, archived }) => status === 'in-progress' && !archived);
   for (const { id } of interrupted) await sessionStatusPolicy.turnAborted(id);

@@ -21,8 +21,8 @@ export type StreamReaderDeps = Pick<
 /** A turn stores what is read, and a run of the agent's own begins with the first thing that is read. */
 export interface StreamHooks {
   /**
-   * Called before anything that the agent does. False when that belongs to a run that is over, as does an update of a
-   * call (`isNew` is false) while no run goes on.
+   * Called before anything that the agent does. False if that belongs to a run that is over. An update of an earlier call
+   * (`isNew` is false) always does while no run is active.
    */
   beginRun?(isNew: boolean): boolean;
   store?: StreamStore;

@@ -247,11 +247,11 @@ export function Composer(props: ComposerProps) {
     >
       <div
         className="flex min-h-0 flex-col rounded-xl border bg-surface shadow-md transition-colors focus-within:border-border-emphasis"
-        // Anywhere on the card: a file dropped beside the text would else replace the page.
         onKeyDownCapture={({ key }) => {
           // Whoever types on has more to say first.
           if (key.length === 1 || TYPING_KEYS.includes(key)) earlyEnterRef.current = undefined;
         }}
+        // The whole card takes files. One that is dropped beside the text would otherwise replace the page.
         onDragEnter={acceptFiles}
         onDragOver={acceptFiles}
         onDrop={(event) => {
