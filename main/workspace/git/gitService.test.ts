@@ -30,11 +30,11 @@ const filesOf = (diff: string) => Array.from(diff.matchAll(/^diff --git (.*)$/gm
 
 it('answers the same whatever the user, the shell or the repository has set, and runs none of their programs', async () => {
   vi.stubEnv('GIT_AUTHOR_DATE', '2001-01-01T00:00:00Z');
-  // Its signature makes git call the program that checks them.
+  // The signature makes git call the program that checks it. Git fails if the program ends before it has read its input.
   const trace = path.join(dir(), 'trace');
   const program = write(
     '../program',
-    `#!/bin/sh\necho "$0 $*" >> '${trace}'\necho SIGNED\necho '[GNUPG:] SIG_CREATED ' >&2\n`,
+    `#!/bin/sh\ncat >/dev/null\necho "$0 $*" >> '${trace}'\necho SIGNED\necho '[GNUPG:] SIG_CREATED ' >&2\n`,
     0o755,
   );
   write('a.txt', 'one\n\n');
