@@ -4,10 +4,11 @@ import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
+import { gateIn } from '@/test/doubles/harness/gate';
 import { button, send, turnEnded, useChats } from './conversation';
 import { pane } from './workPanel';
 
-const { startShared } = useChats();
+const { dir, startShared } = useChats();
 const sample = (name: string) => path.join(import.meta.dirname, '../fixtures/samples', name);
 
 const view = (page: Page) => pane(page).getByRole('group', { name: 'PDF page' });
@@ -36,7 +37,10 @@ async function type(page: Page, name: string, value: string): Promise<void> {
 }
 
 it('shows a document that a Markdown file links to, and follows it through half a file', async () => {
-  const { page, home } = await startShared({ prompts: [[{ say: 'It is in `docs/notes.md`.' }]] });
+  const gate = gateIn(dir());
+  const { page, home } = await startShared({
+    prompts: [[{ say: 'It is in `docs/notes.md`.' }, { gate: gate.file }]],
+  });
   const inHome = (name: string) => path.join(home, name);
   mkdirSync(inHome('docs'));
   writeFileSync(inHome('docs/notes.md'), 'See [the report](../report.docx#top).\n\n![Dusk](dusk.png)\n');
@@ -48,7 +52,13 @@ it('shows a document that a Markdown file links to, and follows it through half 
       .evaluate((element: HTMLImageElement) => element.naturalWidth);
 
   await send(page, 'Where?');
-  await page.getByRole('link', { name: 'docs/notes.md' }).click();
+  // The end of the turn draws the link again while the mouse button is down.
+  const link = page.getByRole('link', { name: 'docs/notes.md' });
+  await link.hover();
+  await page.mouse.down();
+  gate.open();
+  await link.locator('span').waitFor({ state: 'detached' });
+  await page.mouse.up();
   await expect.poll(() => widthOf('Dusk')).toBe(120);
   await pane(page).getByRole('link', { name: 'the report' }).click();
   await pane(page).getByText('Last line of the crane text.').waitFor();
