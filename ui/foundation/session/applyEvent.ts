@@ -29,7 +29,7 @@ import { takeLostPrompts } from './unwritten';
 type Applier<T extends MainEventType> = (session: SessionViewState, event: MainEventOf<T>) => SessionViewState;
 
 /** Events that change one session's record and nothing else. */
-const APPLIERS: { [T in MainEventType]?: Applier<T> } = {
+const APPLIERS = {
   streamStart: turn.streamStart,
   streamToken: turn.streamToken,
   streamEnd: turn.streamEnd,
@@ -70,7 +70,13 @@ const APPLIERS: { [T in MainEventType]?: Applier<T> } = {
       attachments: attachments.length > 0 ? attachments : attachmentsOfFirstPrompt(text),
     };
   },
-};
+} satisfies { [T in MainEventType]?: Applier<T> };
+
+/** What the store of the session's mode applies. */
+export type SessionEvent = Extract<
+  MainEvent,
+  { type: keyof typeof APPLIERS | 'tabState' | 'loadMessages' | 'addAttachment' }
+>;
 
 /** The session that an event is about, when it names one. */
 export function getEventSessionId(event: MainEvent): string | undefined {
@@ -146,7 +152,7 @@ function recoverLostPrompts({ getState }: StoreAccess, event: MainEventOf<'loadM
 }
 
 function applyToRecord({ setState }: StoreAccess, sessionId: string, event: MainEvent): void {
-  const apply = APPLIERS[event.type] as Applier<MainEventType> | undefined;
+  const apply = APPLIERS[event.type as keyof typeof APPLIERS] as Applier<MainEventType> | undefined;
   if (apply) setState((state) => updateSession(state, sessionId, (session) => apply(session, event)));
 }
 
