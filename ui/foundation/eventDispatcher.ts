@@ -9,6 +9,7 @@ import { ipc } from './ipc';
 import { applyCopyToChat } from './panel/copyToChat';
 import { getEventSessionId, type SessionEvent } from './session/applyEvent';
 import { type SessionStore, useChatStore } from './session/sessionStore';
+import { announceTurnEnd } from './session/turnEndAnnouncement';
 import { commitActiveSession, streamStoreForScope, streamStoreOwningSessionId } from './session/sessionStores';
 import { useAuthStore } from './stores/authStore';
 import { useConnectorStore } from './stores/connectorStore';
@@ -315,6 +316,8 @@ export function routeSessionEvent(event: SessionEvent): void {
       ? event.status.type === 'agent_done' && event.status.stopReason !== 'aborted'
       : event.type === 'agentDone' && !event.aborted;
   if (finished && sessionId) sendSeenIfOnScreen(sessionId);
+  if (event.type === 'agentDone' && store && isSessionOnScreen(event.sessionId))
+    announceTurnEnd(store.getState().sessions[event.sessionId], event.aborted);
 }
 
 export function routeNavigateToSession(event: MainEventOf<'navigateToSession'>): void {
