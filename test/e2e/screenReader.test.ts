@@ -46,3 +46,23 @@ it('announces what is asked and answered, once each, and nothing that streams', 
   await answerWith('Reject');
   await expect.poll(heard).toEqual([asked('echo one'), asked('echo two'), 'Vexel: Only one was done.']);
 });
+
+it('tells who speaks, and which lines of a diff are new', async () => {
+  const diffs = [{ path: 'fees.ts', oldText: 'const fee = 1;', newText: 'const fee = 2;' }];
+  const { page } = await startShared({
+    prompts: [[{ tool: { name: 'edit', kind: 'edit', diffs } }, { say: 'The fee is higher now.' }]],
+  });
+  await send(page, 'Raise the fee');
+  await button(page, /^Edited/).press('Enter');
+  await expect
+    .poll(() => page.getByRole('region', { name: 'Conversation' }).ariaSnapshot())
+    .toMatch(
+      new RegExp(
+        [
+          'heading "You".*\\n.*Raise the fee',
+          'group "Changes in fees.ts": 1 removed const fee = 1; 1 added const fee = 2;',
+          'heading "Vexel".*\\n.*The fee is higher now',
+        ].join('[^]*'),
+      ),
+    );
+});
