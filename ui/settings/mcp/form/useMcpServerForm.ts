@@ -1,5 +1,6 @@
 // The state of the server dialog: its input, its submit, and the questions that guard its closing.
 import { useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { HarnessMcpApplyResult, HarnessMcpChange, HarnessMcpServerView } from '@/shared/mcp/config';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { serverIn, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
@@ -15,7 +16,7 @@ import {
   type StdioFields,
   type UrlFields,
 } from './formState';
-import { validateForm } from './validation';
+import { type Refusal, validateForm } from './validation';
 
 export interface McpServerFormProps {
   open: boolean;
@@ -39,7 +40,7 @@ export interface FormUpdates {
 interface Input {
   form: McpServerFormState;
   formDirty: boolean;
-  error: string | null;
+  error: Refusal | null;
 }
 
 type Opening = Pick<McpServerFormProps, 'open' | 'server'>;
@@ -64,7 +65,14 @@ function useInput({ open, server }: Opening) {
   /** With a kind, the fields are dropped unless the form is still of that kind. */
   const edit = (fields: Partial<BaseFormState & StdioFields & UrlFields>, kind?: ServerKind) =>
     setInput((now) =>
-      kind && kind !== now.form.kind ? now : { ...now, form: { ...now.form, ...fields }, formDirty: true },
+      kind && kind !== now.form.kind
+        ? now
+        : {
+            form: { ...now.form, ...fields },
+            formDirty: true,
+            // The message stays until the next try, but the field may be right by now.
+            error: now.error && { message: now.error.message },
+          },
     );
   const update: FormUpdates = {
     common: (fields) => edit(fields),
@@ -72,7 +80,7 @@ function useInput({ open, server }: Opening) {
     url: (fields) => edit(fields, 'url'),
     kind: (kind) => setInput(({ form }) => ({ form: changeServerKind(kind, form), formDirty: true, error: null })),
   };
-  return { ...input, update, setError: (error: string | null) => setInput((now) => ({ ...now, error })) };
+  return { ...input, update, setError: (error: Refusal | null) => setInput((now) => ({ ...now, error })) };
 }
 
 /** The file may have changed since the dialog opened, also where the user changes nothing. */
@@ -107,9 +115,14 @@ export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, 
 
   async function submitMcpServerForm(): Promise<void> {
     if (submitLock.current || busy || !open) return;
-    const problem = validateForm(form);
-    setError(problem);
-    if (problem) return;
+    // Screen readers announce an alert when it appears, so the last one goes before the same one comes again.
+    flushSync(() => setError(null));
+    const refusal = validateForm(form);
+    if (refusal) {
+      flushSync(() => setError(refusal));
+      document.querySelector<HTMLElement>('[aria-invalid]')?.focus();
+      return;
+    }
     submitLock.current = true;
     setApplying(true);
     // Left staged, it would be applied beside this one, or be merged into it.
@@ -118,7 +131,7 @@ export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, 
     submitLock.current = false;
     setApplying(false);
     if (failure === null) return onOpenChange(false);
-    setError(failure);
+    setError({ message: failure });
     setLastApplyFailed(true);
   }
 
