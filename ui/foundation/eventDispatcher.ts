@@ -26,6 +26,7 @@ import { useSkillsStore } from './stores/skillsStore';
 import { useSubagentStore } from './stores/subagentStore';
 import { useUiStore } from './stores/uiStore';
 import { showToast } from './toast';
+import { refreshConfig } from './useConfig';
 
 type TokenEvent = MainEventOf<'streamToken'> | MainEventOf<'thinkToken'>;
 type Unsubscribe = () => void;
@@ -231,6 +232,7 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
   availableCommandsInvalidated: toSessionConfig,
   configStatus: toSessionConfig,
   cliStatus: toSessionConfig,
+  configChanged: () => void refreshConfig(),
   harnessMcpConfigChanged: ({ view }) => useHarnessMcpStore.getState().refreshConfigView(view),
   harnessRestartFailed: ({ error }) => useHarnessMcpStore.getState().markRestartFailed(error),
   harnessRestartDeferred: ({ waitsFor }) => useHarnessMcpStore.setState({ restartWaitsFor: waitsFor }),
@@ -279,7 +281,6 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
   browserLoading: toSubscribers,
   browserNavState: toSubscribers,
   authStatusChanged: toSubscribers,
-  configChanged: toSubscribers,
   fullscreenChanged: toSubscribers,
   appearanceChanged: toSubscribers,
   updateStatus: toSubscribers,
