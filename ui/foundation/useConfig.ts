@@ -24,7 +24,8 @@ export async function refreshConfig(): Promise<void> {
   await queryClient.invalidateQueries({ queryKey: QUERY_KEY, refetchType: 'all' });
 }
 
-async function saveConfig(patch: DesktopConfigPatch): Promise<void> {
+/** Resolves once components have the new configuration. */
+export async function saveConfig(patch: DesktopConfigPatch): Promise<void> {
   await ipc.updateConfig(patch);
   await refreshConfig();
 }
@@ -42,7 +43,5 @@ export function useConfig({ enabled = true }: { enabled?: boolean } = {}) {
     remoteWorkspace: resolveRemoteWorkspacePreference(config),
     /** The first read is under way. */
     loading: isLoading,
-    /** Resolves once components have the new configuration. */
-    saveConfig,
   };
 }

@@ -126,7 +126,7 @@ describe('the form', () => {
     expect([stored.preferences.chat?.defaultAutoMemory, stored.preferences.remoteWorkspace]).toEqual([written, null]);
   });
 
-  it('keeps unsaved changes while another screen takes its place', async () => {
+  it('keeps unsaved changes while another screen takes its place, until the settings are closed', async () => {
     stored.preferences = { general: { defaultMode: 'code' } };
     await open('general');
     await click(box('Debug'));
@@ -135,6 +135,11 @@ describe('the form', () => {
     expect([box('Debug').checked, chip('Code').checked]).toEqual([true, true]);
     await click(button('Save'));
     expect([stored.debug, button('Save')]).toEqual([true, null]);
+    await click(box('Debug'));
+    useSettingsStore.getState().closeSettings();
+    cleanup();
+    await open('general');
+    expect([box('Debug').checked, button('Save')]).toEqual([true, null]);
   });
 
   it('says so when the configuration cannot be read, and takes no edits', async () => {
