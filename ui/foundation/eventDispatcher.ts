@@ -249,13 +249,14 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
 
   // Lists and navigation
   tabState(event) {
-    useSessionDataStore.getState().tagScopes(event.tabs);
+    useSessionDataStore.getState().applyEvent(event);
     routeSessionEvent(event);
   },
   sessionsChanged: (event) => useSessionDataStore.getState().applyEvent(event),
   sessionMetasChanged(event) {
-    useSessionDataStore.getState().applyEvent(event);
+    // It has to find the open chat in the list that this one replaces.
     useChatStore.getState().applyEvent(event);
+    useSessionDataStore.getState().applyEvent(event);
   },
   projectsChanged: (event) => useProjectStore.getState().applyEvent(event),
   scheduledTasksChanged: (event) => useScheduledTasksStore.getState().applyEvent(event),
@@ -288,10 +289,10 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
 
 export const route = <T extends RoutedType>(event: MainEventOf<T>): void => DESTINATIONS[event.type](event);
 
-/** From the event itself, else from what lists and tabs said about its session. */
+/** From the event itself, else from the list of sessions. */
 export function resolveSessionScope(event: MainEvent): SessionScope | undefined {
   if ('scope' in event && event.scope) return event.scope;
-  return useSessionDataStore.getState().sessionScopeById[getEventSessionId(event) ?? ''];
+  return findSessionByAnyId(getEventSessionId(event))?.scope;
 }
 
 export function streamStoreForEvent(event: MainEvent): SessionStore | undefined {
@@ -303,7 +304,7 @@ export function streamStoreForEvent(event: MainEvent): SessionStore | undefined 
 }
 
 /** A page that has just loaded has heard of no session. What it misses of one comes with the conversation. */
-const hasHeardOfSessions = (): boolean => useChatStore.getState().savedSessions.length > 0;
+const hasHeardOfSessions = (): boolean => useSessionDataStore.getState().isListed;
 
 export function routeSessionEvent(event: SessionEvent): void {
   const sessionId = getEventSessionId(event);

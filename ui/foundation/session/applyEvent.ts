@@ -1,8 +1,8 @@
 // Folds what the main process tells into a session store, each event in one synchronous update.
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import { maybeShowMemoryNotice } from '../memoryNotice';
-import { forgetGoneSessions } from '../stores/goneSessions';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
+import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { changesOf } from '../stores/storeUpdates';
 import {
   attachmentsOfFirstPrompt,
@@ -87,7 +87,7 @@ export function getEventSessionId(event: MainEvent): string | undefined {
 export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
   const { getState, setState } = store;
   if (event.type === 'tabState') return setState((state) => changesOf(state, around.tabState(state, event)));
-  if (event.type === 'sessionMetasChanged') return applySavedSessions(store, event);
+  if (event.type === 'sessionMetasChanged') return leaveDeletedSession(store, event);
 
   const before = getState();
   const sessionId = getEventSessionId(event) ?? before.activeSessionId;
@@ -171,10 +171,9 @@ function dropSentDrafts(
   for (const key of sent) clearComposeDraft(key);
 }
 
-function applySavedSessions({ getState, setState }: StoreAccess, event: MainEventOf<'sessionMetasChanged'>): void {
-  const gone = forgetGoneSessions(getState().savedSessions, event.sessions);
-  setState(({ activeSessionId }) => ({
-    savedSessions: event.sessions,
-    ...(activeSessionId !== undefined && gone.includes(activeSessionId) && { activeSessionId: undefined }),
-  }));
+/** To be called while the list of sessions still holds it. */
+function leaveDeletedSession({ getState, setState }: StoreAccess, event: MainEventOf<'sessionMetasChanged'>): void {
+  setState({ savedSessions: event.sessions });
+  const active = findSessionByAnyId(getState().activeSessionId);
+  if (active && !event.sessions.some(({ id }) => id === active.id)) setState({ activeSessionId: undefined });
 }

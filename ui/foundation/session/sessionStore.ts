@@ -29,9 +29,10 @@ export function createSessionStore(scope: SessionScope): SessionStore {
     return {
       scope,
       sessions: {},
+      openIds: [],
       tabs: [],
-      streamingSessionIds: [],
       savedSessions: [],
+      streamingSessionIds: [],
       isComposingNew: false,
       composeDrafts: storedComposeDrafts(scope),
 

@@ -200,9 +200,12 @@ export interface SessionStoreValues {
   activeSessionId?: string;
   /** The active session, when it was selected for want of another. */
   fallbackSessionId?: string;
+  /** The sessions that are open as tabs. */
+  openIds: readonly string[];
   tabs: readonly SessionMetaView[];
-  streamingSessionIds: readonly string[];
   savedSessions: readonly SessionMetaView[];
+  /** Those in which a turn runs, in every mode. */
+  streamingSessionIds: readonly string[];
   /** The composer for a new session shows instead of a session. */
   isComposingNew: boolean;
   /** By `composeDraftKey`. */

@@ -3,10 +3,10 @@ import { act, cleanup, fireEvent, render, screen, within } from '@testing-librar
 import { Profiler } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent, SessionMetaView } from '@/bridge/events';
+import { route } from '@/ui/foundation/eventDispatcher';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
-import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { ViewSession } from '../shell/ViewSession';
 import { ChatViewContainer } from './ChatViewContainer';
 import { handleNewChat } from './newChat';
@@ -20,9 +20,11 @@ const callsOf = (name: string) => calls.filter(([called]) => called === name).ma
 const INITIAL = store.getState();
 beforeEach(() => {
   store.setState(INITIAL, true);
+  useSessionDataStore.setState(useSessionDataStore.getInitialState(), true);
   answers = {
     listProjects: () => [],
-    listAllSessionsMetas: () => [],
+    // Those that the test has told of.
+    listAllSessionsMetas: () => [{ projectId: '', sessions: useSessionDataStore.getState().sessions }],
     listMissedRuns: () => [],
     getConfig: () => ({}),
     newSession: () => ({ sessionId: 'new' }),
@@ -70,7 +72,7 @@ const run = (
     ...fields,
   });
 
-const tell = (...events: MainEvent[]) => act(() => events.forEach((event) => store.getState().applyEvent(event)));
+const tell = (...events: MainEvent[]) => act(() => events.forEach(route));
 const tabState = (
   tabs: SessionMetaView[],
   activeSessionId: string | null,
@@ -331,16 +333,12 @@ it('does not draw the sidebar again for a token or a key', () => {
   expect(onRender).not.toHaveBeenCalled();
 });
 
-it('says why the lists could not be read, and reads the same ones again', async () => {
+it('says why the lists could not be read, and reads them again', async () => {
   answers.listAllSessionsMetas = () => Promise.reject(new Error('The disk is gone.'));
-  answers.listSessions = () => [];
   await act(async () => void show());
   expect(screen.getByRole('alert').textContent).toContain('The disk is gone.');
   answers.listAllSessionsMetas = () => [];
   await click('Retry', 'button');
   expect(screen.queryByRole('alert')).toBeNull();
-  useSessionDataStore.setState({ sessionListError: { p: 'Only this project.' } });
-  await act(async () => useSessionUiStore.getState().setActiveProject({ view: 'project', projectId: 'p' }));
-  expect(callsOf('listSessions')).toEqual([['p']]);
-  useSessionUiStore.getState().setActiveProject({ view: 'all' });
+  expect(callsOf('listProjects')).toHaveLength(2);
 });
