@@ -173,7 +173,6 @@ function dropSentDrafts(
 
 /** To be called while the list of sessions still holds it. */
 function leaveDeletedSession({ getState, setState }: StoreAccess, event: MainEventOf<'sessionMetasChanged'>): void {
-  setState({ savedSessions: event.sessions });
   const active = findSessionByAnyId(getState().activeSessionId);
   if (active && !event.sessions.some(({ id }) => id === active.id)) setState({ activeSessionId: undefined });
 }

@@ -47,7 +47,6 @@ export function tabState(state: Values, event: MainEventOf<'tabState'>): Partial
       sessions,
     ),
     activeSessionId,
-    tabs: event.tabs,
     openIds: keepEqual(
       state.openIds,
       event.tabs.map(({ id }) => id),

@@ -30,8 +30,6 @@ export function createSessionStore(scope: SessionScope): SessionStore {
       scope,
       sessions: {},
       openIds: [],
-      tabs: [],
-      savedSessions: [],
       streamingSessionIds: [],
       isComposingNew: false,
       composeDrafts: storedComposeDrafts(scope),
