@@ -95,7 +95,7 @@ function guard(type: MainEventType, work: () => void): void {
   }
 }
 
-const deliver = (event: MainEventOf<RoutedType>): void => guard(event.type, () => route(event));
+const deliver = (event: RoutedEvent): void => guard(event.type, () => route(event));
 
 export function dispatch(event: MainEvent): void {
   let isFull = false;
@@ -159,6 +159,7 @@ export function refreshAgentCapabilities(): void {
 
 /** What subagents do is delivered by `drainNotifications`. */
 type RoutedType = Exclude<MainEventType, 'subagentNotification'>;
+export type RoutedEvent = MainEventOf<RoutedType>;
 
 const subagents = () => useSubagentStore.getState();
 const toSessionConfig = (event: MainEvent): void => useSessionConfigStore.getState().applyEvent(event);

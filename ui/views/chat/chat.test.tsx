@@ -2,8 +2,8 @@
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { Profiler } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { MainEvent, SessionMetaView } from '@/bridge/events';
-import { route } from '@/ui/foundation/eventDispatcher';
+import type { SessionMetaView } from '@/bridge/events';
+import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
@@ -72,12 +72,12 @@ const run = (
     ...fields,
   });
 
-const tell = (...events: MainEvent[]) => act(() => events.forEach(route));
+const tell = (...events: RoutedEvent[]) => act(() => events.forEach((event) => route(event)));
 const tabState = (
   tabs: SessionMetaView[],
   activeSessionId: string | null,
   streamingSessionIds: string[] = [],
-): MainEvent => ({ type: 'tabState', scope: 'chat', tabs, activeSessionId, streamingSessionIds });
+): RoutedEvent => ({ type: 'tabState', scope: 'chat', tabs, activeSessionId, streamingSessionIds });
 const show = () =>
   render(
     <ChatModeSessionProvider>
@@ -246,7 +246,7 @@ it('leaves the user at another chat that was opened while the new one was made',
 });
 
 it('begins in the chat on screen while nothing was said there, and never shows the prompt as its draft', async () => {
-  const empty: MainEvent = {
+  const empty: RoutedEvent = {
     type: 'loadMessages',
     sessionId: 'a',
     messages: [],

@@ -3,9 +3,9 @@ import { act, cleanup, fireEvent, render, screen, within } from '@testing-librar
 import { Profiler } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { StoreApi } from 'zustand';
-import type { MainEvent, SessionMetaView } from '@/bridge/events';
+import type { SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
-import { route } from '@/ui/foundation/eventDispatcher';
+import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
@@ -77,8 +77,8 @@ const session = (id: string, projectId = 'shop', fields: Partial<SessionMetaView
 const several = (count: number, ...rest: [projectId?: string, fields?: Partial<SessionMetaView>]) =>
   Array.from({ length: count }, (_, index) => session(`s${index}`, ...rest));
 
-const tell = (...events: MainEvent[]) => act(() => events.forEach(route));
-const tabState = (tabs: SessionMetaView[], activeSessionId: string | null): MainEvent => ({
+const tell = (...events: RoutedEvent[]) => act(() => events.forEach((event) => route(event)));
+const tabState = (tabs: SessionMetaView[], activeSessionId: string | null): RoutedEvent => ({
   type: 'tabState',
   scope: 'code',
   tabs,
@@ -262,7 +262,7 @@ it('draws no row again for a token', async () => {
       </Profiler>,
     );
   });
-  const token: MainEvent = { type: 'streamToken', sessionId: 's1', messageId: 'm', token: 'Hi' };
+  const token: RoutedEvent = { type: 'streamToken', sessionId: 's1', messageId: 'm', token: 'Hi' };
   tell({ type: 'streamStart', sessionId: 's1' }, token);
   onRender.mockClear();
   tell(token, token);
