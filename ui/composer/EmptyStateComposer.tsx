@@ -16,7 +16,7 @@ import { choose, composeDraft, leaveChoices, useChoices, useSentPrompts, useSlot
 import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
-import { CHECKED_OUT, isGitRepoSoon, useGitStart } from './launch/branches';
+import { CHECKED_OUT, useGitStart } from './launch/branches';
 import { useLaunchEnvironment } from './launch/environment';
 import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
 import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
@@ -106,9 +106,6 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     const description = prompt.text.trim();
     useSentPrompts.setState({ [draft.slot]: { text: description, attachments: prompt.attachments } });
     try {
-      const start =
-        gitStart ??
-        (codeFolder && (await isGitRepoSoon(codeFolder)) ? { isWorktree, baseRef: CHECKED_OUT } : undefined);
       await onSubmit({
         description,
         permissionMode,
@@ -116,8 +113,10 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         attachments: prompt.attachments,
         environment,
         projectId,
-        isWorktree: start?.isWorktree ?? false,
-        baseRef: start?.baseRef,
+        // The main process looks for a repository itself. What is known here may be missing or old, and the session would
+        // work in the user's own checkout.
+        isWorktree: !!codeFolder && isWorktree,
+        baseRef: gitStart?.baseRef ?? (codeFolder ? CHECKED_OUT : undefined),
       });
     } catch (error) {
       console.error('Failed to submit', withoutWords(error));

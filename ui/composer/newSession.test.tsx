@@ -97,20 +97,17 @@ it('starts from what is checked out until a branch is picked, which holds for th
   await shownBranch('main');
 });
 
-it('waits a while for git before it starts in the user’s own checkout', async () => {
-  let answer = (_info: unknown) => {};
-  answers!.gitRepoInfo = () => new Promise((resolve) => (answer = resolve));
+it('shows no branch and no worktree without a repository, and wants one all the same: it may be there by now', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  let isRepo = false;
+  answers!.gitRepoInfo = () => ({ isRepo, branch: 'main' });
   await show();
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
-  const sendEarly = async (meanwhile: () => void) => {
-    act(() => composeDraft(store, 'shop').setText('Fix it'));
-    await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
-    await act(async () => meanwhile());
-  };
-  await sendEarly(() => vi.advanceTimersByTime(3000));
-  await sendEarly(() => answer({ isRepo: true, branch: 'main' }));
+  expect(screen.queryByLabelText('Use worktree')).toBeNull();
+  expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'HEAD' });
+  isRepo = true;
+  await act(() => vi.advanceTimersByTimeAsync(3000));
   vi.useRealTimers();
-  expect(submitted).toMatchObject([{ isWorktree: false }, { isWorktree: true, baseRef: 'HEAD' }]);
+  await shownBranch('main');
 });
 
 it('names files of a project inside a larger repository from the folder in which the agent will work', async () => {
@@ -149,13 +146,6 @@ it('attaches pictures to the prompt that they were dropped on, and sends no othe
   }
   await expect.poll(() => drafts.map((draft) => draft.read().attachments.length)).toEqual([2, 0]);
   expect(submitted).toEqual([]);
-});
-
-it('asks for no branch and no worktree in a folder without a repository', async () => {
-  answers!.gitRepoInfo = () => ({ isRepo: false, branch: '' });
-  await show();
-  expect(screen.queryByLabelText('Use worktree')).toBeNull();
-  expect(await send('shop')).toEqual({ isWorktree: false, baseRef: undefined });
 });
 
 it('starts from the commit that is checked out where the branches are not known', async () => {
