@@ -8,6 +8,7 @@ import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
+import { useFocusAfterList } from '@/ui/foundation/useWayToConversation';
 import { useInlineRename } from '../sessions/inlineRename';
 import { LongList } from '../sessions/LongList';
 import { Dot } from '../sessions/marks';
@@ -55,6 +56,7 @@ export function ScheduledRunsSection() {
     useMemo(() => runs.map(({ id }) => id), [runs]),
     activeSessionId,
   );
+  useFocusAfterList(runs.length > 0);
   if (runs.length === 0) return null;
 
   const isStreaming = ({ id, scheduledRun }: SessionMetaView) =>

@@ -6,6 +6,7 @@ import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { SIDEBAR_TESTID } from '@/ui/foundation/telemetry/capture/testIds';
+import { useFocusAfterList } from '@/ui/foundation/useWayToConversation';
 import { ScheduledRunsSection } from './ScheduledRuns';
 import { SessionList } from './SessionList';
 import { Tabs } from './Tabs';
@@ -18,6 +19,7 @@ export const Sidebar = memo(function Sidebar() {
     ),
   );
   const chats = useMemo(() => sortSessionsPinnedFirst(open), [open]);
+  useFocusAfterList(true);
   return (
     <nav aria-label="Chats" data-testid={SIDEBAR_TESTID} className="flex h-full flex-col bg-sidebar p-2">
       <Tabs tabs={chats} />

@@ -119,6 +119,18 @@ it('marks a chat as seen that shows after a reload, once its conversation has co
   expect(callsOf('markSessionSeen')).toEqual([['a']]);
 });
 
+it.each([
+  { left: 'a chat', chats: [chat('a')] },
+  { left: 'nothing', chats: [] },
+])('hands the keyboard to the conversation when the last run is deleted and $left is left', async ({ chats }) => {
+  show();
+  tell(tabState([], null), { type: 'sessionMetasChanged', sessions: [...chats, run('r1', 1, 'succeeded')] });
+  const prompt = await screen.findByRole('textbox');
+  screen.getByRole('button', { name: 'Delete r1' }).focus();
+  tell({ type: 'sessionMetasChanged', sessions: chats });
+  expect(document.activeElement).toBe(prompt);
+});
+
 it('lists open chats pinned first, then by the last prompt, with their marks; runs of tasks apart', () => {
   show();
   expect(screen.queryByRole('navigation')).toBeNull();
