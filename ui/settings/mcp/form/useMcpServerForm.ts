@@ -1,10 +1,9 @@
 // The state of the server dialog: its input, its submit, and the questions that guard its closing.
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import type { HarnessMcpApplyResult, HarnessMcpChange, HarnessMcpServerView } from '@/shared/mcp/config';
+import type { HarnessMcpApplyResult, HarnessMcpServerView } from '@/shared/mcp/config';
 import { errorMessage } from '@/ui/foundation/errorMessage';
-import { serverIn, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
-import { followFile } from '@/ui/foundation/stores/stagedMcpChanges';
+import type { StagedMcpChange } from '@/ui/foundation/stores/stagedMcpChanges';
 import { buildChange } from './buildChange';
 import {
   changeServerKind,
@@ -24,7 +23,7 @@ export interface McpServerFormProps {
   /** The server as it was when the dialog opened, or null to add one. Another object starts the form afresh. */
   server: HarnessMcpServerView | null;
   /** Stages and applies the change; after an error it stays staged. */
-  onApply: (change: HarnessMcpChange) => Promise<HarnessMcpApplyResult>;
+  onApply: (change: StagedMcpChange) => Promise<HarnessMcpApplyResult>;
   /** The screen saves or reloads. */
   saving: boolean;
   onDiscardQueued: () => void;
@@ -83,12 +82,6 @@ function useInput({ open, server }: Opening) {
   return { ...input, update, setError: (error: Refusal | null) => setInput((now) => ({ ...now, error })) };
 }
 
-/** The file may have changed since the dialog opened, also where the user changes nothing. */
-function buildCurrentChange(form: McpServerFormState, server: HarnessMcpServerView | null): HarnessMcpChange {
-  const change = buildChange(form, server);
-  return server ? followFile(change, server, serverIn(useHarnessMcpStore.getState().view, server.id)) : change;
-}
-
 export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, onDiscardQueued }: McpServerFormProps) {
   const { form, formDirty, error, update, setError } = useInput({ open, server });
   const [applying, setApplying] = useState(false);
@@ -106,7 +99,7 @@ export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, 
   /** Gives the text of a failure. A conflict is none here: the screen recovers from it. */
   async function apply(): Promise<string | null> {
     try {
-      const result = await onApply(buildCurrentChange(form, server));
+      const result = await onApply({ ...buildChange(form, server), before: server ?? undefined });
       return result.status === 'error' ? result.error || 'Could not save the configuration.' : null;
     } catch (thrown) {
       return errorMessage(thrown);
