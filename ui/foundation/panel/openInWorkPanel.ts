@@ -1,6 +1,8 @@
 // Opens a file or a folder in the panel beside a session's conversation, wherever it was named.
 import { getLowercaseExtension } from '@/shared/utils/attachments';
-import { isAbsolutePath, relativizeToRoot } from '@/shared/utils/filePaths';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { fileBaseName, isAbsolutePath, relativizeToRoot } from '@/shared/utils/filePaths';
+import { announce } from '../kit/StatusRegion';
 import { useWorkPanelExplorerStore } from './explorerStore';
 import { type LineRange, useFileRevealStore } from './fileRevealStore';
 import type { WorkPanelState } from './workPanelStore';
@@ -26,6 +28,7 @@ export function openInWorkPanel(
   { range, mode = 'preview' }: OpenOptions = {},
 ): void {
   panel.setCollapsed(sessionId, false);
+  announce(`Opened ${showDirectionMarks(fileBaseName(filePath))} in the work panel`);
   if (!isAbsolutePath(filePath)) useWorkPanelExplorerStore.getState().openFileInExplorer(sessionId, filePath);
   if (!range) return openAsTab(panel, sessionId, filePath, mode);
   // Lines are those of the text.
