@@ -23,6 +23,7 @@ it('announces what is asked and answered, once each, and nothing that streams', 
   const { page } = await startShared({
     delayMs: 20,
     prompts: [
+      [{ say: 'Good morning.' }],
       [
         { say: 'I tidy up in two steps. ' },
         { run: 'echo one' },
@@ -31,10 +32,13 @@ it('announces what is asked and answered, once each, and nothing that streams', 
       ],
     ],
   });
+  // What a slow start announces comes before this.
+  await send(page, 'Hello');
+  await page.locator('[data-text="Vexel: Good morning."]').waitFor({ state: 'attached' });
   const { heard } = await listen(page);
   await send(page, 'Tidy up');
 
-  const asked = (command: string) => `Run command requests permission: command: ${command}`;
+  const asked = (command: string) => `Run command requests permission: ${command}`;
   await expect.poll(heard).toEqual([asked('echo one')]);
   const answerWith = async (name: string) => {
     await expect.poll(() => hasFocus(promptField(page))).toBe(true);
@@ -45,6 +49,8 @@ it('announces what is asked and answered, once each, and nothing that streams', 
   await expect.poll(heard).toEqual([asked('echo one'), asked('echo two')]);
   await answerWith('Reject');
   await expect.poll(heard).toEqual([asked('echo one'), asked('echo two'), 'Vexel: Only one was done.']);
+  await button(page, 'Copy message').last().press('Enter');
+  await expect.poll(async () => (await heard()).at(-1)).toBe('Copied');
 });
 
 it('tells who speaks, and which lines of a diff are new', async () => {

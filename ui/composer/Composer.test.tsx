@@ -211,10 +211,8 @@ it('empties the composer of a new chat at once, and brings a prompt back that ma
   expect(onSubmit).toHaveBeenCalledWith(
     expect.objectContaining({ description: 'first words', attachments: [{ path: 'a.md', content: '' }] }),
   );
-  expect([draft.read(), screen.getByRole('status').textContent]).toEqual([
-    { text: '', attachments: [] },
-    'Preparing your session…',
-  ]);
+  expect(draft.read()).toEqual({ text: '', attachments: [] });
+  screen.getByText('Preparing your session…');
   expect(screen.getByText('first words')).toBeTruthy();
   act(() => draft.setText('typed since'));
   expect(screen.queryByText('first words')).toBeNull();

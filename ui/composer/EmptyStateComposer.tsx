@@ -6,6 +6,7 @@ import { useOpenFile } from '@/ui/components/workspace/openFile';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { announceWhenSeen } from '@/ui/foundation/kit/StatusRegion';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { showToast } from '@/ui/foundation/toast';
@@ -181,7 +182,10 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
 }
 
 export const PreparingSessionIndicator = () => (
-  <div role="status" className="flex animate-fade-in-late items-center gap-2 text-xs text-muted-foreground">
+  <div
+    onAnimationStart={announceWhenSeen}
+    className="flex animate-fade-in-late items-center gap-2 text-xs text-muted-foreground"
+  >
     <Spinner size="sm" className="text-accent" />
     Preparing your session…
   </div>

@@ -99,12 +99,12 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
 
 /** What a screen reader says of the things that the card shows. */
 function describeSubject(args: Record<string, unknown>, diffs: readonly ToolDiff[] | undefined): string {
-  const parts = diffs
-    ? diffs.map(({ path }) => path)
-    : Object.entries(args).map(
-        ([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
-      );
-  return showDirectionMarks(previewLine(parts.join(', '), SPOKEN_CHARS));
+  const texts = Object.entries(args).map(([name, value], _index, { length }) => {
+    const text = typeof value === 'string' ? value : JSON.stringify(value);
+    return length === 1 ? text : `${name}: ${text}`;
+  });
+  const subject = (diffs?.map(({ path }) => path) ?? texts).join(', ');
+  return showDirectionMarks(previewLine(subject, SPOKEN_CHARS));
 }
 
 export function summariseArgs(args: unknown): { text: string; isJson: boolean } {

@@ -1,6 +1,7 @@
 // What a new session says below its first prompt until its agent is there.
 import type { SessionMetaView } from '@/bridge/events';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
+import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
 import { elapsedSecondsFrom, formatDuration } from '@/ui/foundation/kit/time';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
@@ -39,6 +40,7 @@ function StepTime({ since }: { since: number }) {
 export function StartingConversationPlaceholder({ sessionId }: { sessionId: string }) {
   const progress = useSessionStore(({ sessions }) => sessions[sessionId]?.startupProgress);
   const step = progress?.step && (STEP_LABELS[progress.step] ?? progress.step);
+  useAnnouncement(step);
   return (
     <PaneNotice isLoading className="gap-1 bg-background">
       Starting conversation…

@@ -44,6 +44,8 @@ function wait(ms: number): void {
 }
 const show = () => render(<AgentTimelineView />, { wrapper });
 
+const lastAnnounced = () => screen.getByRole('status').lastElementChild?.getAttribute('data-text');
+
 const user = (id: string, content = id): TranscriptItem => ({ type: 'user', messageId: id, content });
 const reply = (id: string, content = id): TranscriptItem => ({ type: 'assistant', messageId: id, content });
 const tool = (id: string, extra: Partial<TranscriptItem> = {}): TranscriptItem =>
@@ -79,8 +81,11 @@ it('lets a row that throws fail alone', () => {
 });
 
 it('says whether a conversation still loads or is empty', () => {
+  render(<StatusRegion />);
   show();
-  expect(screen.getByText('Loading messages…')).toBeDefined();
+  // It is seen from here on.
+  fireEvent.animationStart(screen.getByText('Loading messages…'));
+  expect(lastAnnounced()).toBe('Loading messages…');
   tell(loaded([]));
   expect(screen.getByText('No messages yet.')).toBeDefined();
   tell({ type: 'streamStart' });
@@ -247,14 +252,13 @@ it('asks for each permission in its turn; a double click answers only the first'
 it('tells a screen reader what is asked, each request in its turn, and what every answer is about', () => {
   stubBridge();
   render(<StatusRegion />);
-  const lastAnnounced = () => screen.getByRole('status').lastElementChild?.getAttribute('data-text');
   tell(loaded([user('u1')]), { type: 'streamStart' });
   show();
   const diffs = [{ path: 'src/fees.ts', oldText: '', newText: 'const fee = 2;' }];
   tell(asks('npm test'), asks('c2', { name: 'edit', args: {}, diffs }));
-  expect(lastAnnounced()).toBe('Run command requests permission: command: npm test');
+  expect(lastAnnounced()).toBe('Run command requests permission: npm test');
   const allow = screen.getByRole('button', { name: 'Allow once' });
-  expect(allow.getAttribute('aria-description')).toBe('Run command: command: npm test');
+  expect(allow.getAttribute('aria-description')).toBe('Run command: npm test');
   fireEvent.click(allow);
   expect(lastAnnounced()).toBe('Edit requests permission: src/fees.ts');
 });

@@ -1,6 +1,6 @@
 // Tells the users of screen readers what others see happen. The region is always in the page, because many screen readers
 // speak only what is added to a region that they already know.
-import { useEffect } from 'react';
+import { useEffect, type AnimationEvent } from 'react';
 import { createPortal } from 'react-dom';
 import { create } from 'zustand';
 import { USER_CONTENT } from '../telemetry/capture/testIds';
@@ -28,6 +28,14 @@ export function useAnnouncement(text: string | undefined): void {
   useEffect(() => {
     if (text) announce(text);
   }, [text]);
+}
+
+/**
+ * As the `onAnimationStart` of what fades in late, because it is mostly gone by then: announces its first line if it is
+ * seen at all.
+ */
+export function announceWhenSeen({ target, currentTarget }: AnimationEvent<HTMLElement>): void {
+  if (target === currentTarget) announce(currentTarget.innerText.split('\n', 1)[0]!);
 }
 
 /** Beside the page's root, which an open dialog hides from screen readers. */

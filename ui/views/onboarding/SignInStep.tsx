@@ -6,6 +6,7 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { RichSelect } from '@/ui/foundation/kit/RichSelect';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
 import { useAuthStore } from '@/ui/foundation/stores/authStore';
 import { OrgSelectionPicker } from './OrgSelectionPicker';
 import { offeredRegions, type RegionMethod } from './regions';
@@ -35,10 +36,11 @@ const WAYS = {
 function ProgressLine({ waiting }: { waiting?: string }) {
   const phase = useAuthStore((state) => state.loginPhase);
   const error = useAuthStore((state) => state.loginError);
+  useAnnouncement(phase === 'pending' ? waiting : undefined);
   return (
     <div className="flex min-h-12 items-center py-2 text-center low:min-h-9">
       {phase === 'pending' && waiting && (
-        <p role="status" className="flex animate-fade-in items-center gap-2">
+        <p className="flex animate-fade-in items-center gap-2">
           <Spinner size="sm" className="text-accent" />
           {waiting}
         </p>

@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useId, useLayoutEffect, 
 import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
+import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { useWayToConversation } from '@/ui/foundation/useWayToConversation';
@@ -59,6 +60,8 @@ export function SessionSearchOverlay() {
 function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | undefined }) {
   const [query, setQuery] = useState('');
   const { status, hits, error, isAnswered } = useSessionSearch(query);
+  const notice = status === 'done' && hits.length === 0 ? 'No results' : error;
+  useAnnouncement(notice);
   const [chosen, setChosen] = useState<{ hits: typeof hits; index: number }>();
   // With new hits, the first one.
   const active = chosen?.hits === hits ? chosen.index : 0;
@@ -115,10 +118,7 @@ function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | un
       </div>
       {status !== 'idle' && (
         <div className="min-h-0 scroll-py-1.5 overflow-y-auto border-t p-1.5">
-          <p role="status" className="px-3 py-2 text-muted-foreground empty:hidden">
-            {status === 'error' && error}
-            {status === 'done' && hits.length === 0 && 'No results'}
-          </p>
+          {notice && <p className="px-3 py-2 text-muted-foreground">{notice}</p>}
           {/* A press on a row leaves the caret in the field. */}
           <div
             {...USER_CONTENT}

@@ -108,7 +108,7 @@ it('makes one session for a prompt, and keeps the composer until the prompt can 
   await pressSend();
   // Told before the reply; there is nothing to show in it yet.
   act(() => route(tabs));
-  expect(screen.getByRole('status').textContent).toBe('Preparing your session…');
+  screen.getByText('Preparing your session…');
 
   await creation.resolve(created);
   expect(callsOf('createAndOpenSession')).toEqual([
