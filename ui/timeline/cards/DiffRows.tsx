@@ -36,8 +36,13 @@ export const DiffRows = memo(function DiffRows({ lines, label }: { lines: readon
 });
 
 const LOOKS = {
-  add: { marker: '+', row: 'bg-success/12', mark: 'text-success', spoken: "after:content-[''/'_added']" },
-  del: { marker: '-', row: 'bg-destructive/10', mark: 'text-destructive', spoken: "after:content-[''/'_removed']" },
+  add: { marker: '+', row: 'bg-success/12', mark: 'text-success', spoken: "after:sr-only after:content-['_added']" },
+  del: {
+    marker: '-',
+    row: 'bg-destructive/10',
+    mark: 'text-destructive',
+    spoken: "after:sr-only after:content-['_removed']",
+  },
   ctx: { marker: ' ', row: 'text-muted-foreground', mark: '', spoken: '' },
 } as const;
 
@@ -53,7 +58,10 @@ function renderLine({ type, ln, code, count = 0 }: DiffLine, index: number) {
   return (
     <div key={index} className={cn('flex gap-2 px-3', row)}>
       <span
-        className={cn('w-(--digits) shrink-0 text-right whitespace-nowrap text-muted-foreground select-none', spoken)}
+        className={cn(
+          'relative w-(--digits) shrink-0 text-right whitespace-nowrap text-muted-foreground select-none',
+          spoken,
+        )}
       >
         {ln}
       </span>
