@@ -27,7 +27,7 @@ const SKETCHES: Record<DiffView, string[][]> = {
 };
 
 const DiffViewPreview = ({ mode }: { mode: DiffView }) => (
-  <span aria-hidden className="flex divide-x rounded-md bg-code py-3">
+  <span aria-hidden className="flex forced-color-adjust-none divide-x rounded-md bg-code py-3">
     {SKETCHES[mode].map((bars, column) => (
       <span key={column} className="flex flex-1 flex-col gap-2 px-2 @md:px-3">
         {bars.map((bar) => (
