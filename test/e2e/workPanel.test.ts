@@ -98,11 +98,12 @@ it('opens a path of a reply at its line, gives lines to the agent, and comes bac
   await button(page, 'Unpin files panel (show as overlay)').waitFor();
 });
 
-it('gives the text of files, diffs and terminals to a screen reader', async () => {
+it('gives the text of diffs and terminals to a screen reader, also in high contrast mode', async () => {
   // The browser believes that there is one.
   const browser = path.join(dir(), 'read-browser');
   writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' --force-renderer-accessibility "$@"\n`, { mode: 0o700 });
   const { page } = await start({}, { env: { VEXEL_BROWSER_PATH: browser } });
+  await page.emulateMedia({ forcedColors: 'active' });
   await beginSession(page, 'Hello');
   write('src/money.ts', 'export const cents = 10;\n');
   await pane(page).locator('.line-insert').first().waitFor();

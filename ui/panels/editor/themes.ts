@@ -4,6 +4,9 @@ import { useUiStore, type ResolvedTheme } from '@/ui/foundation/stores/uiStore';
 import { editor } from './monaco';
 
 const THEME_NAMES: Record<ResolvedTheme, string> = { light: 'vexel-light', dark: 'vexel-dark' };
+/** The library's own, for the system's high contrast mode. */
+const HIGH_CONTRAST_THEMES: Record<ResolvedTheme, string> = { light: 'hc-light', dark: 'hc-black' };
+const highContrast = matchMedia('(forced-colors: active)');
 
 /** As the code in a conversation is coloured. */
 const TOKENS: Readonly<Record<string, string>> = {
@@ -101,6 +104,8 @@ export function defineCodeEditorThemes(): void {
   areDefined = true;
   // Only one theme is in force, so an element of the other one is needed to read it.
   const probe = document.body.appendChild(document.createElement('div'));
+  // High contrast mode would make all colours the same, and the editor fails with such a theme.
+  probe.style.forcedColorAdjust = 'none';
   for (const theme of ['light', 'dark'] as const) {
     probe.className = theme;
     defineTheme(theme, (name, alpha = 1) => readColour(probe, name, alpha));
@@ -108,10 +113,16 @@ export function defineCodeEditorThemes(): void {
   probe.remove();
 }
 
-export const getCodeEditorTheme = (): string => THEME_NAMES[useUiStore.getState().resolvedTheme];
+export const getCodeEditorTheme = (): string =>
+  (highContrast.matches ? HIGH_CONTRAST_THEMES : THEME_NAMES)[useUiStore.getState().resolvedTheme];
 
 /** Keeps the editors in the application's theme. */
 export function useCodeEditorTheme(): void {
   const theme = useUiStore((state) => state.resolvedTheme);
-  useEffect(() => editor.setTheme(THEME_NAMES[theme]), [theme]);
+  useEffect(() => {
+    const apply = () => editor.setTheme(getCodeEditorTheme());
+    apply();
+    highContrast.addEventListener('change', apply);
+    return () => highContrast.removeEventListener('change', apply);
+  }, [theme]);
 }
