@@ -8,6 +8,7 @@ const NavButton = ({ item, active, onClick }: { item: Section; active: boolean; 
   <Tooltip content={item.label} side="right" contentClassName="sm:hidden">
     <button
       type="button"
+      aria-label={item.label}
       aria-current={active ? 'page' : undefined}
       onClick={onClick}
       className={cn(

@@ -1,6 +1,6 @@
 // A few words about a control, for as long as the pointer or the focus rests on it.
-import { Tooltip as Primitive } from 'radix-ui';
-import { useState, type ComponentProps, type ReactNode } from 'react';
+import { Slot, Tooltip as Primitive } from 'radix-ui';
+import { isValidElement, useState, type ComponentProps, type ReactNode } from 'react';
 import { cn } from './cn';
 
 type Side = ComponentProps<typeof Primitive.Content>['side'];
@@ -49,6 +49,18 @@ export const TooltipContent = ({ className, children, side = 'top', arrow = fals
 const dialogAround = (target: EventTarget | null): Element | null =>
   target instanceof Element ? target.closest('[role="dialog"]') : null;
 
+interface DescribedTriggerProps extends ComponentProps<typeof Slot.Root> {
+  description: ReactNode;
+  children: ReactNode;
+}
+
+/** A tooltip that only repeats the trigger's name does not describe it: screen readers would read the name twice. */
+function DescribedTrigger({ description, 'aria-describedby': id, ...props }: DescribedTriggerProps) {
+  const { children } = props;
+  const isName = isValidElement<{ 'aria-label'?: string }>(children) && children.props['aria-label'] === description;
+  return <Slot.Root aria-describedby={isName ? undefined : id} {...props} />;
+}
+
 interface TooltipProps extends Omit<ComponentProps<typeof Primitive.Root>, 'children'> {
   /** Nothing or an empty text: the child alone, without a tooltip. */
   content?: ReactNode;
@@ -90,7 +102,7 @@ export function Tooltip({
             if (!relatedTarget || dialogAround(relatedTarget) !== dialogAround(currentTarget)) event.preventDefault();
           }}
         >
-          {children}
+          <DescribedTrigger description={contentAriaLabel ?? content}>{children}</DescribedTrigger>
         </Primitive.Trigger>
         <TooltipContent side={side} arrow={arrow} className={contentClassName} aria-label={contentAriaLabel}>
           {content}

@@ -232,6 +232,21 @@ it('explains a button that the user moves to, not one that gets the focus back',
   screen.getByRole('tooltip');
 });
 
+it('describes a button by its tooltip, unless that is the name of the button', () => {
+  render(
+    <>
+      <Tooltip content="Explained" open>
+        <button>One</button>
+      </Tooltip>
+      <Tooltip content="Two" open>
+        <button aria-label="Two" />
+      </Tooltip>
+    </>,
+  );
+  const described = screen.getAllByRole('button').map((button) => button.hasAttribute('aria-describedby'));
+  expect(described).toEqual([true, false]);
+});
+
 it('puts the panes in order, bounds the width and steps it with the keys', () => {
   const onCollapsedChange = vi.fn();
   const split = (side: 'left' | 'right', collapsed = false) => (
