@@ -15,8 +15,13 @@ it('makes, changes, pauses and runs a task by keyboard alone, from code mode', a
   const stored = () =>
     (JSON.parse(readFileSync(path.join(dataDir, 'scheduled-tasks.json'), 'utf8')) as { tasks: ScheduledTask[] }).tasks;
   const nameHasFocus = () => hasFocus(page.getByLabel('Name'));
+  async function turnToCode(): Promise<void> {
+    await activate(page.getByLabel('App mode').getByRole('tab', { selected: true }));
+    await keyboard.press('End');
+    await keyboard.press('Enter');
+  }
 
-  await activate(page.getByRole('tab', { name: 'Code' }));
+  await turnToCode();
   await activate(button(page, 'Scheduled tasks'));
   await expect.poll(nameHasFocus).toBe(true);
   await keyboard.type('Briefing');
@@ -24,7 +29,7 @@ it('makes, changes, pauses and runs a task by keyboard alone, from code mode', a
   await keyboard.type('Read my mail');
   // The half-written task outlasts the page.
   await page.reload();
-  await activate(page.getByRole('tab', { name: 'Code' }));
+  await turnToCode();
   await activate(button(page, 'Scheduled tasks'));
   await expect.poll(nameHasFocus).toBe(true);
   await keyboard.press('Tab');

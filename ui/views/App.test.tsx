@@ -1,5 +1,5 @@
 // Which screen fills the window.
-import { act, cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
@@ -75,6 +75,17 @@ it('keeps a prompt that the harness never got through the reload of the page', a
   tell(MISSING);
   await act(async () => screen.getByRole('button', { name: 'Retry' }).click());
   expect(steps).toEqual([['s1', 'unsent'], 'reload']);
+});
+
+it('makes the modes one stop for the Tab key, and goes from one to the next with the arrows', () => {
+  render(<App />);
+  tell(FOUND, { type: 'configStatus', configValid: true });
+  const modes = screen.getAllByRole('tab');
+  const stops = () => modes.filter((mode) => mode.tabIndex === 0);
+  expect(stops()).toEqual([screen.getByRole('tab', { selected: true })]);
+  act(() => modes[0]!.focus());
+  fireEvent.keyDown(modes[0]!, { key: 'ArrowRight' });
+  expect([document.activeElement, ...stops()]).toEqual([modes[1], modes[1]]);
 });
 
 it('follows the system’s appearance; what was pushed is newer than the reply', async () => {

@@ -2,6 +2,7 @@
 import { Moon, Sun } from 'lucide-react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { MODE_TABLIST_TESTID, modeTabTestId } from '@/ui/foundation/telemetry/capture/testIds';
 import { ReportEntry } from '../report/ReportEntry';
@@ -20,8 +21,12 @@ const WINDOW_BUTTON_INSETS = {
 function ModeTabs() {
   const activeAppMode = useUiStore((state) => state.activeAppMode);
   const setActiveAppMode = useUiStore((state) => state.setActiveAppMode);
+  const { stop, listProps } = useRowFocus(VISIBLE_APP_MODES, activeAppMode, { horizontal: true });
   return (
     <div
+      {...listProps}
+      // Usage counts may tell these labels.
+      data-user-content={undefined}
       role="tablist"
       aria-label="App mode"
       data-testid={MODE_TABLIST_TESTID}
@@ -32,6 +37,8 @@ function ModeTabs() {
           key={mode}
           type="button"
           role="tab"
+          data-row={mode}
+          {...rowStopProps(mode === stop)}
           data-testid={modeTabTestId(mode)}
           aria-selected={mode === activeAppMode}
           onClick={() => setActiveAppMode(mode)}
