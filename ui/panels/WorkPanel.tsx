@@ -120,7 +120,7 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
   };
 
   return (
-    <div {...USER_CONTENT} className="flex h-full min-w-0 flex-col bg-background">
+    <aside {...USER_CONTENT} aria-label="Work panel" className="flex h-full min-w-0 flex-col bg-background">
       <div className="flex h-[39px] shrink-0 items-center gap-1 border-b px-1.5">
         <WorkPanelTabs key={tabKey} tabs={tabs} tabKey={tabKey} cwd={cwd} isRemote={isRemote} onPick={onPick} />
         {filesExplorer && <FilesOverlay session={session} sessionId={tabKey} container={body} dockFits={dockFits} />}
@@ -147,6 +147,6 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
           })}
         </FilesDock>
       </div>
-    </div>
+    </aside>
   );
 }

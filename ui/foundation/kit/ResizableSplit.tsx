@@ -6,6 +6,8 @@ import { useResizablePane, type ResizablePaneOptions } from './useResizablePane'
 interface ResizableSplitProps extends Omit<ResizablePaneOptions, 'right'> {
   /** The pane with a width of its own. */
   primary: ReactNode;
+  /** What that pane is called in the name of the divider. */
+  primaryName: string;
   /** Takes the rest. */
   secondary: ReactNode;
   /** Where the primary pane stands. */
@@ -27,6 +29,7 @@ const finite = (value: number) => (Number.isFinite(value) ? Math.round(value) : 
 
 export function ResizableSplit({
   primary,
+  primaryName,
   secondary,
   side = 'left',
   hideDividerWhenCollapsed = false,
@@ -75,7 +78,7 @@ export function ResizableSplit({
         key="divider"
         role="separator"
         aria-orientation="vertical"
-        aria-label="Resize"
+        aria-label={`Resize ${primaryName}`}
         aria-valuenow={collapsed ? 0 : Math.round(width)}
         aria-valuemin={finite(minWidth)}
         aria-valuemax={finite(maxWidth)}

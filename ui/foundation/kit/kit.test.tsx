@@ -252,6 +252,7 @@ it('puts the panes in order, bounds the width and steps it with the keys', () =>
   const split = (side: 'left' | 'right', collapsed = false) => (
     <ResizableSplit
       side={side}
+      primaryName="pane"
       storageKey="test.width"
       defaultWidth={300}
       primaryMinWidth={200}
@@ -282,7 +283,16 @@ it('puts the panes in order, bounds the width and steps it with the keys', () =>
 it('shares a room that is too narrow for what both panes need', () => {
   const width = vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(404);
   const minimums = { primaryMinWidth: 200, secondaryMinWidth: 600 };
-  render(<ResizableSplit {...minimums} storageKey="test.width" defaultWidth={900} primary="pane" secondary="rest" />);
+  render(
+    <ResizableSplit
+      {...minimums}
+      primaryName="pane"
+      storageKey="test.width"
+      defaultWidth={900}
+      primary="pane"
+      secondary="rest"
+    />,
+  );
   width.mockRestore();
   expect(screen.getByTestId('resizable-split-primary').style.width).toBe('100px');
 });

@@ -62,6 +62,7 @@ export function FilesDock({
           {children}
         </div>
       }
+      primaryName="files"
       storageKey={`${storageKeyPrefix}.filesSidebarWidth:${sessionId}`}
       defaultWidth={DRAWER_WIDTH}
       primaryMinWidth={DOCK_MIN_WIDTH}

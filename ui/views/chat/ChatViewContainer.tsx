@@ -27,6 +27,7 @@ export function ChatViewContainer() {
           className="min-h-0 flex-1"
           primary={hasSidebar && <Sidebar />}
           secondary={<ChatView hasSidebar={hasSidebar} isRestored={isRestored} />}
+          primaryName="sidebar"
           storageKey="vexel.chat.sidebarWidth"
           defaultWidth={256}
           primaryMinWidth={160}

@@ -54,6 +54,7 @@ export function CodeViewContainer() {
           className="min-h-0 flex-1"
           primary={<CodeSessionSidebar projects={projects} sessions={sessions} />}
           secondary={isRestored && <CodeSession projects={projects} sessions={sessions} />}
+          primaryName="sidebar"
           storageKey="vexel.session.sidebarWidth"
           defaultWidth={256}
           primaryMinWidth={160}

@@ -59,6 +59,7 @@ export function DesignSessionSplitView({ session }: DesignSessionProps) {
           </AgentPane>
         </main>
       }
+      primaryName="artifact"
       storageKey="vexel.design.workWidth"
       defaultWidth={900}
       primaryMinWidth={320}

@@ -46,6 +46,7 @@ export function DesignViewContainer() {
         className="min-h-0 flex-1"
         primary={hasSidebar && <DesignSessionSidebar sessions={sessions} />}
         secondary={isRestored && <DesignSession sessions={sessions} />}
+        primaryName="sidebar"
         storageKey="vexel.design.sidebarWidth"
         defaultWidth={256}
         primaryMinWidth={160}

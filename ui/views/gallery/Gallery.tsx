@@ -441,6 +441,7 @@ function Panes() {
       <div className="h-48 overflow-hidden rounded-lg border">
         <ResizableSplit
           data-testid="gallery-split"
+          primaryName="left pane"
           storageKey="vexel.gallery.left"
           defaultWidth={200}
           primaryMaxWidth={400}
@@ -454,6 +455,7 @@ function Panes() {
           secondary={
             <ResizableSplit
               side="right"
+              primaryName="right pane"
               storageKey="vexel.gallery.right"
               defaultWidth={200}
               primaryMinWidth={120}

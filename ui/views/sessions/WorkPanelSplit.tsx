@@ -54,6 +54,7 @@ export function WorkPanelSplit({
         )
       }
       secondary={children}
+      primaryName="work panel"
       storageKey={`${storageKeyPrefix}.workWidth`}
       defaultWidth={defaultWidth}
       primaryMinWidth={320}
