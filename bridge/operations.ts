@@ -1,6 +1,7 @@
 // Everything that the page can ask of the main process: one typed table that both halves import.
 // To add an operation: its signature in `Operations`, its payload in `PAYLOADS`, and its handler in a family
 // below main/ipc/. The arguments become one record under their names; the reply arrives as an `IpcResult`.
+import type { z } from 'zod';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type {
   AuthStatusInfo,
@@ -48,7 +49,14 @@ import type {
 import type { CreateProjectInput, Project, UpdateProjectPatch } from '@/shared/types/project';
 import type { MissedRunEntry, ScheduledTask, ScheduledTaskInput } from '@/shared/types/scheduledTask';
 import type { RemoteWorkspaceSummary } from '@/shared/types/remoteWorkspaces';
-import type { PermissionMode, QueuedMessage, SessionEnvironment, SessionScope } from '@/shared/types/session';
+import type {
+  createSessionSchema,
+  newSessionSchema,
+  PermissionMode,
+  QueuedMessage,
+  sessionPatchSchema,
+  SessionScope,
+} from '@/shared/types/session';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
 import type { LogFile, TelemetrySettings, WindowCapture } from '@/shared/types/telemetry';
@@ -59,42 +67,14 @@ import type { Appearance, EarlierMessages, MainEvent, SessionMetaView } from './
 
 export type IpcResult<T = unknown> = { ok: true; data: T } | { ok: false; error: { code: string; message: string } };
 
-export interface NewSessionOptions {
-  projectId?: string;
-  isWorktree: boolean;
-  environment?: SessionEnvironment;
-  baseRef?: string;
-}
-
-export interface CreateSessionInput {
-  projectId: string;
-  title: string;
-  description?: string;
-  permissionMode?: string;
-  model?: string;
-  repo?: string;
-  mode?: SessionScope;
-  environment?: SessionEnvironment;
-  baseRef?: string;
-  isWorktree: boolean;
-}
+export type CreateSessionInput = z.infer<typeof createSessionSchema>;
+export type NewSessionOptions = z.infer<typeof newSessionSchema>;
+export type SessionPatch = z.input<typeof sessionPatchSchema>;
 
 export interface ClearArchiveOptions {
   deleteWorktrees?: boolean;
   /** By session; it wins over `deleteWorktrees`. */
   deleteWorktreesById?: Record<string, boolean>;
-}
-
-export interface SessionPatch {
-  title?: string;
-  description?: string;
-  id?: string | null;
-  acpSessionId?: string | null;
-  permissionMode?: PermissionMode;
-  codeMode?: 'cli' | 'chat';
-  model?: string;
-  archived?: boolean;
-  pinned?: boolean;
 }
 
 export interface CliTerminalOptions {

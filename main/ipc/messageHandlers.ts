@@ -10,14 +10,7 @@ import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { PERMISSION_OPTION_KINDS, type PermissionOptionKind } from '@/shared/acp/protocol';
 import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
-import {
-  LOCAL_SESSION_ENVIRONMENT,
-  permissionModeSchema,
-  sessionEnvironmentSchema,
-  sessionScopeSchema,
-  type Session,
-} from '@/shared/types/session';
-import { baseRefSchema } from '@/shared/utils/gitRefs';
+import { newSessionSchema, permissionModeSchema, sessionScopeSchema, type Session } from '@/shared/types/session';
 import { deriveSessionTitle } from '@/shared/utils/sessions';
 import type { Channels } from '@/shell/contract';
 import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
@@ -90,13 +83,9 @@ const elicitationResponseSchema = z.object({
   id: z.string().min(1),
   value: z.object({ value: z.union([z.string(), z.boolean()]).optional(), cancelled: z.boolean() }),
 });
-const newSessionSchema = z.object({
+const newSessionPayload = newSessionSchema.extend({
   draft: z.string().optional(),
-  projectId: z.string().optional(),
   scope: sessionScopeSchema.optional(),
-  isWorktree: z.boolean(),
-  environment: sessionEnvironmentSchema.default(LOCAL_SESSION_ENVIRONMENT),
-  baseRef: baseRefSchema.optional(),
 });
 const switchTabSchema = z.object({ sessionId: id, draft: z.string().optional() });
 
@@ -126,7 +115,7 @@ export function registerMessageHandlers(services: MessageServices): OperationNam
       messageSender.abortSession(validate('abort', sessionTargetSchema, payload).sessionId),
     ),
     registerHandler(channels, 'newSession', (payload) =>
-      createSession(services, validate('newSession', newSessionSchema, payload ?? {})),
+      createSession(services, validate('newSession', newSessionPayload, payload ?? {})),
     ),
     registerHandler(channels, 'switchTab', async (payload) => {
       const { sessionId, draft } = validate('switchTab', switchTabSchema, payload);
@@ -234,7 +223,7 @@ async function resolveBoundAcpSessionId(services: MessageServices, sessionId: st
 
 async function createSession(
   services: MessageServices,
-  { draft, scope = 'chat', ...options }: z.output<typeof newSessionSchema>,
+  { draft, scope = 'chat', ...options }: z.output<typeof newSessionPayload>,
 ): Promise<{ sessionId: string }> {
   const { sessionManager } = services;
   const session = await sessionManager.newSession(scope, {

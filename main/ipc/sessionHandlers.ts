@@ -2,7 +2,7 @@
 import type { FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
-import type { OperationName } from '@/bridge/operations';
+import type { CreateSessionInput, OperationName } from '@/bridge/operations';
 import type { ConfigManager } from '@/main/core/config/configManager';
 import { notStored } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -17,17 +17,13 @@ import { toMeta } from '@/main/sessions/sessionMeta';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { toTranscriptItems } from '@/main/sessions/transcript';
 import {
-  codeModeSchema,
+  createSessionSchema,
   isSessionId,
-  LOCAL_SESSION_ENVIRONMENT,
-  permissionModeSchema,
   queuedMessageSchema,
   type Session,
-  sessionEnvironmentSchema,
-  sessionScopeSchema,
+  sessionPatchSchema,
 } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
-import { baseRefSchema } from '@/shared/utils/gitRefs';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import type { Channels } from '@/shell/contract';
 import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
@@ -49,33 +45,7 @@ export interface SessionHandlerServices extends SessionDeletionServices, Placeme
 
 const text = z.string().min(1);
 const sessionFileSchema = z.object({ sessionId: z.string().refine(isSessionId, { message: 'not a session id' }) });
-const createSessionSchema = z.object({
-  projectId: text,
-  title: text,
-  description: z.string().optional(),
-  permissionMode: z.string().optional(),
-  model: z.string().optional(),
-  repo: z.string().optional(),
-  mode: sessionScopeSchema.optional(),
-  environment: sessionEnvironmentSchema.default(LOCAL_SESSION_ENVIRONMENT),
-  baseRef: baseRefSchema.optional(),
-  isWorktree: z.boolean(),
-});
-const updateSessionSchema = z.object({
-  projectId: z.string(),
-  id: text,
-  patch: z.strictObject({
-    title: z.string().optional(),
-    description: z.string().optional(),
-    id: z.string().nullish(),
-    acpSessionId: z.string().nullish(),
-    permissionMode: permissionModeSchema.optional(),
-    codeMode: codeModeSchema.optional(),
-    model: z.string().optional(),
-    archived: z.boolean().optional(),
-    pinned: z.boolean().optional(),
-  }),
-});
+const updateSessionSchema = z.object({ projectId: z.string(), id: text, patch: sessionPatchSchema });
 const queuedMessagesSchema = z.object({ sessionId: text, queuedMessages: z.array(queuedMessageSchema) });
 
 export function registerSessionListHandlers(services: SessionListServices & { channels: Channels }): OperationName[] {
@@ -141,7 +111,7 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
 
 async function createSession(
   services: SessionHandlerServices,
-  { mode, ...input }: z.output<typeof createSessionSchema>,
+  { mode, ...input }: CreateSessionInput,
   open?: (session: Session) => Promise<unknown>,
 ): Promise<Session> {
   const { configManager, emit, sessionStore } = services;

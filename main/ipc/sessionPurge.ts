@@ -36,8 +36,8 @@ export interface PurgeServices {
   worktreeService: Pick<WorktreeService, 'deleteWorktree' | 'worktreePathFor'>;
 }
 
-export type PurgedSession = Pick<SessionMeta, 'id' | 'acpSessionId' | 'projectId'> &
-  Partial<Pick<SessionMeta, 'cwd' | 'environment' | 'isWorktree'>>;
+export type PurgedSession = Pick<SessionMeta, 'id'> &
+  Partial<Pick<SessionMeta, 'acpSessionId' | 'projectId' | 'cwd' | 'environment' | 'isWorktree'>>;
 
 export interface PurgeOptions {
   /** Only false keeps it. */

@@ -5,10 +5,9 @@ import path from 'node:path';
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import { isEnoent, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { isSessionId, LOCAL_SESSION_ENVIRONMENT, type Session, type SessionMeta } from '@/shared/types/session';
+import { isSessionId, type Session, type SessionMeta } from '@/shared/types/session';
+import { type RawSession, readListedSession, readSession } from '@/shared/types/storedSession';
 import { isRecord } from '@/shared/utils/unknownValues';
-import { rawToMeta } from './sessionMeta';
-import { normalizeSession, type RawSession } from './sessionRecord';
 
 const log = createLogger('sessionStore');
 
@@ -38,7 +37,7 @@ export async function readSessionFile(file: string, lastSeen?: Session): Promise
     const raw = JSON.parse(await fsp.readFile(file, 'utf8')) as RawSession;
     const id = idOfFile(file);
     if (isSessionId(id)) raw.id = id;
-    return normalizeSession(raw);
+    return readSession(raw);
   } catch (error) {
     if (isEnoent(error)) return null;
     log.error({ file: path.basename(file) }, 'session could not be read:', loggedMessage(error));
@@ -94,20 +93,18 @@ export async function readMetas(dir: string, names: readonly string[]): Promise<
 }
 
 /**
- * From the file's head, or from all of it when the head does not tell. Reads without waiting: for a few kilobytes,
- * handing the work to another thread and back costs several times the read itself.
+ * Reads without waiting: for a few kilobytes, handing the work to another thread and back costs several times the read
+ * itself.
  */
-function extractMetaFromFile(file: string, buffer: Buffer): SessionMeta | null {
-  const meta = readHeadMeta(file, buffer);
-  if (meta) return meta;
-  // An earlier version that wrote it knew only this machine, and a full disk may have kept it from being brought up to
-  // date: the user must find it all the same.
-  const raw = JSON.parse(fs.readFileSync(file, 'utf8')) as RawSession;
-  return rawToMeta({ environment: LOCAL_SESSION_ENVIRONMENT, ...raw });
+function extractMetaFromFile(file: string, buffer: Buffer): SessionMeta | undefined {
+  const head = readHead(file, buffer);
+  // Where there is none before the conversation, what follows it may say that the session runs elsewhere.
+  const raw = head && 'environment' in head ? head : (JSON.parse(fs.readFileSync(file, 'utf8')) as RawSession);
+  return readListedSession(raw);
 }
 
 /** Closes the record where its conversation begins, when that is within the first bytes. */
-function readHeadMeta(file: string, head: Buffer): SessionMeta | null {
+function readHead(file: string, head: Buffer): RawSession | undefined {
   const descriptor = fs.openSync(file, 'r');
   let length: number;
   try {
@@ -117,10 +114,9 @@ function readHeadMeta(file: string, head: Buffer): SessionMeta | null {
   }
   const key = head.indexOf(MESSAGES_KEY);
   // Behind the length stands what was read before.
-  if (key < 0 || key + MESSAGES_KEY.length > length) return null;
+  if (key < 0 || key + MESSAGES_KEY.length > length) return undefined;
   let end = key - 1;
   while (end > 0 && (head[end]! <= SPACE || head[end] === COMMA)) end--;
   head[end + 1] = CLOSING_BRACE;
-  const raw = parseRecord(head.toString('utf8', 0, end + 2));
-  return raw ? rawToMeta(raw) : null;
+  return parseRecord(head.toString('utf8', 0, end + 2));
 }

@@ -1,96 +1,13 @@
-// What lists show of a session, taken from its record or from its file's unchecked one, and the index that holds it.
+// What lists know of the sessions, and the index that holds it.
 import { isDeepStrictEqual } from 'node:util';
-import {
-  CODE_MODES,
-  DEFAULT_PERMISSION_MODE,
-  DEFAULT_SESSION_BOARD_FIELDS,
-  LEGACY_CODE_MODE,
-  SESSION_STATUSES,
-  isPermissionMode,
-  sessionEnvironmentSchema,
-  sessionUsageSchema,
-  type Session,
-  type SessionMeta,
-} from '@/shared/types/session';
+import type { Session, SessionMeta } from '@/shared/types/session';
+import { LISTED_MEMBERS } from '@/shared/types/storedSession';
 import { timestampMs } from '@/shared/utils/timestamps';
-import { asNumber, asText } from '@/shared/utils/unknownValues';
-import { codeModeIn, healModelId, scopeOf, validScheduledRunMarker, type RawSession } from './sessionRecord';
 
-/** Old records hold times as numbers; whoever compares them reads both. */
-const storedTime = (value: unknown) => (asText(value) ?? asNumber(value) ?? '') as string;
-const oneOf = <T>(values: readonly T[], value: unknown): T | undefined =>
-  (values as readonly unknown[]).includes(value) ? (value as T) : undefined;
-
-export function toMeta(session: Session): SessionMeta {
-  return {
-    id: session.id,
-    acpSessionId: session.acpSessionId,
-    environment: session.environment,
-    title: session.title,
-    createdAt: session.createdAt,
-    updatedAt: session.updatedAt,
-    lastUserPromptAt: session.lastUserPromptAt,
-    scope: session.scope,
-    projectId: session.projectId || undefined,
-    status: session.status,
-    needsInput: session.needsInput,
-    needsInputSince: session.needsInputSince,
-    archived: session.archived,
-    pinned: session.pinned,
-    description: session.description,
-    commits: session.commits,
-    files: session.files,
-    additions: session.additions,
-    deletions: session.deletions,
-    usage: session.usage,
-    codeMode: session.codeMode,
-    permissionMode: session.permissionMode ?? DEFAULT_PERMISSION_MODE,
-    model: session.model,
-    isWorktree: session.isWorktree,
-    baseRef: session.baseRef,
-    cwd: session.cwd,
-    ...(session.scheduledRun ? { scheduledRun: session.scheduledRun } : {}),
-  };
-}
-
-/** The meta of a stored record of any age; nothing for one without an id or without a valid environment. */
-export function rawToMeta(raw: RawSession): SessionMeta | null {
-  const id = raw.conversationId ?? raw.id;
-  const environment = sessionEnvironmentSchema.safeParse(raw.environment);
-  if (typeof id !== 'string' || !environment.success) return null;
-  const board = DEFAULT_SESSION_BOARD_FIELDS;
-  const meta: SessionMeta = {
-    id,
-    acpSessionId: asText(raw.acpSessionId) ?? asText(raw.sessionId),
-    environment: environment.data,
-    title: asText(raw.title) ?? '',
-    createdAt: storedTime(raw.createdAt),
-    updatedAt: storedTime(raw.updatedAt),
-    lastUserPromptAt: asText(raw.lastUserPromptAt),
-    scope: scopeOf(raw),
-    projectId: asText(raw.projectId) || undefined,
-    status: oneOf(SESSION_STATUSES, raw.status) ?? board.status,
-    needsInput: raw.needsInput === true || raw.reviewReason === 'needs-input',
-    needsInputSince: asNumber(raw.needsInputSince) ?? asNumber(raw.reviewSince),
-    archived: raw.archived === true,
-    pinned: raw.pinned === true,
-    description: asText(raw.description) ?? '',
-    commits: asNumber(raw.commits) ?? 0,
-    files: asNumber(raw.files) ?? 0,
-    additions: asNumber(raw.additions) ?? 0,
-    deletions: asNumber(raw.deletions) ?? 0,
-    usage: raw.usage === undefined ? undefined : sessionUsageSchema.safeParse(raw.usage).data,
-    codeMode: codeModeIn(environment.data, oneOf(CODE_MODES, raw.codeMode) ?? LEGACY_CODE_MODE),
-    permissionMode: isPermissionMode(raw.permissionMode) ? raw.permissionMode : DEFAULT_PERMISSION_MODE,
-    model: healModelId(asText(raw.model)) ?? board.model,
-    isWorktree: raw.isWorktree === true,
-    baseRef: asText(raw.baseRef) ?? '',
-    cwd: asText(raw.cwd),
-  };
-  const scheduledRun = raw.scheduledRun === undefined ? undefined : validScheduledRunMarker(raw.scheduledRun);
-  if (scheduledRun) meta.scheduledRun = scheduledRun;
-  return meta;
-}
+export const toMeta = (session: Session): SessionMeta =>
+  Object.fromEntries(
+    LISTED_MEMBERS.flatMap((key) => (session[key] === undefined ? [] : [[key, session[key]]])),
+  ) as unknown as SessionMeta;
 
 /** Every turn changes these often, and lists get them with the next change of another member. */
 const withoutProgress = (meta: SessionMeta) => ({ ...meta, updatedAt: undefined, usage: undefined });

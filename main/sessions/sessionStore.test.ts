@@ -46,9 +46,9 @@ async function stored(fields: Partial<Session> = {}): Promise<Session> {
 
 describe('a new session', () => {
   it('is a listed draft until its first write, and then a file that ends with the conversation', async () => {
-    const draft = store.create({ scope: 'chat', permissionMode: 'everything' });
+    const draft = store.create({ scope: 'chat', permissionMode: 'plan' });
     expect(await store.get(draft.id)).toBe(draft);
-    expect(store.listMeta()).toMatchObject([{ id: draft.id, title: 'New conversation', permissionMode: 'default' }]);
+    expect(store.listMeta()).toMatchObject([{ id: draft.id, title: 'New conversation', permissionMode: 'plan' }]);
     expect(fs.existsSync(store.filePath(draft.id))).toBe(false);
 
     draft.messages.push(user('hello'));
@@ -176,7 +176,7 @@ describe('changes of a stored session', () => {
     const [one, other] = [await stored({ messages: [user('one')] }), await stored({ messages: [user('other')] })];
     await expect(store.update(one.id, { id: other.id })).rejects.toThrow('There already is a session');
     await expect(store.update(one.id, { id: '../projects' })).rejects.toThrow('Not a session id');
-    expect(await store.update(one.id, { id: null, acpSessionId: null, pinned: true })).toMatchObject({ id: one.id });
+    expect(await store.update(one.id, { id: undefined, pinned: true })).toMatchObject({ id: one.id });
     await store.update(one.id, { id: 'moved' });
     expect(texts(await store.get('moved'))).toEqual(['one']);
     expect(texts(await store.get(other.id))).toEqual(['other']);

@@ -36,15 +36,7 @@ import type { ProjectStore } from './projectStore';
 import { RecordKeeper } from './recordKeeper';
 import { conversationIdOfStub, listSessionFiles, readMetas, readSessionFile, readSessionText } from './sessionFiles';
 import { MetaIndex } from './sessionMeta';
-import {
-  mergeTurnWindow,
-  newSessionRecord,
-  patchedRecord,
-  reconcileProjectId,
-  withTakenBack,
-  type CreateSessionInput,
-  type SessionPatch,
-} from './sessionRecord';
+import { mergeTurnWindow, newSessionRecord, patchedRecord, reconcileProjectId, withTakenBack } from './sessionRecord';
 
 const log = createLogger('sessionStore');
 
@@ -130,8 +122,8 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   // ---- Creating, reading, writing whole records
 
   /** A draft: listed and readable, but written only by its first `save`. The caller may set further fields on it. */
-  create(input: CreateSessionInput): Session {
-    const session = newSessionRecord(input);
+  create(given: Partial<Session>): Session {
+    const session = newSessionRecord(given);
     this.records.addDraft(session);
     return session;
   }
@@ -164,11 +156,11 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   // ---- Changing stored records
 
   /** Moves the session to the top of the lists, unless it only changes whether the session is archived. */
-  update(id: string, patch: SessionPatch): Promise<Session | null> {
+  update(id: string, patch: Partial<Session>): Promise<Session | null> {
     return this.writeQueues.enqueue(id, () => this.doUpdate(id, patch));
   }
 
-  private async doUpdate(id: string, patch: SessionPatch): Promise<Session | null> {
+  private async doUpdate(id: string, patch: Partial<Session>): Promise<Session | null> {
     const current = await this.records.getUnqueued(id);
     if (!current) return null;
     const next = patchedRecord(current, patch);
@@ -354,15 +346,15 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   /** Creates and writes at once; fails when the session could not be written. */
-  async createSession(input: Partial<Omit<CreateSessionInput, 'acpSessionId' | 'cwd'>>): Promise<Session> {
-    const draft = this.create({ ...input, scope: input.scope ?? 'code' });
+  async createSession(given: Partial<Session>): Promise<Session> {
+    const draft = this.create(given);
     const saved = await this.save(draft);
     if (saved) return saved;
     this.evict(draft.id);
     throw new Error(`createSession: failed to persist session ${draft.id}`);
   }
 
-  async updateSession(projectId: string, id: string, patch: SessionPatch): Promise<Session | null> {
+  async updateSession(projectId: string, id: string, patch: Partial<Session>): Promise<Session | null> {
     const record = await this.get(id);
     return record?.projectId === projectId ? this.update(id, patch) : null;
   }

@@ -1,9 +1,9 @@
 // The record of one session, its projection for lists, and the parts that come from files or over the bridge.
 import { z } from 'zod';
-import { AUTO_MODEL_REF } from '@/shared/constants/models';
+import { baseRefSchema } from '@/shared/utils/gitRefs';
 import { fileAttachmentSchema } from './attachment';
 import type { ChatMessage, TodoItem } from './transcript';
-import type { TurnError } from './turnError';
+import { storedTurnErrorSchema, type TurnError } from './turnError';
 
 /** The three modes of the application; a session belongs to one of them. */
 export const APP_MODES = ['chat', 'design', 'code'] as const;
@@ -56,10 +56,8 @@ export const sessionUsageSchema = z.object({ used: z.number().nonnegative(), siz
 export type SessionUsage = z.infer<typeof sessionUsageSchema>;
 
 /** From this index of the messages on, the session used this model. */
-export interface ModelHistoryEntry {
-  messageIndex: number;
-  modelId: string;
-}
+const modelHistoryEntrySchema = z.object({ messageIndex: z.number(), modelId: z.string() });
+export type ModelHistoryEntry = z.infer<typeof modelHistoryEntrySchema>;
 
 /** An attachment as records hold it: old ones may carry more inline text than a new message may. */
 export const storedAttachmentSchema = fileAttachmentSchema.extend({ content: z.string().optional() });
@@ -75,6 +73,8 @@ export const queuedMessageSchema = z.object({
   queuedAt: z.number(),
 });
 export type QueuedMessage = z.infer<typeof queuedMessageSchema>;
+
+export const takenBackSchema = z.object({ from: z.number(), to: z.number() });
 
 export const SETTLED_RUN_OUTCOMES = ['succeeded', 'failed'] as const;
 export type SettledRunOutcome = (typeof SETTLED_RUN_OUTCOMES)[number];
@@ -93,105 +93,122 @@ export const scheduledRunMarkerSchema = z.object({
 });
 export type ScheduledRunMarker = z.infer<typeof scheduledRunMarkerSchema>;
 
-/** One session, stored as one file. Times are ISO texts unless said otherwise. */
-export interface Session {
-  id: string;
+/**
+ * What a session holds, in the order that its file has. `storedSession.ts` reads old and damaged files with it; the
+ * lists, and what the page may say of a session, are picks of it. Times are ISO texts unless said otherwise.
+ */
+export const sessionSchema = z.object({
+  id: z.string(),
   /** The harness's id of the conversation; it also names the harness's log. */
-  acpSessionId?: string;
-  title: string;
-  createdAt: string;
-  updatedAt: string;
-  lastUserPromptAt?: string;
-  scope: SessionScope;
+  acpSessionId: z.string().optional(),
+  title: z.string(),
+  createdAt: z.string(),
+  updatedAt: z.string(),
+  lastUserPromptAt: z.string().optional(),
+  scope: sessionScopeSchema,
   /** Empty for none. */
-  projectId: string;
-  repo: string;
+  projectId: z.string(),
+  repo: z.string(),
   /** Project name in records of the first storage layout. */
-  project?: string;
-  environment: SessionEnvironment;
-  description: string;
-  status: SessionStatus;
+  project: z.string().optional(),
+  environment: sessionEnvironmentSchema,
+  description: z.string(),
+  status: sessionStatusSchema,
+  blockedBy: z.array(z.string()),
+  permissionMode: permissionModeSchema,
+  model: z.string(),
+  codeMode: codeModeSchema,
+  archived: z.boolean(),
+  pinned: z.boolean(),
+  commits: z.number(),
+  files: z.number(),
+  additions: z.number(),
+  deletions: z.number(),
+  /** The git ref that a worktree begins at; empty for none. */
+  baseRef: baseRefSchema,
+  isWorktree: z.boolean(),
+  modelHistory: z.array(modelHistoryEntrySchema),
+  cwd: z.string().optional(),
+  scheduledRun: scheduledRunMarkerSchema.optional(),
   /** The session waits for the user; stays set until seen. */
-  needsInput?: boolean;
+  needsInput: z.boolean().optional(),
   /** Epoch milliseconds. */
-  needsInputSince?: number;
-  blockedBy: string[];
-  permissionMode: PermissionMode;
-  model: string;
-  codeMode: CodeMode;
-  archived: boolean;
-  pinned: boolean;
-  commits: number;
-  files: number;
-  additions: number;
-  deletions: number;
-  baseRef: string;
-  isWorktree: boolean;
-  cwd?: string;
-  usage?: SessionUsage;
-  queuedMessages?: QueuedMessage[];
+  needsInputSince: z.number().optional(),
+  queuedMessages: z.array(queuedMessageSchema).optional(),
   /** What was written into the running turn and the agent has not taken up. */
-  waitingSteers?: string[];
+  waitingSteers: z.array(z.string()).optional(),
   /** The last message is a prompt that is still on its way to the agent, or never got there. */
-  isLastPromptUnsent?: boolean;
-  scheduledRun?: ScheduledRunMarker;
-  modelHistory: ModelHistoryEntry[];
+  isLastPromptUnsent: z.boolean().optional(),
   /** When model and mode were last chosen, in epoch milliseconds: the harness's log may know an older or a newer choice. */
-  chosenAt?: { model?: number; permissionMode?: number };
+  chosenAt: z.object({ model: z.number().optional(), permissionMode: z.number().optional() }).optional(),
   /**
    * For each prompt that went back to the composer, when it was sent and when it was taken back, in epoch milliseconds.
    * The harness's log may still have it.
    */
-  takenBack?: { from: number; to: number }[];
+  takenBack: z.array(takenBackSchema).optional(),
   /** How the last turn failed: an agent that has died does not write it into its log. */
-  turnError?: TurnError;
-  messages: ChatMessage[];
-}
+  turnError: storedTurnErrorSchema.optional(),
+  usage: sessionUsageSchema.optional(),
+});
 
-/** What lists need of a session. `projectId` is absent for a session without a project. */
-export type SessionMeta = Pick<
-  Session,
-  | 'id'
-  | 'acpSessionId'
-  | 'environment'
-  | 'title'
-  | 'createdAt'
-  | 'updatedAt'
-  | 'lastUserPromptAt'
-  | 'scope'
-  | 'status'
-  | 'needsInput'
-  | 'needsInputSince'
-  | 'archived'
-  | 'pinned'
-  | 'description'
-  | 'commits'
-  | 'files'
-  | 'additions'
-  | 'deletions'
-  | 'usage'
-  | 'codeMode'
-  | 'permissionMode'
-  | 'model'
-  | 'isWorktree'
-  | 'baseRef'
-  | 'cwd'
-  | 'scheduledRun'
-> & { projectId?: string };
+/** One session, stored as one file. */
+export type Session = z.infer<typeof sessionSchema> & { messages: ChatMessage[] };
 
-/** What a new session, and an old record without them, gets for its board fields. */
-export const DEFAULT_SESSION_BOARD_FIELDS = {
-  status: 'backlog',
-  model: AUTO_MODEL_REF,
-  codeMode: DEFAULT_CODE_MODE,
-  description: '',
-  archived: false,
-  pinned: false,
-  commits: 0,
-  files: 0,
-  additions: 0,
-  deletions: 0,
-} as const satisfies Partial<Session>;
+const text = z.string().min(1);
+
+/** What the page says of a session for a project. */
+export const createSessionSchema = sessionSchema
+  .pick({ description: true, model: true, repo: true, environment: true, baseRef: true })
+  .partial()
+  .extend({
+    mode: sessionScopeSchema.optional(),
+    projectId: text,
+    title: text,
+    isWorktree: z.boolean(),
+    /** One that is not known here becomes the default. */
+    permissionMode: permissionModeSchema.optional().catch(undefined),
+  });
+
+/** What the page says of a session that begins with a prompt, or empty. */
+export const newSessionSchema = createSessionSchema
+  .pick({ isWorktree: true, environment: true, baseRef: true })
+  .extend({ projectId: z.string().optional() });
+
+const idIfGiven = z
+  .string()
+  .nullish()
+  .transform((id) => id ?? undefined);
+
+/** What the page may change of a session. */
+export const sessionPatchSchema = sessionSchema
+  .pick({
+    title: true,
+    description: true,
+    permissionMode: true,
+    codeMode: true,
+    model: true,
+    archived: true,
+    pinned: true,
+  })
+  .extend({ id: idIfGiven, acpSessionId: idIfGiven })
+  .partial()
+  .strict();
+
+/** Only the conversation itself needs these. */
+export const UNLISTED_MEMBERS = {
+  repo: true,
+  project: true,
+  blockedBy: true,
+  modelHistory: true,
+  queuedMessages: true,
+  waitingSteers: true,
+  isLastPromptUnsent: true,
+  chosenAt: true,
+  takenBack: true,
+  turnError: true,
+} as const;
+/** What lists know of a session. */
+export type SessionMeta = Omit<Session, keyof typeof UNLISTED_MEMBERS | 'messages'>;
 
 /** The model that a session uses now: that of its last history entry. */
 export const getSessionModel = (session: { modelHistory?: readonly ModelHistoryEntry[] }): string | undefined =>

@@ -56,9 +56,9 @@ const message = z.discriminatedUnion('role', [
 /** Nothing shows it, but another version of the application may know its role. */
 const foreignMessage = openRecord({ role: z.string(), type: common.type });
 
-const messages = usableItems(message.or(foreignMessage)).catch(() => []);
+export const storedMessagesSchema = usableItems(message.or(foreignMessage)).catch(() => []);
 
-export const readStoredMessages = (value: unknown): ChatMessage[] => messages.parse(value) as ChatMessage[];
+export const readStoredMessages = (value: unknown): ChatMessage[] => storedMessagesSchema.parse(value) as ChatMessage[];
 
 /** The words of a queued prompt are kept, whatever became of its settings. */
 const queuedMessage = openRecord({
@@ -70,12 +70,4 @@ const queuedMessage = openRecord({
   queuedAt: z.number().catch(0),
 });
 
-export const storedQueueSchema = usableItems(queuedMessage).catch(() => []);
-
-export const storedSteersSchema = usableItems(z.string()).catch(() => []);
-
-export const storedTakenBackSchema = usableItems(z.object({ from: z.number(), to: z.number() })).catch(() => []);
-
-export const storedModelHistorySchema = usableItems(
-  openRecord({ modelId: z.string(), messageIndex: z.number().catch(0) }),
-).catch(() => []);
+export const storedQueueSchema = usableItems(queuedMessage);

@@ -6,9 +6,9 @@ import { isSafeAttachmentMimeType, type AttachmentBlobStore } from '@/main/core/
 import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { inBatches } from '@/main/core/inBatches';
 import { createLogger } from '@/main/core/logging';
+import type { RawSession } from '@/shared/types/storedSession';
 import { getImageMimeType } from '@/shared/utils/attachments';
 import { asText, isFilledText, isRecord } from '@/shared/utils/unknownValues';
-import type { RawSession } from '../sessionRecord';
 import { fileExists, readJson, storedRecords, writeRecord } from './storedRecords';
 
 const log = createLogger('sessionStoreAttachmentRefs');

@@ -2,7 +2,8 @@
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { isAppMode, LOCAL_SESSION_ENVIRONMENT } from '@/shared/types/session';
-import { messagesLast, type RawSession } from '../sessionRecord';
+import type { RawSession } from '@/shared/types/storedSession';
+import { messagesLast } from '../sessionRecord';
 import { fileExists, storedRecords, writeRecord } from './storedRecords';
 
 /** Each gives the changed record, or nothing for one that has this form already. */

@@ -8,7 +8,7 @@ import { makePrivateDir } from '@/main/core/privateFiles';
 import type { Project } from '@/shared/types/project';
 import { isSessionId } from '@/shared/types/session';
 import { readStoredMessages } from '@/shared/types/storedMessages';
-import type { RawSession } from '../sessionRecord';
+import type { RawSession } from '@/shared/types/storedSession';
 import {
   legacyConversationSchema,
   legacyId,

@@ -4,8 +4,9 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { Project } from '@/shared/types/project';
 import type { Session } from '@/shared/types/session';
+import { type RawSession, readSession } from '@/shared/types/storedSession';
 import { asText } from '@/shared/utils/unknownValues';
-import { normalizeSession, reconcileProjectId, type RawSession } from '../sessionRecord';
+import { reconcileProjectId } from '../sessionRecord';
 import { runOnceGuarded, storedRecords, writeRecord } from './storedRecords';
 
 /** Gives the number of sessions that went to another project. */
@@ -49,8 +50,7 @@ const recordId = (raw: RawSession, file: string): string =>
   asText(raw.id) || asText(raw.conversationId) || fileId(file);
 
 /** As every reader gets it. Without an id of its own a record is found under its file's name. */
-export const healRecord = (raw: RawSession, file: string): Session =>
-  normalizeSession({ ...raw, id: recordId(raw, file) });
+export const healRecord = (raw: RawSession, file: string): Session => readSession({ ...raw, id: recordId(raw, file) });
 
 export const linkOf = (raw: RawSession, file: string): SessionLink => ({
   file,

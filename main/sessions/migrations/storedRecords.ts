@@ -7,10 +7,11 @@ import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { isEnoent } from '@/main/core/errors';
 import type { Session } from '@/shared/types/session';
+import type { RawSession } from '@/shared/types/storedSession';
 import { isTooDeep } from '@/shared/utils/tolerant';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { listSessionFiles } from '../sessionFiles';
-import { messagesLast, type RawSession } from '../sessionRecord';
+import { messagesLast } from '../sessionRecord';
 
 const YIELD_EVERY_N_FILES = 8;
 
