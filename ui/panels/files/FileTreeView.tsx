@@ -1,30 +1,16 @@
 // The tree of a session's folder. A folder may hold thousands of files: only the rows near the sight are drawn.
 import { ChevronDown, ChevronRight, File, Folder, FolderOpen } from 'lucide-react';
-import {
-  memo,
-  useCallback,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-  type KeyboardEvent,
-  type ReactNode,
-} from 'react';
+import { memo, useCallback, useLayoutEffect, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { readAhead } from '@/ui/components/workspace/fileQueries';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
+import { useRowsInSight } from '@/ui/foundation/kit/useRowsInSight';
 import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
-import { getFilesTreeScroll, restoreFilesTreeScroll, setFilesTreeScroll } from '@/ui/foundation/panel/filesTreeScroll';
+import { restoreFilesTreeScroll, setFilesTreeScroll } from '@/ui/foundation/panel/filesTreeScroll';
 import { useTreeRows, type TreeRow } from './treeRows';
 
 const ROW_HEIGHT = 26;
-/** Drawn above and below the sight, so that fast scrolling finds rows there. */
-const SPARE_ROWS = 20;
-/** The drawn part moves on in steps. */
-const STEP = 10;
-
-const firstRowAt = (scrollTop: number): number => Math.floor(scrollTop / ROW_HEIGHT / STEP) * STEP;
 
 interface NodeProps {
   row: TreeRow;
@@ -112,7 +98,6 @@ export function FileTreeView({ cwd, sessionId, selectedPath, onSelect, onOpen }:
   const selectedIndex = selectedPath === undefined ? -1 : paths.indexOf(selectedPath);
   const { stopIndex, focusRow, listProps } = useRowFocus(paths, selectedPath, { staysPut: true });
   const rootRef = useRef<HTMLDivElement>(null);
-  const [firstRow, setFirstRow] = useState(() => firstRowAt(getFilesTreeScroll(sessionId) ?? 0));
 
   /** The selection that has been brought into sight, or was clicked there: it is not moved under the pointer. */
   const seenSelection = useRef<string>(undefined);
@@ -129,6 +114,9 @@ export function FileTreeView({ cwd, sessionId, selectedPath, onSelect, onOpen }:
     isRestored.current = isComplete;
     restoreFilesTreeScroll(sessionId, rootRef.current!);
   }, [sessionId, rows, isComplete]);
+
+  // The keyboard has to find the one, and the other is looked for when it is to be brought into sight.
+  const drawnIndexes = useRowsInSight(listProps.ref, rows.length, ROW_HEIGHT, [stopIndex, selectedIndex]);
 
   const toggleDir = useCallback(
     (path: string) => useWorkPanelExplorerStore.getState().toggleDir(sessionId, path),
@@ -158,25 +146,19 @@ export function FileTreeView({ cwd, sessionId, selectedPath, onSelect, onOpen }:
     if (next >= 0) focusRow(next);
   };
 
-  const lastRow = firstRow + Math.ceil(window.screen.height / ROW_HEIGHT) + SPARE_ROWS;
   return (
     <div ref={rootRef} className="min-h-0 flex-1">
       <div
         data-files-scroll=""
         className="h-full scroll-py-1 overflow-y-auto px-1 pb-1"
         onScroll={({ currentTarget: { scrollTop } }) => {
-          setFirstRow(firstRowAt(scrollTop));
           if (isRestored.current) setFilesTreeScroll(sessionId, scrollTop);
         }}
       >
         <div {...listProps} onKeyDown={onKeyDown} className="relative" style={{ height: rows.length * ROW_HEIGHT }}>
-          {rows.map((row, index) => {
-            const isSelected = index === selectedIndex;
-            const isStop = index === stopIndex;
-            const isNear = index >= firstRow - SPARE_ROWS && index <= lastRow;
-            // The keyboard has to find the one, and the other is looked for when it is to be brought into sight.
-            if (!isNear && !isSelected && !isStop) return null;
-            const node = { row, index, isSelected, isStop };
+          {drawnIndexes.map((index) => {
+            const row = rows[index]!;
+            const node = { row, index, isSelected: index === selectedIndex, isStop: index === stopIndex };
             return row.type === 'dir' ? (
               <DirectoryNode key={row.path} {...node} onToggle={toggleDir} />
             ) : (
