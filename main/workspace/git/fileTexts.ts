@@ -1,20 +1,15 @@
 // Reads files as git keeps them. A list of changes asks for hundreds at once, and starting a git for each would hold up
 // everything else in this process. So one git reads for all who ask, and those who ask meanwhile share the next.
-import { KeyedQueue } from '@/main/core/keyedWriteQueue';
+import { FreshRuns } from '@/main/core/sharedRuns';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import { decodeText } from '../mimeTypes';
 import { ask, isInWorkingTree, QUERY } from './askGit';
 import { type GitRunOptions, runGitForBytes } from './runGit';
 
-interface Batch {
-  names: string[];
-  texts: Promise<string[]>;
-}
-
 export class FileTexts {
-  private readonly queue = new KeyedQueue();
-  /** By folder: those that have not begun to read. */
-  private readonly waiting = new Map<string, Batch>();
+  private readonly batches = new FreshRuns<string[]>();
+  /** Those that the next batch of a folder reads. */
+  private readonly nextNames = new Map<string, string[]>();
 
   constructor(private readonly optionsFor: (cwd: string) => GitRunOptions) {}
 
@@ -23,20 +18,14 @@ export class FileTexts {
     // Git reads one name a line, and such a name would be two, or lose its end.
     if (/[\r\n]/.test(name)) return (await ask(cwd, 'cat-file', 'blob', name)) ?? '';
     if (!cwd) return '';
-    const { names, texts } = this.waiting.get(cwd) ?? this.startBatch(cwd);
+    const names = this.nextNames.get(cwd) ?? [];
+    this.nextNames.set(cwd, names);
     const place = names.push(name) - 1;
-    return (await texts)[place]!;
-  }
-
-  private startBatch(cwd: string): Batch {
-    const names: string[] = [];
-    const texts = this.queue.enqueue(cwd, () => {
-      this.waiting.delete(cwd);
+    const texts = await this.batches.join(cwd, () => {
+      this.nextNames.delete(cwd);
       return readTexts(cwd, names, this.optionsFor(cwd)).catch(() => names.map(() => ''));
     });
-    const batch = { names, texts };
-    this.waiting.set(cwd, batch);
-    return batch;
+    return texts[place]!;
   }
 }
 

@@ -1,7 +1,7 @@
 // Answers what the application wants to know of a local repository, and fetches, pulls and checks out. A question that
 // git cannot answer gets an empty value, so that anything may ask about any folder. Only a diff that breaks off fails.
 import { errorMessage } from '@/main/core/errors';
-import { KeyedQueue } from '@/main/core/keyedWriteQueue';
+import { FreshRuns } from '@/main/core/sharedRuns';
 import {
   type BranchesInfo,
   FALLBACK_MERGE_BASE,
@@ -58,9 +58,7 @@ interface OriginInfo {
 
 export class GitService {
   private readonly fileTexts = new FileTexts((cwd) => this.optionsFor(cwd));
-  private readonly diffQueue = new KeyedQueue();
-  /** Those that have not begun to read. */
-  private readonly waitingDiffs = new Map<string, Promise<string>>();
+  private readonly diffs = new FreshRuns<string>();
 
   /**
    * A repository can name programs that git runs when it compares files or fetches what a partial clone lacks. They run
@@ -87,20 +85,8 @@ export class GitService {
     return parsePorcelain(output.stdout, folder.replace(/\n$/, ''));
   }
 
-  /**
-   * A diff that already runs may have read a file before its last change: who asks now gets the next one. All who ask
-   * before that begins share it.
-   */
   diff(cwd: string, scope: GitDiffScope, file?: string): Promise<string> {
-    const key = [cwd, scope, file].join('\0');
-    const waiting = this.waitingDiffs.get(key);
-    if (waiting) return waiting;
-    const next = this.diffQueue.enqueue(key, () => {
-      this.waitingDiffs.delete(key);
-      return this.readDiff(cwd, scope, file);
-    });
-    this.waitingDiffs.set(key, next);
-    return next;
+    return this.diffs.join([cwd, scope, file].join('\0'), () => this.readDiff(cwd, scope, file));
   }
 
   private async readDiff(cwd: string, scope: GitDiffScope, file?: string): Promise<string> {
