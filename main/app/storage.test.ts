@@ -1,4 +1,5 @@
 // What the whole main process leaves on the disk, also on one that cannot be written.
+import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -122,6 +123,12 @@ it.each<[string, string, string, () => Promise<unknown>]>([
         baseRevision: null,
         changes: [{ op: 'add', id: 'last', server: { command: 'last' } }],
       }),
+  ],
+  [
+    'an attachment',
+    `attachments/${createHash('sha256').update('Last').digest('hex')}`,
+    'Last',
+    () => main.ask('stageImageAttachment', new TextEncoder().encode('Last'), 'last.png', 'image/png'),
   ],
 ])('waits in the quit for %s that is still being written', async (_what, file, text, change) => {
   await start();
