@@ -1,6 +1,8 @@
+import { notifyManager } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { UpdateStatus } from '@/shared/types/updates';
+import { queryClient } from '@/ui/foundation/queryClient';
 import { useUpdateStore } from '@/ui/foundation/stores/updateStore';
 import { UpdatesSectionPanel } from './UpdatesSection';
 
@@ -25,15 +27,23 @@ const buttons = () =>
     .map((each) => (each.hasAttribute('aria-disabled') ? `(${each.textContent})` : each.textContent));
 const box = () => screen.getByRole<HTMLInputElement>('checkbox', { name: 'Automatically download updates' });
 
+// Otherwise queries answer after a timer, for which a step does not wait.
+notifyManager.setScheduler(queueMicrotask);
+
 beforeEach(async () => {
   vi.resetAllMocks();
   for (const operation of Object.values(main)) operation.mockResolvedValue(undefined);
-  main.getConfig.mockResolvedValue({ updates: { autoDownload: true, channel: 'canary' } });
+  let config: object = { updates: { autoDownload: true, channel: 'canary' } };
+  main.getConfig.mockImplementation(async () => config);
+  main.updateConfig.mockImplementation(async (patch: object) => void (config = patch));
   main.getAppVersion.mockResolvedValue('1.0.0');
   useUpdateStore.getState().reset();
   await step(() => render(<UpdatesSectionPanel />));
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  queryClient.clear();
+});
 
 it('offers what can be done about each status', async () => {
   await press('Check for updates');

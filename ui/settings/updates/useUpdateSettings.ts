@@ -1,8 +1,9 @@
 // Whether updates are downloaded by themselves, which is written at once, and the version that runs.
-import { useEffect, useRef, useState } from 'react';
-import { DEFAULT_UPDATE_SETTINGS, resolveUpdateSettings } from '@/shared/constants/preferences';
+import { useEffect, useState } from 'react';
+import { resolveUpdateSettings } from '@/shared/constants/preferences';
 import { ipc } from '@/ui/foundation/ipc';
 import { askUpdater, useUpdateStore } from '@/ui/foundation/stores/updateStore';
+import { saveConfig, useConfig } from '@/ui/foundation/useConfig';
 
 /** The updater asks the settings only when it finds an update. One that it has found already would wait for its next check. */
 function downloadWaiting(): void {
@@ -10,42 +11,28 @@ function downloadWaiting(): void {
 }
 
 export function useUpdateSettings() {
-  const [settings, setSettings] = useState(DEFAULT_UPDATE_SETTINGS);
+  const { config } = useConfig();
+  const settings = resolveUpdateSettings(config);
   const [appVersion, setAppVersion] = useState<string>();
-  const [loaded, setLoaded] = useState(false);
-  const saving = useRef(false);
+  /** While it is being written. */
+  const [chosen, setChosen] = useState<boolean>();
 
   useEffect(() => {
-    let gone = false;
-    async function load() {
-      const config = await ipc.getConfig();
-      const version = await ipc.getAppVersion().catch(() => undefined);
-      if (gone) return;
-      setSettings(resolveUpdateSettings(config));
-      setAppVersion(version);
-      setLoaded(true);
-    }
-    load().catch((error: unknown) => console.error('[useUpdateSettings]', error));
-    return () => {
-      gone = true;
-    };
+    ipc.getAppVersion().then(setAppVersion, () => {});
   }, []);
 
   async function setAutoDownload(autoDownload: boolean): Promise<void> {
     // Not by disabling the box: it would lose the keyboard's focus.
-    if (saving.current) return;
-    saving.current = true;
-    const updates = { ...settings, autoDownload };
-    setSettings(updates);
+    if (chosen !== undefined) return;
+    setChosen(autoDownload);
     try {
-      await ipc.updateConfig({ updates });
+      await saveConfig({ updates: { ...settings, autoDownload } });
       if (autoDownload) downloadWaiting();
     } catch {
       // That it is as before tells the user.
-      setSettings(settings);
     }
-    saving.current = false;
+    setChosen(undefined);
   }
 
-  return { autoDownload: settings.autoDownload, setAutoDownload, appVersion, loaded };
+  return { autoDownload: chosen ?? settings.autoDownload, setAutoDownload, appVersion, loaded: config !== undefined };
 }
