@@ -32,7 +32,7 @@ export async function saveConfig(patch: DesktopConfigPatch): Promise<void> {
 
 export function useConfig({ enabled = true }: { enabled?: boolean } = {}) {
   const { data: config, isLoading } = useQuery(
-    // A composer that opens must not begin a session with other defaults than the user's until its own read has answered.
+    // Never dropped: a composer that opens must not begin a session with the built-in defaults while its read runs.
     { queryKey: QUERY_KEY, queryFn: readConfig, gcTime: Infinity, enabled },
     queryClient,
   );
