@@ -1,7 +1,12 @@
+import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
+import type { Project } from '@/shared/types/project';
 
 const newPage = async () => {
   vi.resetModules();
+  const { useProjectStore } = await import('@/ui/foundation/stores/projectStore');
+  const projects = ['first', 'shop', 'tools'].map((id) => ({ id, folderPath: `/${id}` }) as Project);
+  useProjectStore.setState({ projects });
   return {
     ...(await import('./launch/projectState')),
     ...(await import('@/ui/foundation/session/sessionStore')),
@@ -9,13 +14,15 @@ const newPage = async () => {
   };
 };
 
-it('begins in a new page with the project that a text waits for', async () => {
-  const { newSessionDraft, useCodeSessionStore } = await newPage();
-  newSessionDraft(useCodeSessionStore, 'shop').write('half a pro');
-  newSessionDraft(useCodeSessionStore, 'tools').write('');
-  const { currentLaunchProjectId } = await newPage();
-  const { useProjectStore } = await import('@/ui/foundation/stores/projectStore');
-  const project = { name: '', folderPath: '/work', repository: '', createdAt: 0, updatedAt: 0 };
-  useProjectStore.setState({ projects: ['first', 'shop', 'tools'].map((id) => ({ ...project, id })) });
-  expect([currentLaunchProjectId('code'), currentLaunchProjectId('design')]).toEqual(['shop', 'first']);
+it('begins in a new page with an unsent draft, preferably the one that was open last', async () => {
+  const { newSessionDraft, useCodeSessionStore, useLaunchProject } = await newPage();
+  for (const projectId of ['shop', 'tools']) newSessionDraft(useCodeSessionStore, projectId).write('half a pro');
+  const { result } = renderHook(() => useLaunchProject('code'));
+  const seen: string[] = [];
+  for (const projectId of ['shop', 'tools', 'first']) {
+    act(() => result.current.pick(projectId));
+    const { currentLaunchProjectId } = await newPage();
+    seen.push(currentLaunchProjectId('code'), currentLaunchProjectId('design'));
+  }
+  expect(seen).toEqual(['shop', 'first', 'tools', 'first', expect.stringMatching(/shop|tools/), 'first']);
 });
