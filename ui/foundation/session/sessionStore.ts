@@ -67,8 +67,6 @@ export function createSessionStore(scope: SessionScope): SessionStore {
           const attachments = session.attachments.filter((attachment) => attachment.path !== path);
           return attachments.length === session.attachments.length ? session : { ...session, attachments };
         }),
-      clearAttachments: (sessionId) =>
-        change(sessionId, (session) => (session.attachments.length === 0 ? session : { ...session, attachments: [] })),
       discardDraft: (sessionId) => {
         getState().setDraft(sessionId, '');
         change(sessionId, (session) => ({ ...session, attachments: [], choices: undefined }));

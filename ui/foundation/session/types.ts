@@ -243,7 +243,6 @@ export interface SessionStoreActions {
   setDraft(sessionId: string, text: string): void;
   addAttachment(sessionId: string, attachment: FileAttachment): void;
   removeAttachment(sessionId: string, path: string): void;
-  clearAttachments(sessionId: string): void;
   /** Clears the text, the attachments and the choices. */
   discardDraft(sessionId: string): void;
   /** Moves a draft to another composer, ahead of what was typed there. Creates the target's record if it is missing. */
