@@ -185,6 +185,16 @@ it('goes on while the user is at another session or in another mode, and takes t
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'b' });
 });
 
+it('opens the new session for a user who looked at another mode while it was being made', async () => {
+  show();
+  await choose(/^B/);
+  write('Fix it', 'b');
+  await pressSend();
+  cleanup();
+  await creation.resolve({ ...created, projectId: 'b' });
+  expect(store.getState().activeSessionId).toBe('new');
+});
+
 it('leaves the user at the words for another project, and takes those on their way too', async () => {
   show();
   await choose(/^A/);
