@@ -123,6 +123,7 @@ export interface Operations {
   ping(): string;
   toggleFullscreen(): void;
   isFullScreen(): boolean;
+  hasScreenReader(): boolean;
   getAppearance(): Appearance;
   setWindowOverlayTheme(resolvedTheme: Appearance): void;
   copyPng(dataUrl: string): void;
@@ -417,6 +418,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   ping: nothing,
   toggleFullscreen: nothing,
   isFullScreen: nothing,
+  hasScreenReader: nothing,
   getAppearance: nothing,
   setWindowOverlayTheme: named('resolvedTheme'),
   copyPng: named('dataUrl'),

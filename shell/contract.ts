@@ -195,6 +195,8 @@ export interface AppWindow extends Emits<WindowEvents> {
   isMinimized(): boolean;
   isMaximized(): boolean;
   isFullScreen(): boolean;
+  /** Whether a screen reader or a similar program has read the window since it was opened. */
+  hasScreenReader(): Promise<boolean>;
   show(): void;
   focus(): void;
   minimize(): void;

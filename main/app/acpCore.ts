@@ -44,7 +44,6 @@ export function createAcpCore({
   const sessionStatusPolicy = createSessionStatusPolicy({
     updateStatus: (sessionId, patch) => sessionStore.updateStatus(sessionId, patch),
     clearNeedsInput: (sessionId) => sessionStore.clearNeedsInput(sessionId),
-    notifySessionMetaChanged: () => sessionManager.notifySessionMetaChanged(),
     isAttentionPending: (sessionId) => terminalAttention.has(sessionId),
   });
   const sessionCallbackDispatcher = new SessionCallbackDispatcher({

@@ -3,6 +3,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { appendCliSessionInfo } from '@/main/sessions/harnessLog';
 import type { AgentStatus } from '@/shared/types/agentStatus';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -49,16 +50,19 @@ const stored = async () => (await main.root.sessionStore.get(id))!;
 
 it('goes on in the terminal, and back in the chat with what was said there', async () => {
   await send('One');
-  const { acpSessionId } = await stored();
+  const { acpSessionId, cwd } = await stored();
   await toTerminal();
   await openTerminal();
   await expect.poll(shown).toContain('You wrote: “One”');
   type('Two');
   await nextStatus('agent_done');
+  await appendCliSessionInfo(cwd!, acpSessionId!, 'Named there');
 
   await main.ask('updateSession', '', id, { codeMode: 'chat' });
   await main.ask('terminalClose', id, cliPtyKey(id));
   await main.ask('requestTabState', 'code');
+  const listed = () => main.events.findLast(({ type }) => type === 'sessionMetasChanged');
+  await expect.poll(listed).toMatchObject({ sessions: [{ title: 'Named there' }] });
   const { messages } = await main.next('loadMessages');
   expect(messages.flatMap((item) => (item.type === 'user' ? [item.content] : []))).toEqual(['One', 'Two']);
   expect(await send('Three')).toBe('delivered');

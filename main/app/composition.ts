@@ -19,6 +19,7 @@ import { createCapabilityReader, createMessagingServices } from '@/main/messageS
 import { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
 import { provideSystemPrompt } from '@/main/orchestration/systemPrompt';
 import { SessionCwdResolver } from '@/main/orchestration/sessionCwd';
+import { emitTabStates } from '@/main/orchestration/sessionLists';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { wirePtyStatusTracking } from '@/main/orchestration/terminalStatus/terminalStatus';
@@ -133,7 +134,6 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   const scheduledRuns = wireScheduledRunStack({
     scheduledTaskStore,
     sessionStore,
-    sessionManager,
     messageSender,
     configManager,
     emit,
@@ -154,6 +154,8 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   });
   webviewMessenger.setEmitter((event) => {
     emit(event);
+    // The lists of open sessions show which of them are at work.
+    if (event.type === 'streamStart') emitTabStates({ emit, sessionManager, messageSender });
     if (event.type === 'agentDone' || event.type === 'error') sessionSwitch.turnEnded(event.sessionId);
   });
   const terminals = createInteractiveTerminals({

@@ -114,6 +114,7 @@ it('shows a waiting permission request again to a new page, and completes its co
   const id = await newChat(main);
   const sent = main.ask('send', { text: '/script permission' }, context, id);
   const request = await main.next('requestApproval');
+  expect(main.events.findLast(({ type }) => type === 'tabState')).toMatchObject({ streamingSessionIds: [id] });
 
   main.root.sessionSwitch.pageReplaced();
   const from = main.events.length;

@@ -1,6 +1,7 @@
 // Ends the application in a fixed order: live turns are saved, then the agent, its terminals, timers and watches
 // stop, then the last writes reach the disk. Whatever fails on the way, the process ends.
 import { stopMemoryMonitor } from '@/main/core/diagnostics/memory/memoryMonitor';
+import { whenAllWritten } from '@/main/core/keyedWriteQueue';
 import { markAppQuitting } from '@/main/core/quitting';
 import { withDeadline } from '@/main/core/withDeadline';
 import { drainPendingUnsubscribes } from '@/main/workspace/watch/nativeWatch';
@@ -41,13 +42,6 @@ export function shutdownSteps(root: CompositionRoot, { isRepeated = false } = {}
       writeTimeoutMs = 0;
     });
   const saveTurns = () => written(root.messageSender.saveStreamContexts(true));
-  const stores = [
-    root.sessionStore,
-    root.configManager,
-    root.projectStore,
-    root.scheduledTaskStore,
-    root.harnessMcpConfigService,
-  ];
   return [
     saveTurns,
     () => isRepeated || root.acpHandler.dispose(),
@@ -67,7 +61,7 @@ export function shutdownSteps(root: CompositionRoot, { isRepeated = false } = {}
     () => root.browserViewManager.disposePreviewWatches(),
     // With what the harness still said as it went.
     saveTurns,
-    () => written(...stores.map((store) => store.whenWritten())),
+    () => written(root.sessionStore.whenWritten(), whenAllWritten()),
     () => drainPendingUnsubscribes(WATCHER_DRAIN_TIMEOUT_MS),
   ];
 }

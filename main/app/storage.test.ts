@@ -2,6 +2,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { whenAllWritten } from '@/main/core/keyedWriteQueue';
 import type { Session } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
@@ -124,7 +125,7 @@ it.each<[string, string, string, () => Promise<unknown>]>([
   ],
 ])('waits in the quit for %s that is still being written', async (_what, file, text, change) => {
   await start();
-  await main.root.configManager.whenWritten();
+  await whenAllWritten();
   const { rename } = fs.promises;
   const whenWritten = vi.spyOn(main.root.sessionStore, 'whenWritten');
   // The disk takes its time: until the quit has seen to the sessions.

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { KeyedWriteQueue } from './keyedWriteQueue';
+import { KeyedQueue } from './keyedWriteQueue';
 
 it('runs the work of one key in order, whatever fails, and lets other keys pass', async () => {
-  const queue = new KeyedWriteQueue();
+  const queue = new KeyedQueue();
   const done: string[] = [];
   let release = () => {};
   const gate = new Promise<void>((resolve) => (release = resolve));

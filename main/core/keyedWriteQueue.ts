@@ -1,6 +1,6 @@
-// Runs asynchronous work one at a time for each key, in the order in which it was asked for.
+// Queues that run asynchronous work one at a time for each key, in the order in which it was asked for.
 
-export class KeyedWriteQueue {
+export class KeyedQueue {
   /** The end of each key's chain; a key is here only while it has work. */
   private readonly queues = new Map<string, Promise<void>>();
 
@@ -22,4 +22,19 @@ export class KeyedWriteQueue {
   async idle(): Promise<void> {
     while (this.queues.size > 0) await Promise.all(this.queues.values());
   }
+}
+
+const writeQueues = new Set<KeyedWriteQueue>();
+
+/** For work that has to reach the disk: the application does not exit before it is done. */
+export class KeyedWriteQueue extends KeyedQueue {
+  constructor() {
+    super();
+    writeQueues.add(this);
+  }
+}
+
+/** Resolves once every write queue is idle. */
+export async function whenAllWritten(): Promise<void> {
+  await Promise.all([...writeQueues].map((queue) => queue.idle()));
 }

@@ -117,10 +117,7 @@ const hasBegun = async (session: Session | null, cwd: string, acpSessionId: stri
 async function terminalCwd(services: CliTerminalServices, session: Session | null): Promise<string> {
   if (!session || session.cwd || !session.projectId || session.environment.kind !== 'local')
     return resolveLocalTerminalCwd(services, session);
-  const cwd = await resolveSendCwd(services, session);
-  // The work panel beside the agent takes the folder from the list of sessions.
-  services.sessionManager.notifySessionMetaChanged();
-  return cwd;
+  return resolveSendCwd(services, session);
 }
 
 type Beginning = Pick<CliTerminalOptions, 'model' | 'permissionMode'>;

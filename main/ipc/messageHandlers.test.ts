@@ -5,6 +5,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { IpcResult } from '@/bridge/operations';
 import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import { SessionManager } from '@/main/orchestration/sessionManager';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
@@ -45,15 +46,7 @@ beforeEach(() => {
       getSessionState: () => null,
     } as unknown as MessageServices['acpHandler'],
     messageSender: { isBusy: () => false } as unknown as MessageServices['messageSender'],
-    sessionManager: {
-      loadSession: (id) => store.get(id),
-      resolveFileId: async (id) => id,
-      newSession: (scope, options) => store.createSession({ scope, ...options }),
-      deleteSessionTab: (id) => store.delete(id).then(() => ({})),
-      findScopeForSessionId: () => undefined,
-      setDraft: vi.fn(),
-      notifySessionMetaChanged: vi.fn(),
-    },
+    sessionManager: new SessionManager(store, { get: () => undefined, set: async () => {} }),
     sessionSwitch: { enqueue: (task: () => unknown) => task(), pageCount: 0 } as MessageServices['sessionSwitch'],
     uiStateStore: unused,
     artifactWatches: unused,
@@ -143,8 +136,11 @@ describe('newSession', () => {
       cwd: dir(),
       environment: { kind: 'local' },
     });
-    expect(events).toEqual([{ type: 'cwd', sessionId, scope: 'code', cwd: dir() }]);
-    expect(services.sessionManager.setDraft).toHaveBeenCalledExactlyOnceWith(sessionId, '\n Fix the loader \nsoon');
+    expect(events).toMatchObject([
+      { type: 'cwd', sessionId, scope: 'code', cwd: dir() },
+      { type: 'tabState', scope: 'code', tabs: [{ id: sessionId, cwd: dir() }], activeSessionId: sessionId },
+    ]);
+    expect(services.sessionManager.getDraft(sessionId)).toBe('\n Fix the loader \nsoon');
   });
 
   it('leaves nothing behind when the session has nowhere to work', async () => {

@@ -4,6 +4,7 @@ import type { OperationName } from '@/bridge/operations';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { withDeadline } from '@/main/core/withDeadline';
 import type { MessageSender } from '@/main/messageSender/messageSender';
+import { emitTabState, type TabServices } from '@/main/orchestration/sessionLists';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
@@ -23,7 +24,7 @@ import { type AttachmentServices, withRecoveredAttachments } from './inlineAttac
 import { InvalidIpcPayloadError, registerHandler, validate } from './registerHandler';
 import { placeNewSession, type PlacementServices, resolveSendCwd } from './sessionWorkspace';
 
-export interface MessageServices extends PlacementServices, AttachmentServices {
+export interface MessageServices extends PlacementServices, AttachmentServices, TabServices {
   channels: Channels;
   host: PlacementServices['host'] & AttachmentServices['host'];
   acpHandler: Pick<
@@ -42,18 +43,16 @@ export interface MessageServices extends PlacementServices, AttachmentServices {
   >;
   messageSender: Pick<
     MessageSender,
-    'abortSession' | 'isBusy' | 'resolveApproval' | 'resolveElicitation' | 'send' | 'setModel' | 'setPermissionMode'
+    | 'abortSession'
+    | 'isBusy'
+    | 'resolveApproval'
+    | 'resolveElicitation'
+    | 'send'
+    | 'setModel'
+    | 'setPermissionMode'
+    | 'streamingSessionIds'
   >;
-  sessionManager: Pick<
-    SessionManager,
-    | 'deleteSessionTab'
-    | 'findScopeForSessionId'
-    | 'loadSession'
-    | 'newSession'
-    | 'notifySessionMetaChanged'
-    | 'resolveFileId'
-    | 'setDraft'
-  >;
+  sessionManager: SessionManager;
   sessionSwitch: Pick<SessionSwitchService, 'enqueue' | 'pageCount' | 'switch'>;
   sessionStatusPolicy: { markSeen(sessionId: string): Promise<void> };
 }
@@ -248,7 +247,7 @@ async function createSession(
     await placeNewSession(services, session);
     if (draft !== undefined) sessionManager.setDraft(session.id, draft);
   } finally {
-    sessionManager.notifySessionMetaChanged();
+    emitTabState(services, scope);
   }
   return { sessionId: session.id };
 }

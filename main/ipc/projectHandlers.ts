@@ -69,7 +69,6 @@ export function registerProjectHandlers(services: ProjectHandlerServices): Opera
         await deleteProject(services, id);
       } finally {
         // Also when it stopped on the way: some sessions may be gone.
-        services.sessionManager.notifySessionMetaChanged();
         emit({ type: 'sessionsChanged', projectId: id });
       }
       emit({ type: 'projectsChanged' });

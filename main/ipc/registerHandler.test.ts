@@ -63,7 +63,7 @@ it('takes a message without a reply from its own page alone, and outlives its tr
 });
 
 it('refuses two families that claim one channel', () => {
-  const services = { sessionManager: { on: () => {} } } as never;
+  const services = { sessionStore: { on: () => {} } } as never;
   expect(() => registerIpcHandlers(services, [() => ['ping', 'send'], () => ['ping']])).toThrow(
     'Duplicate IPC channel registered: "ping". Each channel name must be unique across all handler groups.',
   );

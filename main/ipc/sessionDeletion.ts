@@ -42,13 +42,12 @@ const dirtyWorktreesSchema = z.object({ sessionIds: z.array(text).max(500) });
 const BATCH_SIZE = 8;
 
 export function registerSessionDeletionHandlers(services: SessionDeletionServices): OperationName[] {
-  const { channels, emit, sessionManager } = services;
+  const { channels, emit } = services;
   return [
     registerHandler(channels, 'deleteSession', async (payload) => {
       const { projectId, id, deleteWorktree } = validate('deleteSession', deleteSessionSchema, payload);
       const session = await (projectId ? findInProject(services, projectId, id) : resolveGhostSession(services, id));
       const isStuck = session && !(await purgeAndDeleteSession(services, session, { deleteWorktree }));
-      if (session) sessionManager.notifySessionMetaChanged();
       emit({ type: 'sessionsChanged', projectId: projectId || (session?.projectId ?? '') });
       if (isStuck) throw undeletedError(session);
     }),
@@ -81,7 +80,6 @@ async function clearArchivedSessions(
     if (wasOnScreen && nextId !== undefined) await sessionSwitch.switch(nextId);
     else emitTabState(services, activeScope);
   } finally {
-    sessionManager.notifySessionMetaChanged();
     emit({ type: 'sessionsChanged', projectId });
   }
   if (deletedCount < archived.length) {

@@ -121,8 +121,7 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
     registerHandler(channels, 'updateSession', async (payload) => {
       const { projectId, id, patch } = validate('updateSession', updateSessionSchema, payload);
       const session = await sessionStore.updateSession(projectId, id, patch);
-      if (session) sessionManager.notifySessionMetaChanged();
-      else log.warn({ sessionId: id, projectId }, 'updateSession rejected — no session matched');
+      if (!session) log.warn({ sessionId: id, projectId }, 'updateSession rejected — no session matched');
       emit({ type: 'sessionsChanged', projectId });
       return session && toMetaView(toMeta(session));
     }),
@@ -145,7 +144,7 @@ async function createSession(
   { mode, ...input }: z.output<typeof createSessionSchema>,
   open?: (session: Session) => Promise<unknown>,
 ): Promise<Session> {
-  const { configManager, emit, sessionManager, sessionStore } = services;
+  const { configManager, emit, sessionStore } = services;
   const codeMode = mode === 'code' ? configManager.getConfig().preferences.code?.defaultCodeMode : undefined;
   try {
     const created = await sessionStore.createSession({ ...input, scope: mode, codeMode }).catch((cause: unknown) => {
@@ -155,7 +154,6 @@ async function createSession(
     await open?.(session);
     return session;
   } finally {
-    sessionManager.notifySessionMetaChanged();
     emit({ type: 'sessionsChanged', projectId: input.projectId });
   }
 }

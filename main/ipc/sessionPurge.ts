@@ -28,7 +28,7 @@ export interface PurgeServices {
   messageSender: Pick<MessageSender, 'abortSession' | 'isBusy'>;
   projectStore: Pick<ProjectStore, 'listProjects'>;
   remoteWorktreeCleanup: Pick<RemoteWorktreeCleanup, 'delete'>;
-  sessionManager: Pick<SessionManager, 'deleteSessionTab' | 'notifySessionMetaChanged'>;
+  sessionManager: Pick<SessionManager, 'deleteSessionTab'>;
   sessionSwitch: Pick<SessionSwitchService, 'enqueue'>;
   tavrinMcp: Pick<TavrinMcpHandle, 'dropSession'>;
   terminalSessions: Pick<TerminalSessionManager, 'closeForSession'>;
@@ -141,7 +141,7 @@ async function deleteSessionArtifacts(
 
 /** Found by the session's id and its project. The folder on its record may be the user's own checkout. */
 async function deleteSessionWorktree(
-  { acpHandler, projectStore, remoteWorktreeCleanup, sessionManager, worktreeService }: PurgeServices,
+  { acpHandler, projectStore, remoteWorktreeCleanup, worktreeService }: PurgeServices,
   { id, projectId, environment, isWorktree, cwd }: PurgedSession,
   { deleteWorktree }: PurgeOptions,
 ): Promise<void> {
@@ -155,8 +155,6 @@ async function deleteSessionWorktree(
   }
   const repoPath = await projectFolder(projectStore, projectId);
   if (!repoPath) return;
-  // The lists do not wait for it: a click on the row would open an empty session under this id.
-  sessionManager.notifySessionMetaChanged();
   acpHandler.disposeDiscoverySession(worktreeService.worktreePathFor(id, repoPath));
   await worktreeService.deleteWorktree({ sessionId: id, repoPath });
 }

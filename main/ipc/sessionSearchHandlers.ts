@@ -2,7 +2,7 @@
 import path from 'node:path';
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
-import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
+import { KeyedQueue } from '@/main/core/keyedWriteQueue';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import { findHarnessSession, searchSessions, warmSearchCache } from '@/main/sessions/search/sessionSearch';
 import { IMPORTED_DESCRIPTION } from '@/main/sessions/sessionRecord';
@@ -30,9 +30,9 @@ interface SessionSearchServices {
 
 export function registerSessionSearchHandlers(services: SessionSearchServices): OperationName[] {
   const { channels, sessionStore } = services;
-  const searches = new KeyedWriteQueue();
+  const searches = new KeyedQueue();
   // Of two who ask for one conversation at the same time, the second gets the first one's session.
-  const adoptions = new KeyedWriteQueue();
+  const adoptions = new KeyedQueue();
   // A search that comes meanwhile waits for it, rather than reading the same logs beside it.
   setTimeout(() => void searches.enqueue('', warmSearchCache).catch(() => {}), WARM_UP_DELAY_MS).unref();
   return [

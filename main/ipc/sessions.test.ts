@@ -40,10 +40,16 @@ describe('deleting', () => {
     const [first, second] = [await projectSession('One'), await projectSession('Two')];
     const panels = { instances: [], activeTabId: '' };
     await main.ask('setUiState', 'codeWorkPanelTabs', { [first]: panels, [second]: panels });
+    const from = main.events.length;
     await main.ask('deleteSessionTab', second);
-    expect(await main.next('tabState', ({ activeSessionId }) => activeSessionId === first)).toMatchObject({
-      tabs: [{ id: first }],
-    });
+    // A page whose session is gone from the lists shows the composer, unless it has been told what comes next.
+    const told = () =>
+      main.events.slice(from).flatMap((event) => {
+        if (event.type === 'sessionMetasChanged') return `${event.sessions.length} listed`;
+        return event.type === 'tabState' && event.activeSessionId === first ? 'next tab' : [];
+      });
+    await expect.poll(told).toContain('1 listed');
+    expect(told()[0]).toBe('next tab');
     expect((await main.ask('getUiState')).codeWorkPanelTabs).toEqual({ [first]: panels });
 
     const artifacts = path.join(dir(), 'data', 'artifacts', 'parser', first);

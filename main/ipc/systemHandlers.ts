@@ -27,6 +27,7 @@ export function registerSystemHandlers(services: IpcServices): string[] {
       window?.setFullScreen(!window.isFullScreen());
     }),
     registerHandler(channels, 'isFullScreen', () => liveWindow()?.isFullScreen() ?? false),
+    registerHandler(channels, 'hasScreenReader', () => liveWindow()?.hasScreenReader() ?? false),
     registerHandler(channels, 'captureWindowScreenshot', () => {
       const window = liveWindow();
       return window && captureWindow(window, browserViewManager.active());

@@ -64,25 +64,19 @@ export function registerLifecycleHandlers(services: TabHandlerServices): Operati
       const id = await sessionManager.resolveFileId(sessionId);
       const session = (await sessionStore.get(id)) ?? { id, title: id };
       await runPurgeSteps(STOP_STEPS, services, session);
-      try {
-        // The next tab comes before the new lists: a page whose chat is gone from them shows the composer.
-        await sessionSwitch.leave(async () => {
-          const closed = await sessionManager.deleteSessionTab(id).catch((cause: unknown) => {
-            throw undeletedError(session, cause);
-          });
-          await runPurgeSteps(PAGE_STEPS, services, session);
-          return closed;
+      await sessionSwitch.leave(async () => {
+        const closed = await sessionManager.deleteSessionTab(id).catch((cause: unknown) => {
+          throw undeletedError(session, cause);
         });
-      } finally {
-        sessionManager.notifySessionMetaChanged();
-      }
+        await runPurgeSteps(PAGE_STEPS, services, session);
+        return closed;
+      });
       // The other tabs do not wait for it.
       await runPurgeSteps(WORKTREE_STEPS, services, session);
     }),
     registerHandler(channels, 'renameSession', async (payload) => {
       const { sessionId, title } = validate('renameSession', renameSchema, payload);
       if (title !== '') await renameSession(services, sessionId, title);
-      sessionManager.notifySessionMetaChanged();
     }),
   ];
 }

@@ -28,7 +28,6 @@ export interface SessionRecords {
   /** For what the user writes while no turn of the session's own runs. */
   appendMessage(id: string, message: ChatMessage): Promise<unknown>;
   setDraft(id: string, text: string): void;
-  notifySessionMetaChanged(): void;
 }
 
 /** The bytes of a stored attachment; nothing for an id that is not there. */

@@ -76,8 +76,10 @@ export class MessageSender {
 
   // ---- What is going on
 
+  /** Those of which the page has been told that a turn or a run begins, and not yet that it has ended. */
   get streamingSessionIds(): string[] {
-    return [...new Set([...this.streamContexts.keys(), ...this.agentRuns.streamingSessionIds])];
+    const turns = [...this.acceptedSendIds, ...this.streamContexts.keys()];
+    return [...new Set([...turns, ...this.agentRuns.streamingSessionIds])];
   }
 
   /** Their prompts are on the way, and the page has not been told yet that a turn begins. */
@@ -318,7 +320,6 @@ export class MessageSender {
       webviewMessenger.permissionModeChanged(record.id, record.permissionMode);
       throw error;
     });
-    sessionManager.notifySessionMetaChanged();
     webviewMessenger.permissionModeChanged(record.id, permissionMode);
     await this.tellHarness(record.id, PERMISSION_MODE_OPTION_ID, {
       change: (acpSessionId) =>
@@ -327,7 +328,6 @@ export class MessageSender {
         const kept = isPermissionMode(state.permissionMode) ? state.permissionMode : record.permissionMode;
         webviewMessenger.permissionModeChanged(record.id, kept);
         await sessionManager.persistPermissionMode(record.id, kept);
-        sessionManager.notifySessionMetaChanged();
       },
     });
   }

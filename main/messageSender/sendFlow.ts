@@ -96,7 +96,6 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
       const { lastUserPromptAt } = record;
       await takePromptBack(sessionManager, { ...snap, lastUserPromptAt }, baselineMessageCount);
     }
-    sessionManager.notifySessionMetaChanged();
   }
   if (typeof turn === 'string') return turn;
   await turn.ended;
@@ -128,9 +127,9 @@ async function beginTurn(
   // On the disk before the agent has the prompt: what may have been carried out is not offered again.
   const { snap, baselineMessageCount } = prompt;
   if (state && prompt.isUnsent) await sessionManager.saveSnapshotToSession(snap, { baselineMessageCount });
+  host.acceptedSendIds.add(sessionId);
   webviewMessenger.streamStart(sessionId);
   void sessionStatusPolicy.sendAccepted(sessionId);
-  host.acceptedSendIds.add(sessionId);
   if (!state || signal.aborted) return 'aborted';
 
   // A conversation that the harness has lost goes on in a new one, which would be named by this prompt.

@@ -23,8 +23,7 @@ const runBoundary = { onRunStart: vi.fn(), onRunEnd: vi.fn() };
 const sessionManager = {
   findSessionMeta: vi.fn(),
   renameSession: vi.fn(async () => null),
-  persistUsage: vi.fn(async () => true),
-  notifySessionMetaChanged: vi.fn(),
+  persistUsage: vi.fn(async () => {}),
 };
 
 const state = (id: string | null, acpSessionId: string) => ({ id, acpSessionId }) as SessionState;

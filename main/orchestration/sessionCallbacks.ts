@@ -44,7 +44,6 @@ export interface SessionCallbackDeps {
     findSessionMeta(id: string): SessionMeta | undefined;
     renameSession(id: string, title: string): Promise<Session | null>;
     persistUsage(id: string, usage: SessionUsage): Promise<unknown>;
-    notifySessionMetaChanged(): void;
   };
   sessionStatusPolicy: Pick<SessionStatusPolicy, 'promptArrived' | 'compactionStarted' | 'compactionEnded'>;
 }
@@ -95,8 +94,7 @@ export class SessionCallbackDispatcher {
           if (sessionManager.findSessionMeta(sessionId)?.scheduledRun) return;
           sessionManager
             .renameSession(sessionId, title)
-            .catch((error: unknown) => log.error({ sessionId }, 'the session could not take its new title', error))
-            .finally(() => sessionManager.notifySessionMetaChanged());
+            .catch((error: unknown) => log.error({ sessionId }, 'the session could not take its new title', error));
         }),
       onAvailableCommands: (id, commands) => this.routeCommands(id, commands),
       onConfigOptionUpdate: (id, options, isThinkingSupported) => {

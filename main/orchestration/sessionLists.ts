@@ -4,11 +4,14 @@ import type { SessionStore } from '@/main/sessions/sessionStore';
 import { APP_MODES, type SessionMeta, type SessionScope } from '@/shared/types/session';
 import type { SessionManager } from './sessionManager';
 
-export interface SessionListServices {
+export interface TabServices {
   emit: Emit;
   sessionManager: SessionManager;
-  sessionStore: Pick<SessionStore, 'listMeta'>;
   messageSender: { readonly streamingSessionIds: string[] };
+}
+
+export interface SessionListServices extends TabServices {
+  sessionStore: Pick<SessionStore, 'listMeta' | 'on'>;
 }
 
 /** The whole list is some hundred bytes for each session, so a long one may not follow every change at once. */
@@ -31,7 +34,7 @@ export function toMetaView(meta: SessionMeta): SessionMetaView {
   return view;
 }
 
-export function emitTabState({ emit, sessionManager, messageSender }: SessionListServices, scope: SessionScope): void {
+export function emitTabState({ emit, sessionManager, messageSender }: TabServices, scope: SessionScope): void {
   const tabs = sessionManager.tabsForScope(scope).flatMap((id) => sessionManager.findSessionMeta(id) ?? []);
   emit({
     type: 'tabState',
@@ -43,7 +46,7 @@ export function emitTabState({ emit, sessionManager, messageSender }: SessionLis
 }
 
 /** Whichever mode is on screen: what changes may belong to another, whose view keeps what it was told last. */
-export function emitTabStates(services: SessionListServices): void {
+export function emitTabStates(services: TabServices): void {
   for (const scope of APP_MODES) emitTabState(services, scope);
 }
 
@@ -63,7 +66,7 @@ export function subscribeToSessionMetaChanges(services: SessionListServices): vo
     emitTabStates(services);
     nextAt = performance.now() + length * PAUSE_PER_SESSION_MS;
   };
-  services.sessionManager.on('sessionMetaChanged', () => {
+  services.sessionStore.on('sessionMetaChanged', () => {
     if (isWaiting) return;
     isWaiting = true;
     const pause = nextAt - performance.now();

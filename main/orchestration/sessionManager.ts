@@ -1,6 +1,5 @@
 // The open tabs of each mode, which of them is active, and the drafts typed into them. It holds ids only: records are
 // read from the store each time. Ids from outside may be the application's or the harness's; tabs hold the former.
-import { EventEmitter } from 'node:events';
 import { createLogger } from '@/main/core/logging';
 import type { PlatformStore } from '@/main/core/platformHost';
 import { newSessionRecord } from '@/main/sessions/sessionRecord';
@@ -47,8 +46,7 @@ export interface ClosedTab {
 const textList = (value: unknown): string[] =>
   Array.isArray(value) && value.every((item) => typeof item === 'string') ? value : [];
 
-/** Raises `sessionMetaChanged` when lists have to be told anew; whoever changes what they show calls for it. */
-export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> {
+export class SessionManager {
   private readonly tabsPerScope: Record<SessionScope, string[]> = { chat: [], design: [], code: [] };
   private readonly activePerScope: Partial<Record<SessionScope, string>> = {};
   private scope: SessionScope = DEFAULT_APP_MODE;
@@ -59,13 +57,7 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> {
   constructor(
     private readonly store: SessionStore,
     private readonly platformStore: PlatformStore,
-  ) {
-    super();
-  }
-
-  notifySessionMetaChanged(): void {
-    this.emit('sessionMetaChanged');
-  }
+  ) {}
 
   // ---- What is open
 
@@ -161,7 +153,7 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> {
   // ---- Opening and creating
 
   /** Adds the tab, makes it the active one of its scope, and that scope the active one. */
-  private activate({ id, scope }: Session): void {
+  activate({ id, scope }: Pick<Session, 'id' | 'scope'>): void {
     this.closePredecessorRunTab(scope, id);
     const tabs = this.tabsPerScope[scope];
     if (!tabs.includes(id)) this.tabsPerScope[scope] = [...tabs, id];
@@ -314,29 +306,29 @@ export class SessionManager extends EventEmitter<{ sessionMetaChanged: [] }> {
     return trimmed ? this.store.rename(id, trimmed) : null;
   }
 
-  async persistSessionId(id: string, acpSessionId: string): Promise<boolean> {
-    return (await this.store.updateSessionId(id, acpSessionId)) !== null;
+  async persistSessionId(id: string, acpSessionId: string): Promise<void> {
+    await this.store.updateSessionId(id, acpSessionId);
   }
 
-  async persistCwd(id: string, cwd: string): Promise<boolean> {
-    return (await this.store.updateCwd(id, cwd)) !== null;
+  async persistCwd(id: string, cwd: string): Promise<void> {
+    await this.store.updateCwd(id, cwd);
   }
 
-  async persistPermissionMode(id: string, mode: PermissionMode): Promise<boolean> {
-    return (await this.store.updatePermissionMode(id, mode)) !== null;
+  async persistPermissionMode(id: string, mode: PermissionMode): Promise<void> {
+    await this.store.updatePermissionMode(id, mode);
   }
 
-  /** False when the session has this model already. */
-  async persistModel(id: string, modelId: string): Promise<boolean> {
-    return (await this.store.addModelHistoryEntry(id, modelId)) !== null;
+  async persistModel(id: string, modelId: string): Promise<void> {
+    await this.store.addModelHistoryEntry(id, modelId);
   }
 
+  /** False when the queue is only kept in memory, or the session is gone. */
   async persistQueuedMessages(id: string, queuedMessages: QueuedMessage[]): Promise<boolean> {
     return (await this.store.updateQueuedMessages(id, queuedMessages)) !== null;
   }
 
-  async persistUsage(id: string, usage: SessionUsage): Promise<boolean> {
-    return (await this.store.updateUsage(id, usage)) !== null;
+  async persistUsage(id: string, usage: SessionUsage): Promise<void> {
+    await this.store.updateUsage(id, usage);
   }
 
   async appendMessage(id: string, message: ChatMessage): Promise<void> {

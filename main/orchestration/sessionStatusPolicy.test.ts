@@ -3,25 +3,15 @@ import type { Session } from '@/shared/types/session';
 import { createSessionStatusPolicy, type SessionStatusPolicy } from './sessionStatusPolicy';
 
 let record: Pick<Session, 'status' | 'needsInput'>;
-let announced: number;
 let streaming: boolean;
 let policy: SessionStatusPolicy;
 
 beforeEach(() => {
   record = { status: 'backlog', needsInput: false };
-  announced = 0;
   streaming = false;
-  const write = async (patch: Partial<Session>) => {
-    const changed = Object.entries(patch).some(
-      ([key, value]) => key !== 'needsInputSince' && record[key as 'status'] !== value,
-    );
-    Object.assign(record, patch);
-    return changed ? (record as Session) : null;
-  };
   policy = createSessionStatusPolicy({
-    updateStatus: (_id, patch) => write(patch),
-    clearNeedsInput: () => write({ needsInput: false }),
-    notifySessionMetaChanged: () => void announced++,
+    updateStatus: async (_id, patch) => Object.assign(record, patch),
+    clearNeedsInput: async () => Object.assign(record, { needsInput: false }),
   });
   policy.setStreamingCheck(() => streaming);
 });
@@ -104,16 +94,11 @@ it.each<[string, [Report, object][]]>([
   }
 });
 
-it('announces real changes only, and survives a write that fails', async () => {
-  await policy.compactionStarted('s');
-  await policy.promptAnswered('s');
-  expect(announced).toBe(1);
+it('survives a write that fails', async () => {
   const broken = createSessionStatusPolicy({
     updateStatus: () => Promise.reject(new Error('disk full')),
     clearNeedsInput: () => Promise.reject(new Error('disk full')),
-    notifySessionMetaChanged: () => void announced++,
   });
   await broken.turnCompleted('s');
-  await broken.markSeen('s');
-  expect(announced).toBe(1);
+  await expect(broken.markSeen('s')).resolves.toBeUndefined();
 });

@@ -1,18 +1,15 @@
 // The only writer of a session's status after its creation. The flows report what happened; this decides whether the
-// session is being worked on, waits for the user, or rests, and announces each real change to the lists.
+// session is being worked on, waits for the user, or rests.
 import { createLogger } from '@/main/core/logging';
 import type { SessionStatusPatch } from '@/main/sessions/sessionStore';
 import { isSettled } from '@/shared/acp/protocol';
-import type { Session } from '@/shared/types/session';
 import { createSessionOutcomeScheduler, type TurnOutcome } from './sessionOutcomes';
 
 const log = createLogger('sessionStatusPolicy');
 
 export interface SessionStatusPolicyDeps {
-  /** Both answer the written record, or null when nothing had to be written. */
-  updateStatus(sessionId: string, patch: SessionStatusPatch): Promise<Session | null>;
-  clearNeedsInput(sessionId: string): Promise<Session | null>;
-  notifySessionMetaChanged(): void;
+  updateStatus(sessionId: string, patch: SessionStatusPatch): Promise<unknown>;
+  clearNeedsInput(sessionId: string): Promise<unknown>;
   /** An agent in one of the session's terminals runs or waits for the user. */
   isAttentionPending?(sessionId: string): boolean;
 }
@@ -58,9 +55,9 @@ export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): Sessio
 
   const outcomes = createSessionOutcomeScheduler({ isStreaming: (sessionId) => isStreaming(sessionId), applyOutcome });
 
-  const write = async (failure: string, sessionId: string, operation: () => Promise<Session | null>) => {
+  const write = async (failure: string, sessionId: string, operation: () => Promise<unknown>) => {
     try {
-      if (await operation()) deps.notifySessionMetaChanged();
+      await operation();
     } catch (error) {
       log.error({ sessionId }, failure, error);
     }

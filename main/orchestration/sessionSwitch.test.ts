@@ -50,7 +50,6 @@ beforeEach(async () => {
   sessionStatusPolicy = createSessionStatusPolicy({
     updateStatus: unwritten,
     clearNeedsInput: unwritten,
-    notifySessionMetaChanged: () => {},
   });
   endCompaction.mockClear();
   const exec = new Promise<string>((resolve) => (answer = resolve)).then((stdout) => ({
@@ -266,12 +265,9 @@ it('sends only the newest of several waiting lists', async () => {
   subscribeToSessionMetaChanges(services);
   const lists = () =>
     events.flatMap((event) => (event.type === 'sessionMetasChanged' ? [event.sessions.map(({ title }) => title)] : []));
-  sessionManager.notifySessionMetaChanged();
-  sessionManager.notifySessionMetaChanged();
-  await sessionManager.renameSession(ids[0]!, 'renamed');
-  sessionManager.notifySessionMetaChanged();
-  await expect.poll(() => lists().at(-1)).toContain('renamed');
-  expect(lists().length).toBeLessThanOrEqual(2);
+  const titles = ['fourth', 'fifth', 'sixth'];
+  for (const title of titles) sessionStore.create({ scope: 'chat', title });
+  await expect.poll(lists).toEqual([expect.arrayContaining(titles)]);
   expect(events.at(-1)).toMatchObject({ type: 'tabState' });
 });
 

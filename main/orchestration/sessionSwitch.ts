@@ -146,8 +146,12 @@ export class SessionSwitchService {
   leave(removeTab: () => Promise<ClosedTab>): Promise<void> {
     return this.enqueue(async () => {
       const { switchToId } = await removeTab();
-      if (switchToId === undefined) emitTabStates(this.deps);
-      else await this.open(switchToId);
+      const { sessionManager } = this.deps;
+      const next = switchToId === undefined ? undefined : sessionManager.findSessionMeta(switchToId);
+      // Told before the lists that lack the removed session: a page whose chat is gone from them shows the composer.
+      if (next) sessionManager.activate(next);
+      emitTabStates(this.deps);
+      if (switchToId !== undefined) await this.open(switchToId);
     });
   }
 
@@ -160,7 +164,6 @@ export class SessionSwitchService {
     if (draft !== undefined) sessionManager.setDraft(session.id, draft);
     emitTabState(this.deps, session.scope);
     await this.present(session);
-    sessionManager.notifySessionMetaChanged();
     return session;
   }
 

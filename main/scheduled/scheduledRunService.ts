@@ -8,7 +8,6 @@ import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { MessageSender } from '@/main/messageSender/messageSender';
-import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { CHAT_DEFAULT_MODEL_ID } from '@/shared/constants/models';
 import { TASK_MODEL_DEFAULT, type ScheduledTask } from '@/shared/types/scheduledTask';
@@ -24,7 +23,6 @@ const DAY_MS = 86_400_000;
 export interface ScheduledRunDeps {
   scheduledTaskStore: ScheduledTaskStore;
   sessionStore: Pick<SessionStore, 'create' | 'evict' | 'listMeta' | 'save' | 'settleRun'>;
-  sessionManager: Pick<SessionManager, 'notifySessionMetaChanged'>;
   messageSender: Pick<MessageSender, 'send'>;
   configManager: Pick<ConfigManager, 'getConfig'>;
   emit: Emit;
@@ -140,13 +138,12 @@ export class ScheduledRunService {
 
   /** Completes once the run's session is stored; its turn goes on by itself. */
   private async startRun(task: ScheduledTask, when: number): Promise<Session> {
-    const { sessionStore, sessionManager } = this.deps;
+    const { sessionStore } = this.deps;
     const session = this.createRunSession(task, when);
     if (!(await sessionStore.save(session))) {
       sessionStore.evict(session.id);
       throw new Error('Could not persist the scheduled run session');
     }
-    sessionManager.notifySessionMetaChanged();
     void this.sendRunInstructions(session, task);
     return session;
   }
@@ -190,17 +187,15 @@ export class ScheduledRunService {
 
   private async recordSetupFailure(sessionId: string, taskName: string, reason: string): Promise<void> {
     if (isAppQuitting()) return;
-    const { sessionStore, sessionManager, emit } = this.deps;
+    const { sessionStore, emit } = this.deps;
     await sessionStore.settleRun(sessionId, 'failed', reason);
     emit({ type: 'notify', level: 'error', message: `Scheduled run "${taskName}" failed to start: ${reason}` });
-    sessionManager.notifySessionMetaChanged();
   }
 
   /** A turn of a run has ended; only the first one counts. */
   async turnSettled(sessionId: string, outcome: SettledRunOutcome): Promise<void> {
     if (isAppQuitting()) return;
-    const { sessionStore, sessionManager } = this.deps;
-    if (await sessionStore.settleRun(sessionId, outcome)) sessionManager.notifySessionMetaChanged();
+    await this.deps.sessionStore.settleRun(sessionId, outcome);
   }
 
   /** Runs that an earlier process left open. Only for the start, when no run can be under way. Answers their number. */

@@ -82,11 +82,6 @@ export class ScheduledTaskStore {
     });
   }
 
-  /** The exit waits for what was changed just before it. */
-  whenWritten(): Promise<void> {
-    return this.changes.idle();
-  }
-
   /** Forgets what was read; the next read goes to the file. */
   dispose(): void {
     this.tasks = undefined;

@@ -262,11 +262,6 @@ export class ProjectStore {
     return copyRecord(next);
   }
 
-  /** The exit waits for what was changed just before it. */
-  whenWritten(): Promise<void> {
-    return this.mutationQueue.idle();
-  }
-
   /** The next read goes to the file again. */
   dispose(): void {
     this.cache = undefined;

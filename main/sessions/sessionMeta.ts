@@ -1,4 +1,5 @@
 // What lists show of a session, taken from its record or from its file's unchecked one, and the index that holds it.
+import { isDeepStrictEqual } from 'node:util';
 import {
   CODE_MODES,
   DEFAULT_PERMISSION_MODE,
@@ -91,20 +92,28 @@ export function rawToMeta(raw: RawSession): SessionMeta | null {
   return meta;
 }
 
+/** Every turn changes these often, and lists get them with the next change of another member. */
+const withoutProgress = (meta: SessionMeta) => ({ ...meta, updatedAt: undefined, usage: undefined });
+
 /** Every session's meta, the latest activity first. */
 export class MetaIndex {
   private entries: { meta: SessionMeta; time: number }[] = [];
+
+  /** `onChange` is called whenever lists have something new to show. */
+  constructor(private readonly onChange: () => void) {}
 
   /** Replaces the entry of the same session, else adds one. */
   updateIndexEntry(meta: SessionMeta): void {
     const entry = { meta, time: timestampMs(meta.updatedAt) };
     const index = this.entries.findIndex((other) => other.meta.id === meta.id);
+    const before = this.entries[index]?.meta;
     if (index < 0) this.entries.push(entry);
     else this.entries[index] = entry;
     this.sort();
+    if (!before || !isDeepStrictEqual(withoutProgress(before), withoutProgress(meta))) this.onChange();
   }
 
-  /** Adds many at once; of two with the same id the later one stays. */
+  /** Adds many at once, before anybody shows them; of two with the same id the later one stays. */
   fill(metas: readonly SessionMeta[]): void {
     const byId = new Map(this.entries.map((entry) => [entry.meta.id, entry]));
     for (const meta of metas) byId.set(meta.id, { meta, time: timestampMs(meta.updatedAt) });
@@ -114,6 +123,7 @@ export class MetaIndex {
 
   removeIndexEntry(id: string): void {
     this.entries = this.entries.filter((entry) => entry.meta.id !== id);
+    this.onChange();
   }
 
   find(matches: (meta: SessionMeta) => boolean): SessionMeta | undefined {

@@ -138,17 +138,12 @@ describe('changes of a stored session', () => {
     });
   });
 
-  it.each<[string, (id: string) => Promise<Session | null>, 'written' | 'unwritten' | null]>([
-    ['the same model', (id) => store.addModelHistoryEntry(id, 'p/a'), null],
+  it.each<[string, (id: string) => Promise<Session | null>, 'written' | 'unwritten']>([
+    ['the same model', (id) => store.addModelHistoryEntry(id, 'p/a'), 'unwritten'],
     ['the same usage', (id) => store.updateUsage(id, { used: 1, size: 2 }), 'unwritten'],
-    ['the same status', (id) => store.updateStatus(id, { status: 'review', needsInput: true }), null],
+    ['the same status', (id) => store.updateStatus(id, { status: 'review', needsInput: true }), 'unwritten'],
     ['another status', (id) => store.updateStatus(id, { status: 'closed' }), 'written'],
     ['a session that was seen', (id) => store.clearNeedsInput(id), 'written'],
-    [
-      'an archived session',
-      async (id) => (await store.update(id, { archived: true }), store.updateStatus(id, { status: 'closed' })),
-      null,
-    ],
   ])('%s', async (_name, change, expected) => {
     const { id, updatedAt } = await stored({
       status: 'review',
@@ -159,9 +154,8 @@ describe('changes of a stored session', () => {
     });
     const before = fs.statSync(store.filePath(id)).ino;
     const result = await change(id);
-    if (expected === null) expect(result).toBeNull();
-    else expect(result).toMatchObject({ id, needsInputSince: 5 });
-    if (expected !== null) expect(fs.statSync(store.filePath(id)).ino !== before).toBe(expected === 'written');
+    expect(result).toMatchObject({ id, needsInputSince: 5 });
+    expect(fs.statSync(store.filePath(id)).ino !== before).toBe(expected === 'written');
     expect(onDisk(id).updatedAt, 'keeps its place in the list').toBe(updatedAt);
   });
 
@@ -188,6 +182,53 @@ describe('changes of a stored session', () => {
     expect(texts(await store.get(other.id))).toEqual(['other']);
     expect(await store.get(one.id)).toBeNull();
     expect(store.findMetaSync(one.id)).toBeUndefined();
+  });
+});
+
+describe('every change that lists show is told, and no other:', () => {
+  const run = {
+    taskId: 't',
+    taskName: 'T',
+    scheduledFor: 1,
+    expiresAt: null,
+    replied: false,
+    outcome: 'running' as const,
+  };
+
+  it.each<[string, 'told' | 'untold', (session: Session) => unknown]>([
+    ['a new session', 'told', () => store.create({ scope: 'code' })],
+    ['a title', 'told', ({ id }) => store.rename(id, 'Renamed')],
+    ['a pin', 'told', ({ id }) => store.update(id, { pinned: true })],
+    ['the archive', 'told', ({ id }) => store.update(id, { archived: true })],
+    ['a status', 'told', ({ id }) => store.updateStatus(id, { status: 'in-progress' })],
+    ['that the user has looked', 'told', ({ id }) => store.clearNeedsInput(id)],
+    ['a permission mode', 'told', ({ id }) => store.updatePermissionMode(id, 'plan')],
+    ['a folder', 'told', ({ id }) => store.updateCwd(id, '/work')],
+    ["the agent's own id", 'told', ({ id }) => store.updateSessionId(id, 'acp-2')],
+    ['another id', 'told', ({ id }) => store.update(id, { id: 'moved' })],
+    ['the end of a scheduled run', 'told', ({ id }) => store.settleRun(id, 'succeeded')],
+    [
+      'a prompt',
+      'told',
+      (session) =>
+        store.savePreservingVolatile({ ...session, lastUserPromptAt: 'now' }, { touch: true, baselineMessageCount: 0 }),
+    ],
+    ['that it is gone', 'told', ({ id }) => store.delete(id)],
+    ['the same title', 'untold', ({ id, title }) => store.rename(id, title)],
+    ['the size of the conversation', 'untold', ({ id }) => store.updateUsage(id, { used: 1, size: 2 })],
+    ['a reply', 'untold', ({ id }) => store.appendMessage(id, reply('Done'))],
+    ['a waiting prompt', 'untold', ({ id }) => store.updateQueuedMessages(id, [])],
+  ])('%s is %s', async (_what, expected, change) => {
+    const session = await stored({ needsInput: true, scheduledRun: run });
+    const listener = vi.fn();
+    store.on('sessionMetaChanged', listener);
+    await change(session);
+    expect(listener.mock.calls.length > 0 ? 'told' : 'untold').toBe(expected);
+  });
+
+  it('the status of an archived session stays as it is', async () => {
+    const { id } = await stored({ archived: true, status: 'review' });
+    expect(await store.updateStatus(id, { status: 'closed' })).toMatchObject({ status: 'review' });
   });
 });
 

@@ -2,9 +2,10 @@
 // session runs in that session's queue, so that no change is lost between read and write.
 // A change that the user waits for fails when the disk does not take it. What a turn brings cannot be asked for again:
 // it is kept in memory, read from there, and written with the session's next write or at the quit.
-// The store announces nothing else: its answers tell the callers whether anything has changed.
+import { EventEmitter } from 'node:events';
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { loggedMessage, notStored } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';
@@ -79,7 +80,8 @@ export interface ProjectSessions {
   sessions: SessionMeta[];
 }
 
-type Decision = 'write' | 'skip-current' | 'skip-null';
+/** What a record gets; false leaves it as it is. */
+type Change = Partial<Session> | false;
 
 /** What becomes of a change that cannot be written: it is kept for later, dropped with null, or fails with this text. */
 type WhenUnwritten = 'keep' | 'drop' | { fail: string };
@@ -88,9 +90,10 @@ const PROMPT_UNSENT = 'Your last message did not reach the agent, and is in the 
 
 const now = () => new Date().toISOString();
 
-export class SessionStore {
+/** Raises `sessionMetaChanged` whenever what lists show of a session has changed, whoever changed it. */
+export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   private readonly writeQueues = new KeyedWriteQueue();
-  private readonly metaIndex = new MetaIndex();
+  private readonly metaIndex = new MetaIndex(() => this.emit('sessionMetaChanged'));
   private readonly records: RecordKeeper;
 
   constructor(
@@ -99,6 +102,7 @@ export class SessionStore {
     /** Told once that a session could not be written, and again only after it could. */
     onUnsaved: (session: Session) => void = () => {},
   ) {
+    super();
     this.records = new RecordKeeper(sessionsDir, this.metaIndex, onUnsaved);
   }
 
@@ -204,10 +208,7 @@ export class SessionStore {
   }
 
   appendMessage(id: string, message: ChatMessage): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, (record) => {
-      record.messages = [...record.messages, message];
-      return 'write';
-    });
+    return this.mutateInQueue(id, {}, ({ messages }) => ({ messages: [...messages, message] }));
   }
 
   /** What a turn does not own may have changed since its snapshot was taken, and stays. */
@@ -216,27 +217,26 @@ export class SessionStore {
     { touch, baselineMessageCount }: SnapshotOptions,
     promptFields: (current: Session) => Partial<Session> = () => ({}),
   ): Promise<Session | null> {
-    return this.mutateInQueue(id, { touch }, (record) => {
-      Object.assign(record, { turnError, waitingSteers, isLastPromptUnsent, ...promptFields(record) });
-      record.messages = mergeTurnWindow(record.messages, messages, baselineMessageCount);
-      return 'write';
-    });
+    return this.mutateInQueue(id, { touch }, (record) => ({
+      turnError,
+      waitingSteers,
+      isLastPromptUnsent,
+      ...promptFields(record),
+      messages: mergeTurnWindow(record.messages, messages, baselineMessageCount),
+    }));
   }
 
+  /** Answers the session as it is afterwards, changed or not. */
   private mutateInQueue(
     id: string,
     { touch = false, whenUnwritten = 'keep' }: { touch?: boolean; whenUnwritten?: WhenUnwritten },
-    mutate: (record: Session) => Decision,
+    mutate: (current: Session) => Change,
   ): Promise<Session | null> {
     return this.writeQueues.enqueue(id, async () => {
       const current = await this.records.getUnqueued(id);
-      if (!current) return null;
-      // A change that fails must not stay in a record that is held in memory.
-      const record = { ...current };
-      const decision = mutate(record);
-      if (decision === 'skip-current') return current;
-      if (decision === 'skip-null') return null;
-      if (touch) record.updatedAt = now();
+      const change = current && mutate(current);
+      if (!change) return current;
+      const record = { ...current, ...change, ...(touch && { updatedAt: now() }) };
       if (whenUnwritten === 'keep') return this.records.persistOrKeep(record);
       const written = await this.records.persistToDisk(record);
       if (written || whenUnwritten === 'drop') return written;
@@ -245,67 +245,54 @@ export class SessionStore {
   }
 
   rename(id: string, title: string): Promise<Session | null> {
-    return this.mutateInQueue(id, { touch: true, whenUnwritten: 'drop' }, (record) => {
-      record.title = title;
-      return 'write';
-    });
+    return this.mutateInQueue(id, { touch: true, whenUnwritten: 'drop' }, () => ({ title }));
   }
 
   updateSessionId(id: string, acpSessionId: string): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, (record) => {
-      if (record.acpSessionId === acpSessionId) return 'skip-current';
-      record.acpSessionId = acpSessionId;
-      return 'write';
-    });
+    return this.mutateInQueue(id, {}, (record) => record.acpSessionId !== acpSessionId && { acpSessionId });
   }
 
   updateCwd(id: string, cwd: string): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, (record) => {
-      if (record.cwd === cwd) return 'skip-current';
-      record.cwd = cwd;
-      return 'write';
-    });
+    return this.mutateInQueue(id, {}, (record) => record.cwd !== cwd && { cwd });
   }
 
-  updatePermissionMode(id: string, mode: PermissionMode): Promise<Session | null> {
+  updatePermissionMode(id: string, permissionMode: PermissionMode): Promise<Session | null> {
     const whenUnwritten = { fail: 'The permission mode could not be stored.' };
     return this.mutateInQueue(id, { touch: true, whenUnwritten }, (record) => {
-      if (record.permissionMode === mode) return 'skip-current';
-      record.permissionMode = mode;
-      record.chosenAt = { ...record.chosenAt, permissionMode: Date.now() };
-      return 'write';
+      if (record.permissionMode === permissionMode) return false;
+      return { permissionMode, chosenAt: { ...record.chosenAt, permissionMode: Date.now() } };
     });
   }
 
-  /** Null when the session uses that model already. */
   addModelHistoryEntry(id: string, modelId: string): Promise<Session | null> {
     const whenUnwritten = { fail: 'The model could not be stored.' };
     return this.mutateInQueue(id, { touch: true, whenUnwritten }, (record) => {
-      if (getSessionModel(record) === modelId) return 'skip-null';
-      record.modelHistory = [...record.modelHistory, { messageIndex: record.messages.length, modelId }];
-      record.chosenAt = { ...record.chosenAt, model: Date.now() };
-      return 'write';
+      if (getSessionModel(record) === modelId) return false;
+      return {
+        modelHistory: [...record.modelHistory, { messageIndex: record.messages.length, modelId }],
+        chosenAt: { ...record.chosenAt, model: Date.now() },
+      };
     });
   }
 
   /** Null also for a queue that is only kept in memory. */
   async updateQueuedMessages(id: string, queuedMessages: QueuedMessage[]): Promise<Session | null> {
-    const changed = await this.mutateInQueue(id, {}, (record) => {
-      record.queuedMessages = queuedMessages;
-      return 'write';
-    });
+    const changed = await this.mutateInQueue(id, {}, () => ({ queuedMessages }));
     return this.records.isUnsaved(id) ? null : changed;
   }
 
   /** The last prompt never reached the agent: it leaves the conversation, which says so instead. */
   takeUnsentPromptBack(id: string): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, (record) => {
-      if (!record.isLastPromptUnsent) return 'skip-current';
-      delete record.isLastPromptUnsent;
-      record.messages = record.messages.slice(0, -1);
-      record.turnError = { text: PROMPT_UNSENT, occurredAt: now() };
-      return 'write';
-    });
+    return this.mutateInQueue(
+      id,
+      {},
+      ({ isLastPromptUnsent, messages }) =>
+        isLastPromptUnsent === true && {
+          isLastPromptUnsent: undefined,
+          messages: messages.slice(0, -1),
+          turnError: { text: PROMPT_UNSENT, occurredAt: now() },
+        },
+    );
   }
 
   /** In a workspace the turn has gone on, and the agent takes them up: there they stay in the conversation. */
@@ -313,58 +300,38 @@ export class SessionStore {
     return this.mutateInQueue(id, {}, (record) => {
       const { waitingSteers = [], messages } = record;
       const taken = waitingSteers.map((content) => ({ role: 'user' as const, content, timestamp: Date.now() }));
-      if (isRemoteSession(record)) record.messages = [...messages, ...taken];
-      delete record.waitingSteers;
-      return 'write';
+      return { waitingSteers: undefined, ...(isRemoteSession(record) && { messages: [...messages, ...taken] }) };
     });
   }
 
   updateUsage(id: string, usage: SessionUsage): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, (record) => {
-      if (record.usage?.used === usage.used && record.usage.size === usage.size) return 'skip-current';
-      record.usage = usage;
-      return 'write';
-    });
+    return this.mutateInQueue(id, {}, (record) => !isDeepStrictEqual(record.usage, usage) && { usage });
   }
 
-  /** Null when nothing has changed: an archived session is left alone, and so is one that has these values. */
+  /** An archived session is left alone. */
   updateStatus(id: string, patch: SessionStatusPatch): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, (record) => {
-      if (record.archived) return 'skip-null';
-      const status = patch.status ?? record.status;
-      const needsInput = patch.needsInput ?? record.needsInput ?? false;
-      const needsInputSince = patch.needsInputSince ?? record.needsInputSince;
-      const unchanged =
-        status === record.status &&
-        needsInput === (record.needsInput ?? false) &&
-        needsInputSince === record.needsInputSince;
-      if (unchanged) return 'skip-null';
-      Object.assign(record, { status, needsInput, needsInputSince });
-      return 'write';
+    return this.mutateInQueue(id, {}, ({ archived, status, needsInput = false, needsInputSince }) => {
+      const before = { status, needsInput, needsInputSince };
+      const after = { ...before, ...patch };
+      return !archived && !isDeepStrictEqual(before, after) && after;
     });
   }
 
   /**
    * How a scheduled run has ended. Its first turn decides that, and later ones change nothing; only the reason why a
-   * run never got going may follow its failure. Null when nothing has changed.
+   * run never got going may follow its failure.
    */
   settleRun(id: string, outcome: SettledRunOutcome, setupError?: string): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, (record) => {
-      const run = record.scheduledRun;
+    return this.mutateInQueue(id, {}, ({ scheduledRun: run }) => {
       const explains = setupError !== undefined && run?.outcome === 'failed';
-      if (!run || (run.outcome !== 'running' && !explains)) return 'skip-null';
-      record.scheduledRun = { ...run, outcome, ...(setupError !== undefined && { setupError }) };
-      return 'write';
+      if (!run || (run.outcome !== 'running' && !explains)) return false;
+      return { scheduledRun: { ...run, outcome, ...(setupError !== undefined && { setupError }) } };
     });
   }
 
-  /** The user has seen the session. Null when nothing has changed. */
+  /** The user has seen the session. */
   clearNeedsInput(id: string): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, (record) => {
-      if (record.archived || record.needsInput !== true) return 'skip-null';
-      record.needsInput = false;
-      return 'write';
-    });
+    return this.updateStatus(id, { needsInput: false });
   }
 
   // ---- Sessions of a project, and look-ups

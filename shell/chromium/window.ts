@@ -13,6 +13,11 @@ const POLL_MS = 2000;
 /** If the size has not changed for this long, the user has stopped dragging. */
 const SETTLED_MS = 300;
 
+/** Chromium counts here how often each of its accessibility modes has been turned on. */
+const AX_MODE_HISTOGRAM = 'Accessibility.ModeFlag';
+/** Screen readers need this mode. A password manager, for example, makes do with the first two. */
+const EXTENDED_PROPERTIES_MODE = 3;
+
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 export interface WindowContext extends WindowBrowserContext {
@@ -111,6 +116,14 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
 
   isFullScreen(): boolean {
     return this.state === 'fullscreen';
+  }
+
+  async hasScreenReader(): Promise<boolean> {
+    // The histogram doesn't exist until a mode is turned on, and asking for it fails.
+    const question = this.target?.browser.send('Browser.getHistogram', { name: AX_MODE_HISTOGRAM });
+    const answer = await question?.catch(() => undefined);
+    const { buckets = [] } = (answer?.histogram ?? {}) as { buckets?: { low: number }[] };
+    return buckets.some(({ low }) => low === EXTENDED_PROPERTIES_MODE);
   }
 
   getBounds(): Rectangle {

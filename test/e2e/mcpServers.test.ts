@@ -9,6 +9,7 @@ import { startMcpServers } from '@/test/doubles/mcp/start';
 import type { ServingDouble } from '@/test/doubles/serve';
 import type { SharedApplication } from './sharedApplication';
 import { beginChats, button, replyTo, send, turnEnded, useChats } from './conversation';
+import { activate, hasFocus } from './keyboard';
 import { mcpFile, openMcpSection, typeReferenceServer, writeMcpServers } from './mcpSection';
 
 const chats = useChats();
@@ -131,6 +132,22 @@ it('connects after a new token or a sign-in, and says why the other servers do n
   await page.getByPlaceholder('••••• stored').fill(MCP_DOUBLE_TOKEN);
   await button(page, 'Update server').click();
   await shows(page, 'token', 'Connected');
+});
+
+it('leaves the keyboard in the settings after the first server was added, and after the last one was removed', async () => {
+  const { page } = await chats.startShared();
+  const section = button(page, 'MCP Servers');
+  await openMcpSection(page);
+  await typeUrlServer(page, 'only');
+  await activate(button(page, 'Add server'));
+  await shows(page, 'only', 'Connected');
+  await expect.poll(() => hasFocus(section)).toBe(true);
+
+  await activate(button(page, 'Actions for only'));
+  await page.getByRole('menuitem', { name: 'Remove' }).press('Enter');
+  await activate(button(page, 'OK'));
+  await page.getByText('No MCP servers configured').waitFor();
+  await expect.poll(() => hasFocus(section)).toBe(true);
 });
 
 it('loses nothing that another program writes, be it sound or broken', async () => {

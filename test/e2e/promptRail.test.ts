@@ -62,6 +62,7 @@ it('leads to any prompt by mouse and by keys, marks those in sight, and goes whe
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await expect.poll(() => missOf(page, 2)).toBeLessThan(1);
+  await page.locator('[data-message-row="u2"]:focus').waitFor();
   await page.keyboard.press('Escape');
   expect(await page.getByRole('tooltip').count()).toBe(0);
 

@@ -5,8 +5,9 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { beforeEach, expect, it } from 'vitest';
 import { ProjectStore } from '@/main/sessions/projectStore';
+import { findBrowser } from '@/shell/chromium/findBrowser.mjs';
 import { button, promptField, send, turnEnded, useChats } from './conversation';
-import { pane, shownLines, workTabs } from './workPanel';
+import { openTerminal, pane, shownLines, workTabs } from './workPanel';
 
 const { dir, start } = useChats();
 
@@ -95,4 +96,23 @@ it('opens a path of a reply at its line, gives lines to the agent, and comes bac
   await expect.poll(() => shownLines(page)).toEqual(['export const cents = 100;', '']);
   expect(await workTabs(page)).toEqual(before);
   await button(page, 'Unpin files panel (show as overlay)').waitFor();
+});
+
+it('gives the text of files, diffs and terminals to a screen reader', async () => {
+  // The browser believes that there is one.
+  const browser = path.join(dir(), 'read-browser');
+  writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' --force-renderer-accessibility "$@"\n`, { mode: 0o700 });
+  const { page } = await start({}, { env: { VEXEL_BROWSER_PATH: browser } });
+  await beginSession(page, 'Hello');
+  write('src/money.ts', 'export const cents = 10;\n');
+  await pane(page).locator('.line-insert').first().waitFor();
+  const newText = pane(page).getByRole('textbox', { name: 'New text' });
+  await newText.focus();
+  await expect.poll(() => newText.textContent()).toBe('export const cents = 10;\n');
+
+  await openTerminal(page);
+  const input = page.getByRole('textbox', { name: 'Terminal input', description: 'Shift+Escape to leave' });
+  await input.and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('echo harbour-$((40+2))\n');
+  await pane(page).getByRole('listitem').filter({ hasText: 'harbour-42' }).waitFor();
 });

@@ -18,7 +18,7 @@ import { useShownDraft, projectIdsWithDraft } from './composeDraft';
 import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
-import { CHECKED_OUT, isGitRepoSoon, useGitStart } from './launch/branches';
+import { CHECKED_OUT, useGitStart } from './launch/branches';
 import { launchEnvironment } from './launch/environment';
 import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
 import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
@@ -109,9 +109,6 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     moveDraft(draftId, sentId);
     const sent = store.getState().sessions[sentId]!;
     try {
-      const start =
-        gitStart ??
-        (codeFolder && (await isGitRepoSoon(codeFolder)) ? { isWorktree, baseRef: CHECKED_OUT } : undefined);
       await onSubmit({
         description: sent.draft.trim(),
         permissionMode,
@@ -119,8 +116,10 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         attachments: sent.attachments,
         environment,
         projectId,
-        isWorktree: start?.isWorktree ?? false,
-        baseRef: start?.baseRef,
+        // The main process looks for a repository itself. What is known here may be missing or old, and the session would
+        // work in the user's own checkout.
+        isWorktree: !!codeFolder && isWorktree,
+        baseRef: codeFolder && (draft?.choices?.branch ?? gitStart?.baseRef ?? CHECKED_OUT),
       });
     } catch (error) {
       console.error('Failed to submit', withoutWords(error));

@@ -7,6 +7,7 @@ import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
 
 const { applyEvent } = useSessionConfigStore.getState();
@@ -17,7 +18,8 @@ const tellSession = (name: string) =>
 
 function offered(options: Parameters<typeof useAvailableCommands>[0], kind = 'local') {
   const entry = { id: 's', cwd: ' /own ', projectId: 'p', environment: { kind } } as SessionMetaView;
-  useChatSessionStore.setState({ activeSessionId: 's', savedSessions: [entry] });
+  useChatSessionStore.setState({ activeSessionId: 's' });
+  useSessionDataStore.setState({ sessions: [entry] });
   const { result } = renderHook(() => useAvailableCommands(options), { wrapper: ChatModeSessionProvider });
   return () => {
     const { availableCommands, isLoadingCommands, compactCommandInjected } = result.current;

@@ -8,6 +8,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionConfigStore, type ReceivedCommands } from '@/ui/foundation/stores/sessionConfigStore';
+import { useSessionEntry } from '@/ui/foundation/stores/sessionDataStore';
 
 /** The application's own, for an agent that can compact but has no command for it. */
 export const COMPACT_COMMAND: AvailableCommand = {
@@ -57,17 +58,9 @@ export interface AvailableCommands {
 }
 
 export function useAvailableCommands(options: AvailableCommandsOptions = {}): AvailableCommands {
-  const { sessionId, tabs, savedSessions } = useSessionStore(
-    useShallow(({ activeSessionId, tabs, savedSessions }) => ({
-      sessionId: options.sessionId === undefined ? activeSessionId : options.sessionId,
-      tabs,
-      savedSessions,
-    })),
-  );
-  const entry = useMemo(
-    () => tabs.find(({ id }) => id === sessionId) ?? savedSessions.find(({ id }) => id === sessionId),
-    [sessionId, tabs, savedSessions],
-  );
+  const activeId = useSessionStore((state) => state.activeSessionId);
+  const sessionId = options.sessionId === undefined ? activeId : options.sessionId;
+  const entry = useSessionEntry(sessionId);
   const projectFolder = useProjectStore(
     ({ projects }) => projects.find(({ id }) => id === entry?.projectId)?.folderPath,
   );

@@ -53,7 +53,7 @@ beforeEach(() => {
   calls = stubBridge(answers);
 });
 afterEach(() => {
-  for (const id of Object.keys(store.getState().sessions)) store.getState().setDraft(id, '');
+  for (const id of Object.keys(store.getState().sessions)) store.getState().discardDraft(id);
   cleanup();
   store.setState({ sessions: {} });
   queryClient.clear();
@@ -136,20 +136,17 @@ it('brings a prompt without a session back with its branch, also when the user h
   await shownBranch('fix');
 });
 
-it('waits a while for git before it starts in the user’s own checkout', async () => {
-  let answer = (_info: unknown) => {};
-  answers!.gitRepoInfo = () => new Promise((resolve) => (answer = resolve));
+it('shows no branch and no worktree without a repository, and wants one all the same: it may be there by now', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  let isRepo = false;
+  answers!.gitRepoInfo = () => ({ isRepo, branch: 'main' });
   await show();
-  vi.useFakeTimers({ toFake: ['setTimeout'] });
-  const sendEarly = async (meanwhile: () => void) => {
-    act(() => newSessionDraft(store, 'shop').write('Fix it'));
-    await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
-    await act(async () => meanwhile());
-  };
-  await sendEarly(() => vi.advanceTimersByTime(3000));
-  await sendEarly(() => answer({ isRepo: true, branch: 'main' }));
+  expect(screen.queryByLabelText('Use worktree')).toBeNull();
+  expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'HEAD' });
+  isRepo = true;
+  await act(() => vi.advanceTimersByTimeAsync(3000));
   vi.useRealTimers();
-  expect(submitted).toMatchObject([{ isWorktree: false }, { isWorktree: true, baseRef: 'HEAD' }]);
+  await shownBranch('main');
 });
 
 it('names files of a project inside a larger repository from the folder in which the agent will work', async () => {
@@ -190,18 +187,20 @@ it('attaches pictures to the prompt that they were dropped on, and sends no othe
   expect(submitted).toEqual([]);
 });
 
-it('asks for no branch and no worktree in a folder without a repository', async () => {
-  answers!.gitRepoInfo = () => ({ isRepo: false, branch: '' });
-  await show();
-  expect(screen.queryByLabelText('Use worktree')).toBeNull();
-  expect(await send('shop')).toEqual({ isWorktree: false, baseRef: undefined });
-});
-
 it('starts from the commit that is checked out where the branches are not known', async () => {
   answers!.gitBranches = () => Promise.reject(new Error('Too slow'));
   await show();
   await shownBranch('HEAD');
   expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'HEAD' });
+});
+
+it('starts from the branch of a stored draft also when it is sent before git has answered', async () => {
+  answers!.gitRepoInfo = () => new Promise(() => {});
+  const { id, write } = newSessionDraft(store, 'shop');
+  write('Fix it');
+  store.getState().choose(id, { branch: 'fix' });
+  await show();
+  expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'fix' });
 });
 
 it('begins with what the settings say of code sessions', async () => {

@@ -27,7 +27,7 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ['requestAnimationFrame', 'cancelAnimationFrame'] });
   vi.stubGlobal('vexel', bridge);
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  useSessionDataStore.getState().tagScopes([{ id: 's1', scope: 'chat' }]);
+  useSessionDataStore.setState({ sessions: [meta('s1', 'chat')], isListed: false });
   told.length = 0;
   useChatStore.setState({
     applyEvent: (event) =>
@@ -87,7 +87,7 @@ it('finds the store of a session by the tabs that named it, and drops what belon
   // In a page that was loaded during the turn.
   dispatch({ type: 'streamStart', sessionId: 'code1' });
   expect(console.warn).not.toHaveBeenCalled();
-  useChatStore.setState({ savedSessions: [meta('s1', 'chat')] });
+  useSessionDataStore.setState({ isListed: true });
   dispatch({ type: 'streamStart', sessionId: 'code1' });
   expect(console.warn).toHaveBeenCalledOnce();
   expect(applyEvent).not.toHaveBeenCalled();

@@ -7,8 +7,9 @@ import type { SessionScope } from '@/shared/types/session';
 import { withoutWords } from './errorMessage';
 import { ipc } from './ipc';
 import { applyCopyToChat } from './panel/copyToChat';
-import { getEventSessionId } from './session/applyEvent';
+import { getEventSessionId, type SessionEvent } from './session/applyEvent';
 import { type SessionStore, useChatStore } from './session/sessionStore';
+import { announceTurnEnd } from './session/turnEndAnnouncement';
 import { commitActiveSession, streamStoreForScope, streamStoreOwningSessionId } from './session/sessionStores';
 import { useAuthStore } from './stores/authStore';
 import { useConnectorStore } from './stores/connectorStore';
@@ -25,6 +26,7 @@ import { useSkillsStore } from './stores/skillsStore';
 import { useSubagentStore } from './stores/subagentStore';
 import { useUiStore } from './stores/uiStore';
 import { showToast } from './toast';
+import { refreshConfig } from './useConfig';
 
 type TokenEvent = MainEventOf<'streamToken'> | MainEventOf<'thinkToken'>;
 type Unsubscribe = () => void;
@@ -93,7 +95,7 @@ function guard(type: MainEventType, work: () => void): void {
   }
 }
 
-const deliver = (event: MainEvent): void => guard(event.type, () => route(event));
+const deliver = (event: RoutedEvent): void => guard(event.type, () => route(event));
 
 export function dispatch(event: MainEvent): void {
   let isFull = false;
@@ -155,148 +157,143 @@ export function refreshAgentCapabilities(): void {
   );
 }
 
-/** Their only readers subscribe themselves. */
-const FEATURE_EVENTS: ReadonlySet<MainEventType> = new Set([
-  'workspaceChanged',
-  'repoStateChanged',
-  'filesChanged',
-  'authStatusChanged',
-  'configChanged',
-  'fullscreenChanged',
-  'appearanceChanged',
-  'acpReadiness',
-  'ptyData',
-  'terminalData',
-  'ptyExit',
-  'browserLoading',
-  'browserNavState',
-  'updateStatus',
-]);
+/** What subagents do is delivered by `drainNotifications`. */
+type RoutedType = Exclude<MainEventType, 'subagentNotification'>;
+export type RoutedEvent = MainEventOf<RoutedType>;
 
-export function route(event: MainEvent): void {
-  if (FEATURE_EVENTS.has(event.type) || routeSubagentEvent(event)) return;
-  switch (event.type) {
-    case 'notify':
-      return showToast(event.level, event.message);
-    case 'authRequired':
-      useAuthStore.getState().noteAuthRequiredFailure();
-      return routeSessionEvent(event);
-    case 'navigateToSession':
-      return routeNavigateToSession(event);
-    case 'copyToChat':
-      return applyCopyToChat(event);
-    case 'cwd':
-      return routeCwd(event);
-    case 'harnessMcpConfigChanged':
-      return useHarnessMcpStore.getState().refreshConfigView(event.view);
-    case 'connectorAuthStateChanged':
-      return useConnectorStore.getState().applyAuthState(event);
-    case 'connectorForgetStateChanged':
-      return useConnectorStore.getState().applyForgetState(event);
-    case 'harnessRestartFailed':
-      return useHarnessMcpStore.getState().markRestartFailed(event.error);
-    case 'harnessRestartDeferred':
-      return useHarnessMcpStore.setState({ restartWaitsFor: event.waitsFor });
-    case 'harnessRestarted':
-      useHarnessMcpStore.getState().markRestartComplete(event.restartGeneration);
-      useConnectorStore.getState().noteRestart();
-      useSubagentStore.getState().clearRequests();
-      // Answered by `globalCapabilities`. It is also what starts the next harness, for which probes wait.
-      ipc.getCapabilities().catch(() => {});
-      return refreshAgentCapabilities();
-    default:
-      if (!routeGlobalEvent(event)) routeSessionEvent(event);
-  }
-}
+const subagents = () => useSubagentStore.getState();
+const toSessionConfig = (event: MainEvent): void => useSessionConfigStore.getState().applyEvent(event);
+const toCodeTerminal = (event: MainEvent): void => useCodeTerminalStore.getState().applyEvent(event);
+const beginSubagentReplay = ({ sessionId }: { sessionId: string }): void => subagents().beginReplay(sessionId);
+/** For events that components subscribe to themselves. */
+const toSubscribers = (): void => {};
 
-/** What a subagent does, and the requests that it makes; those of the session itself are its store's. */
-function routeSubagentEvent(event: MainEvent): boolean {
-  const subagents = useSubagentStore.getState();
-  switch (event.type) {
-    case 'requestApproval':
-      if (!event.subagentSessionId) return false;
-      subagents.requestApproval(event);
-      return true;
-    case 'elicitationRequest':
-      if (!event.subagentSessionId) return false;
-      subagents.requestElicitation(event);
-      return true;
-    case 'approvalCancelled':
-      if (!event.subagentSessionId) return false;
-      subagents.cancelApprovals(event.sessionId, event.toolCallIds, event.subagentSessionId);
-      return true;
-    case 'elicitationCancelled':
-      if (!event.subagentSessionId) return false;
-      subagents.cancelElicitations(event.sessionId, event.requestId, event.subagentSessionId);
-      return true;
-    case 'subagentUpdate':
-      subagents.applyUpdate(event.sessionId, event.update);
-      return true;
-    case 'subagentReplayStarted':
-    case 'subagentReplayRolledBack':
-      subagents.beginReplay(event.sessionId);
-      return true;
-    case 'subagentReplayCommitted':
-      subagents.commitReplay(event.sessionId, event.updates, event.notifications, event.directedMessages);
-      return true;
-    case 'subagentDisconnected':
-      subagents.applyDisconnected(event.sessionId);
-      return true;
-    default:
-      return false;
-  }
-}
+/** Where each event goes. The compiler rejects a new event that has no destination. */
+const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
+  // One session
+  userMessageSent: routeSessionEvent,
+  streamStart: routeSessionEvent,
+  backgroundRunStarted: routeSessionEvent,
+  streamToken: routeSessionEvent,
+  streamEnd: routeSessionEvent,
+  artifact: routeSessionEvent,
+  thinkToken: routeSessionEvent,
+  thinkDone: routeSessionEvent,
+  toolCall: routeSessionEvent,
+  toolCallUpdate: routeSessionEvent,
+  toolCallResult: routeSessionEvent,
+  error: routeSessionEvent,
+  agentActivity: routeSessionEvent,
+  routedModel: routeSessionEvent,
+  authRequired(event) {
+    useAuthStore.getState().noteAuthRequiredFailure();
+    routeSessionEvent(event);
+  },
+  agentDone: routeSessionEvent,
+  streamCancelling: routeSessionEvent,
+  steerAcknowledged: routeSessionEvent,
+  steerQueueDropped: routeSessionEvent,
+  usageUpdate: routeSessionEvent,
+  todosUpdate: routeSessionEvent,
+  sessionStartupProgress: routeSessionEvent,
+  agentStatus: routeSessionEvent,
+  loadMessages: routeSessionEvent,
+  restoreDraft: routeSessionEvent,
+  addAttachment: routeSessionEvent,
+  cwd: routeCwd,
 
-/** True when the event concerned the whole application and was delivered. */
-export function routeGlobalEvent(event: MainEvent): boolean {
-  switch (event.type) {
-    case 'globalCapabilities':
-    case 'sessionCapabilities':
-    case 'modelChanged':
-    case 'permissionModeChanged':
-    case 'sessionAvailableCommands':
-    case 'cwdAvailableCommands':
-    case 'availableCommandsInvalidated':
-    case 'configStatus':
-    case 'cliStatus':
-      useSessionConfigStore.getState().applyEvent(event);
-      return true;
-    case 'sessionsChanged':
-      useSessionDataStore.getState().applyEvent(event);
-      return true;
-    case 'sessionMetasChanged':
-      useSessionDataStore.getState().applyEvent(event);
-      useChatStore.getState().applyEvent(event);
-      return true;
-    case 'projectsChanged':
-      useProjectStore.getState().applyEvent(event);
-      return true;
-    case 'skillsChanged':
-      useSkillsStore.getState().syncFromWatcher(event.skills);
-      useSessionConfigStore.getState().applyEvent(event);
-      return true;
-    case 'scheduledTasksChanged':
-      useScheduledTasksStore.getState().applyEvent(event);
-      return true;
-    case 'missedRunsChanged':
-      useMissedRunsStore.getState().applyEvent(event);
-      return true;
-    case 'artifactChanged':
-      useDesignArtifactStore.getState().applyEvent(event);
-      return true;
-    case 'terminalOutput':
-    case 'terminalExit':
-      useCodeTerminalStore.getState().applyEvent(event);
-      return true;
-    default:
-      return false;
-  }
-}
+  // Requests of a session or of one of its subagents
+  requestApproval: (event) => (event.subagentSessionId ? subagents().requestApproval(event) : routeSessionEvent(event)),
+  elicitationRequest: (event) =>
+    event.subagentSessionId ? subagents().requestElicitation(event) : routeSessionEvent(event),
+  approvalCancelled: (event) =>
+    event.subagentSessionId
+      ? subagents().cancelApprovals(event.sessionId, event.toolCallIds, event.subagentSessionId)
+      : routeSessionEvent(event),
+  elicitationCancelled: (event) =>
+    event.subagentSessionId
+      ? subagents().cancelElicitations(event.sessionId, event.requestId, event.subagentSessionId)
+      : routeSessionEvent(event),
 
-/** From the event itself, else from what lists and tabs said about its session. */
+  // Subagents
+  subagentUpdate: ({ sessionId, update }) => subagents().applyUpdate(sessionId, update),
+  subagentReplayStarted: beginSubagentReplay,
+  subagentReplayRolledBack: beginSubagentReplay,
+  subagentReplayCommitted: ({ sessionId, updates, notifications, directedMessages }) =>
+    subagents().commitReplay(sessionId, updates, notifications, directedMessages),
+  subagentDisconnected: ({ sessionId }) => subagents().applyDisconnected(sessionId),
+
+  // What can be chosen, and the agent's process
+  globalCapabilities: toSessionConfig,
+  sessionCapabilities: toSessionConfig,
+  modelChanged: toSessionConfig,
+  permissionModeChanged: toSessionConfig,
+  sessionAvailableCommands: toSessionConfig,
+  cwdAvailableCommands: toSessionConfig,
+  availableCommandsInvalidated: toSessionConfig,
+  configStatus: toSessionConfig,
+  cliStatus: toSessionConfig,
+  configChanged: () => void refreshConfig(),
+  harnessMcpConfigChanged: ({ view }) => useHarnessMcpStore.getState().refreshConfigView(view),
+  harnessRestartFailed: ({ error }) => useHarnessMcpStore.getState().markRestartFailed(error),
+  harnessRestartDeferred: ({ waitsFor }) => useHarnessMcpStore.setState({ restartWaitsFor: waitsFor }),
+  harnessRestarted({ restartGeneration }) {
+    useHarnessMcpStore.getState().markRestartComplete(restartGeneration);
+    useConnectorStore.getState().noteRestart();
+    subagents().clearRequests();
+    // Answered by `globalCapabilities`. It is also what starts the next harness, for which probes wait.
+    ipc.getCapabilities().catch(() => {});
+    refreshAgentCapabilities();
+  },
+  terminalOutput: toCodeTerminal,
+  terminalExit: toCodeTerminal,
+
+  // Lists and navigation
+  tabState(event) {
+    useSessionDataStore.getState().applyEvent(event);
+    routeSessionEvent(event);
+  },
+  sessionsChanged: (event) => useSessionDataStore.getState().applyEvent(event),
+  sessionMetasChanged(event) {
+    // It has to find the open chat in the list that this one replaces.
+    useChatStore.getState().applyEvent(event);
+    useSessionDataStore.getState().applyEvent(event);
+  },
+  projectsChanged: (event) => useProjectStore.getState().applyEvent(event),
+  scheduledTasksChanged: (event) => useScheduledTasksStore.getState().applyEvent(event),
+  missedRunsChanged: (event) => useMissedRunsStore.getState().applyEvent(event),
+  skillsChanged(event) {
+    useSkillsStore.getState().syncFromWatcher(event.skills);
+    toSessionConfig(event);
+  },
+  artifactChanged: (event) => useDesignArtifactStore.getState().applyEvent(event),
+  connectorAuthStateChanged: (event) => useConnectorStore.getState().applyAuthState(event),
+  connectorForgetStateChanged: (event) => useConnectorStore.getState().applyForgetState(event),
+  navigateToSession: routeNavigateToSession,
+  copyToChat: applyCopyToChat,
+  notify: ({ level, message }) => showToast(level, message),
+
+  acpReadiness: toSubscribers,
+  workspaceChanged: toSubscribers,
+  repoStateChanged: toSubscribers,
+  filesChanged: toSubscribers,
+  ptyData: toSubscribers,
+  terminalData: toSubscribers,
+  ptyExit: toSubscribers,
+  browserLoading: toSubscribers,
+  browserNavState: toSubscribers,
+  authStatusChanged: toSubscribers,
+  fullscreenChanged: toSubscribers,
+  appearanceChanged: toSubscribers,
+  updateStatus: toSubscribers,
+};
+
+export const route = <T extends RoutedType>(event: MainEventOf<T>): void => DESTINATIONS[event.type](event);
+
+/** From the event itself, else from the list of sessions. */
 export function resolveSessionScope(event: MainEvent): SessionScope | undefined {
   if ('scope' in event && event.scope) return event.scope;
-  return useSessionDataStore.getState().sessionScopeById[getEventSessionId(event) ?? ''];
+  return findSessionByAnyId(getEventSessionId(event))?.scope;
 }
 
 export function streamStoreForEvent(event: MainEvent): SessionStore | undefined {
@@ -308,10 +305,9 @@ export function streamStoreForEvent(event: MainEvent): SessionStore | undefined 
 }
 
 /** A page that has just loaded has heard of no session. What it misses of one comes with the conversation. */
-const hasHeardOfSessions = (): boolean => useChatStore.getState().savedSessions.length > 0;
+const hasHeardOfSessions = (): boolean => useSessionDataStore.getState().isListed;
 
-export function routeSessionEvent(event: MainEvent): void {
-  if (event.type === 'tabState') useSessionDataStore.getState().tagScopes(event.tabs);
+export function routeSessionEvent(event: SessionEvent): void {
   const sessionId = getEventSessionId(event);
   const store = streamStoreForEvent(event);
   if (store) store.getState().applyEvent(event);
@@ -323,6 +319,8 @@ export function routeSessionEvent(event: MainEvent): void {
       ? event.status.type === 'agent_done' && event.status.stopReason !== 'aborted'
       : event.type === 'agentDone' && !event.aborted;
   if (finished && sessionId) sendSeenIfOnScreen(sessionId);
+  if (event.type === 'agentDone' && store && isSessionOnScreen(event.sessionId))
+    announceTurnEnd(store.getState().sessions[event.sessionId], event.aborted);
 }
 
 export function routeNavigateToSession(event: MainEventOf<'navigateToSession'>): void {

@@ -1,27 +1,37 @@
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
-import type { MainEvent } from '@/bridge/events';
-import { useConfig } from './useConfig';
+import { route } from './eventDispatcher';
+import { refreshConfig, useConfig } from './useConfig';
 
 it('gives the defaults at once, then what is configured, also after a change', async () => {
-  let listener = (_event: MainEvent) => {};
-  const unsubscribe = vi.fn();
+  const replies: (() => void)[] = [];
   let defaultModel = 'one';
   vi.stubGlobal('vexel', {
-    onMessage: (own: typeof listener) => ((listener = own), unsubscribe),
-    getConfig: async () => ({ ok: true, data: { preferences: { chat: { defaultModel, defaultPermissionMode: '' } } } }),
+    getConfig() {
+      const data = { preferences: { chat: { defaultModel, defaultPermissionMode: '' } } };
+      return new Promise((resolve) => replies.push(() => resolve({ ok: true, data })));
+    },
   });
-  const { result, rerender } = renderHook((enabled: boolean) => useConfig({ enabled }), { initialProps: true });
-  expect([result.current.loading, result.current.chatDefaults.model]).toEqual([true, 'vexel-dev/deepseek-v4.1-flash']);
-  await waitFor(() =>
-    expect(result.current.chatDefaults).toEqual({ model: 'one', permissionMode: 'default', autoMemory: true }),
-  );
+  const first = renderHook(() => useConfig());
+  const shown = () => [first.result.current.loading, first.result.current.chatDefaults.model];
+  expect(shown()).toEqual([true, 'vexel-dev/deepseek-v4.1-flash']);
+
+  // The first read is older than the change, and answers after it.
   defaultModel = 'two';
-  act(() => listener({ type: 'configChanged' }));
-  await waitFor(() => expect(result.current.chatDefaults.model).toBe('two'));
-  rerender(false);
-  expect([result.current.config, result.current.loading, unsubscribe.mock.calls.length]).toEqual([undefined, false, 1]);
-  // What was read before holds until the next read answers: a session may begin in between.
-  rerender(true);
-  expect([result.current.loading, result.current.chatDefaults.model]).toEqual([true, 'two']);
+  act(() => route({ type: 'configChanged' }));
+  await waitFor(() => expect(replies).toHaveLength(2));
+  replies[1]!();
+  await waitFor(() => expect(shown()).toEqual([false, 'two']));
+  replies[0]!();
+  await act(async () => {});
+  expect(first.result.current.chatDefaults).toEqual({ model: 'two', permissionMode: 'default', autoMemory: true });
+
+  // A component that appears later has it at once, also when none was there to see the change.
+  first.unmount();
+  defaultModel = 'three';
+  const refreshed = refreshConfig();
+  await waitFor(() => expect(replies).toHaveLength(3));
+  replies[2]!();
+  await refreshed;
+  expect(renderHook(() => useConfig()).result.current.chatDefaults.model).toBe('three');
 });

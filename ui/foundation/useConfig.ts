@@ -1,56 +1,47 @@
-// The desktop configuration for components: read when it is first needed and again after every change.
-import { useCallback, useEffect, useMemo, useState } from 'react';
+// The desktop configuration for components: read anew for each one that appears, and after every change.
+import { useQuery } from '@tanstack/react-query';
+import { useMemo } from 'react';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
 import { resolveChatDefaults, resolveCodeDefaults, resolveRemoteWorkspacePreference } from './configDefaults';
 import { withoutWords } from './errorMessage';
 import { ipc } from './ipc';
+import { queryClient } from './queryClient';
 
-/** A composer that opens must not begin a session with other defaults than the user's until its own read has answered. */
-let lastRead: DesktopConfig | undefined;
+const QUERY_KEY = ['config'];
+
+async function readConfig(): Promise<DesktopConfig> {
+  try {
+    return await ipc.getConfig();
+  } catch (error) {
+    console.error('[useConfig] failed to load config', withoutWords(error));
+    throw error;
+  }
+}
+
+/** Resolves once the cache holds what is configured now. A read that is under way may be older than the change. */
+export async function refreshConfig(): Promise<void> {
+  await queryClient.cancelQueries({ queryKey: QUERY_KEY });
+  await queryClient.invalidateQueries({ queryKey: QUERY_KEY, refetchType: 'all' });
+}
+
+/** Resolves once components have the new configuration. */
+export async function saveConfig(patch: DesktopConfigPatch): Promise<void> {
+  await ipc.updateConfig(patch);
+  await refreshConfig();
+}
 
 export function useConfig({ enabled = true }: { enabled?: boolean } = {}) {
-  const [config, setConfig] = useState<DesktopConfig>();
-  const [settled, setSettled] = useState(false);
-
-  useEffect(() => {
-    if (!enabled) return;
-    let latestRead = 0;
-    let shownRead = 0;
-    let gone = false;
-    const read = async () => {
-      const ownRead = ++latestRead;
-      try {
-        const next = await ipc.getConfig();
-        // Changes may follow each other faster than the replies come.
-        if (gone || ownRead < shownRead) return;
-        shownRead = ownRead;
-        lastRead = next;
-        setConfig(next);
-      } catch (error) {
-        console.error('[useConfig] failed to load config', withoutWords(error));
-      }
-      if (!gone) setSettled(true);
-    };
-    const unsubscribe = ipc.onMessage((event) => {
-      if (event.type === 'configChanged') void read();
-    });
-    void read();
-    return () => {
-      gone = true;
-      unsubscribe();
-      setConfig(undefined);
-      setSettled(false);
-    };
-  }, [enabled]);
-
-  const known = config ?? lastRead;
+  const { data: config, isLoading } = useQuery(
+    // A composer that opens must not begin a session with other defaults than the user's until its own read has answered.
+    { queryKey: QUERY_KEY, queryFn: readConfig, gcTime: Infinity, enabled },
+    queryClient,
+  );
   return {
     config,
-    chatDefaults: useMemo(() => resolveChatDefaults(known), [known]),
-    codeDefaults: useMemo(() => resolveCodeDefaults(known), [known]),
-    remoteWorkspace: resolveRemoteWorkspacePreference(known),
+    chatDefaults: useMemo(() => resolveChatDefaults(config), [config]),
+    codeDefaults: useMemo(() => resolveCodeDefaults(config), [config]),
+    remoteWorkspace: resolveRemoteWorkspacePreference(config),
     /** The first read is under way. */
-    loading: enabled && !settled,
-    saveConfig: useCallback((patch: DesktopConfigPatch) => ipc.updateConfig(patch), []),
+    loading: isLoading,
   };
 }

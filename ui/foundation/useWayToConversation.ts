@@ -11,6 +11,16 @@ export const leaveDialogs = (): void => dialogs.forEach((leave) => leave());
 export const focusConversation = (): void =>
   document.querySelector<HTMLElement>('main :is([contenteditable="true"], .xterm-helper-textarea)')?.focus();
 
+/** For a list that disappears with its last row. If the focus was in it, the user goes on in the conversation. */
+export function useFocusAfterList(isThere: boolean): void {
+  useEffect(() => {
+    if (!isThere) return undefined;
+    return () => {
+      if (document.activeElement === document.body) focusConversation();
+    };
+  }, [isThere]);
+}
+
 /**
  * For a dialog behind which a conversation can open: when a notification is clicked or `leaveDialogs` is called, which
  * call `leave`, or through `goToConversation`. The user goes on there, so `onCloseAutoFocus` belongs on the dialog's content.

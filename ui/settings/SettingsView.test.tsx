@@ -1,8 +1,11 @@
+import { notifyManager } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { MainEvent } from '@/bridge/events';
+import type { MainEvent, MainEventOf } from '@/bridge/events';
 import type { ResourceInfo } from '@/shared/acp/results';
 import { cloneDefaultConfig, type DesktopConfig } from '@/shared/types/config';
+import { route } from '@/ui/foundation/eventDispatcher';
+import { queryClient } from '@/ui/foundation/queryClient';
 import { type SettingsSection, useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { showToast } from '@/ui/foundation/toast';
 import { SettingsView } from './SettingsView';
@@ -11,7 +14,10 @@ vi.mock('@/ui/foundation/toast');
 
 const MEMORY: ResourceInfo = { id: 'extensions.memory', enabled: true };
 const listeners = new Set<(event: MainEvent) => void>();
-const push = (event: MainEvent) => listeners.forEach((listener) => listener(event));
+const push = <T extends 'configChanged' | 'authStatusChanged'>(event: MainEventOf<T>) => {
+  route(event);
+  listeners.forEach((listener) => listener(event as MainEvent));
+};
 let stored: DesktopConfig;
 
 function write(patch: Partial<DesktopConfig>) {
@@ -28,6 +34,9 @@ const main = {
   getCurrentOrganization: vi.fn(async () => undefined),
   logout: vi.fn(async () => {}),
 };
+
+// Otherwise queries answer after a timer, which some tests stop.
+notifyManager.setScheduler(queueMicrotask);
 
 beforeEach(() => {
   stored = cloneDefaultConfig();
@@ -48,6 +57,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
+  queryClient.clear();
   vi.useRealTimers();
 });
 
@@ -116,7 +126,7 @@ describe('the form', () => {
     expect([stored.preferences.chat?.defaultAutoMemory, stored.preferences.remoteWorkspace]).toEqual([written, null]);
   });
 
-  it('keeps unsaved changes while another screen takes its place', async () => {
+  it('keeps unsaved changes while another screen takes its place, until the settings are closed', async () => {
     stored.preferences = { general: { defaultMode: 'code' } };
     await open('general');
     await click(box('Debug'));
@@ -125,6 +135,11 @@ describe('the form', () => {
     expect([box('Debug').checked, chip('Code').checked]).toEqual([true, true]);
     await click(button('Save'));
     expect([stored.debug, button('Save')]).toEqual([true, null]);
+    await click(box('Debug'));
+    useSettingsStore.getState().closeSettings();
+    cleanup();
+    await open('general');
+    expect([box('Debug').checked, button('Save')]).toEqual([true, null]);
   });
 
   it('says so when the configuration cannot be read, and takes no edits', async () => {

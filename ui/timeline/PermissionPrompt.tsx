@@ -19,6 +19,10 @@ import { modelOf } from './cards/EditToolCard';
 import { ActionOptionButton } from './controls/ActionOptionButton';
 import { REQUEST_CARD_CLASS, RequestContent } from './controls/RequestCard';
 import { fadedEdges, useScrollShadow } from './layout/useScrollShadow';
+import { previewLine } from './rail/promptTitles';
+
+/** Whoever wants more than this reads it in the card. */
+const SPOKEN_CHARS = 1000;
 
 export interface PermissionPromptProps {
   /** The session to answer for; by default the one on screen. */
@@ -40,6 +44,7 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
   const { toolCallId, approvalId, subagentSessionId, name = 'other', args = {}, diffs, options } = approval;
   const store = useSessionStoreRef();
   const label = isToolName(name) ? TOOL_LABELS[name] : showDirectionMarks(name);
+  const subject = describeSubject(args, diffs);
 
   const answer = (kind: PermissionOptionKind, event: MouseEvent) => {
     // The second half of a double click falls on the request that has just taken the place of the answered one.
@@ -65,6 +70,7 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
         sessionId={sessionId}
         subagentSessionId={subagentSessionId}
         name={`permission request for ${label}`}
+        announcement={`${label} requests permission: ${subject}`}
         heading={
           <>
             <span className="line-clamp-3 font-medium wrap-anywhere">{label}</span>
@@ -79,6 +85,7 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
               key={index}
               dataKind={kind}
               primary={index === 0 && kind === 'allow_once'}
+              description={`${label}: ${subject}`}
               onClick={(event) => answer(kind, event)}
             >
               {showDirectionMarks(text)}
@@ -88,6 +95,16 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
       </RequestContent>
     </section>
   );
+}
+
+/** What a screen reader says of the things that the card shows. */
+function describeSubject(args: Record<string, unknown>, diffs: readonly ToolDiff[] | undefined): string {
+  const parts = diffs
+    ? diffs.map(({ path }) => path)
+    : Object.entries(args).map(
+        ([name, value]) => `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
+      );
+  return showDirectionMarks(previewLine(parts.join(', '), SPOKEN_CHARS));
 }
 
 export function summariseArgs(args: unknown): { text: string; isJson: boolean } {

@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEventOf } from '@/bridge/events';
 import type { TranscriptItem } from '@/shared/types/transcript';
+import { StatusRegion } from '@/ui/foundation/kit/StatusRegion';
 import { ModeSessionProvider, TimelineSessionProvider } from '@/ui/foundation/session/modeSession';
 import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
@@ -241,6 +242,21 @@ it('asks for each permission in its turn; a double click answers only the first'
     ['approveToolCall', 'first', 'allow_once', 'approval of first'],
     ['approveToolCall', 'second', 'reject_once', 'approval of second'],
   ]);
+});
+
+it('tells a screen reader what is asked, each request in its turn, and what every answer is about', () => {
+  stubBridge();
+  render(<StatusRegion />);
+  const lastAnnounced = () => screen.getByRole('status').lastElementChild?.getAttribute('data-text');
+  tell(loaded([user('u1')]), { type: 'streamStart' });
+  show();
+  const diffs = [{ path: 'src/fees.ts', oldText: '', newText: 'const fee = 2;' }];
+  tell(asks('npm test'), asks('c2', { name: 'edit', args: {}, diffs }));
+  expect(lastAnnounced()).toBe('Run command requests permission: command: npm test');
+  const allow = screen.getByRole('button', { name: 'Allow once' });
+  expect(allow.getAttribute('aria-description')).toBe('Run command: command: npm test');
+  fireEvent.click(allow);
+  expect(lastAnnounced()).toBe('Edit requests permission: src/fees.ts');
 });
 
 it('shows marks that would turn a command into a comment, in the question and in the row above it', () => {

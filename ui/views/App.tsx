@@ -3,6 +3,7 @@ import { lazy, Suspense, useDeferredValue, useEffect } from 'react';
 import { useRepoEventInvalidation } from '@/ui/components/workspace/invalidateRepoCache';
 import { startEventDispatcher } from '@/ui/foundation/eventDispatcher';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
+import { StatusRegion } from '@/ui/foundation/kit/StatusRegion';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useAppAnalyticsAutoCapturing } from '@/ui/foundation/telemetry/capture/appCapture';
 import { Lightbox } from './lightbox/Lightbox';
@@ -66,8 +67,11 @@ export function App() {
   useDefaultAppMode();
   useEffect(() => void useOnboardingStore.getState().refreshFlag(), []);
   return (
-    <ErrorBoundary>
-      <RootScreen />
-    </ErrorBoundary>
+    <>
+      <ErrorBoundary>
+        <RootScreen />
+      </ErrorBoundary>
+      <StatusRegion />
+    </>
   );
 }

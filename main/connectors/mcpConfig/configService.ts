@@ -61,11 +61,6 @@ export class HarnessMcpConfigService {
     return this.writes.enqueue(this.options.filePath, () => this.applyAlone(input));
   }
 
-  /** The exit waits for what was changed just before it. */
-  whenWritten(): Promise<void> {
-    return this.writes.idle();
-  }
-
   private async applyAlone({ baseRevision, changes }: HarnessMcpApplyInput): Promise<HarnessMcpApplyResult> {
     const { filePath } = this.options;
     let current: ConfigRead;

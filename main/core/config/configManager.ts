@@ -8,6 +8,7 @@ import { DEFAULT_UPDATE_SETTINGS } from '@/shared/constants/preferences';
 import { cloneDefaultConfig, type DesktopConfig, type DesktopConfigPatch, defaultConfig } from '@/shared/types/config';
 import { atomicWriteFile } from '../atomicWrite';
 import { errorMessage, MainError } from '../errors';
+import { KeyedWriteQueue } from '../keyedWriteQueue';
 import { createLogger } from '../logging';
 import type { PlatformHost } from '../platformHost';
 import { makePrivateDir, makePrivateDirSync, PRIVATE_FILE_MODE } from '../privateFiles';
@@ -41,7 +42,7 @@ export class ConfigManager {
     () => this.loadConfig(),
     () => this.getFreshConfig(),
   );
-  private updateQueue: Promise<void> = Promise.resolve();
+  private readonly updates = new KeyedWriteQueue();
   private readonly listeners = new Set<(config: DesktopConfig) => void>();
   private packagingErrorNotified = false;
   private harnessMissing = false;
@@ -172,15 +173,8 @@ export class ConfigManager {
     return this.enqueue(() => patch);
   }
 
-  /** The exit waits for what was changed just before it. */
-  whenWritten(): Promise<void> {
-    return this.updateQueue;
-  }
-
   private enqueue(makePatch: (current: DesktopConfig) => DesktopConfigPatch): Promise<void> {
-    const link = this.updateQueue.then(() => this.applyUpdate(makePatch));
-    this.updateQueue = link.catch(() => {});
-    return link;
+    return this.updates.enqueue('', () => this.applyUpdate(makePatch));
   }
 
   private async applyUpdate(makePatch: (current: DesktopConfig) => DesktopConfigPatch): Promise<void> {

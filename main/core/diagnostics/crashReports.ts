@@ -1,6 +1,7 @@
 // What the main process tells the makers about its failures. Whoever has something to report calls these functions at
 // any time; what comes before the client has loaded waits for it, and without an address it goes nowhere.
 import { setTimeout as delay } from 'node:timers/promises';
+import { LateClient } from '@/shared/utils/lateClient';
 import type { CallFrame } from '@/shell/contract';
 
 export type ReportLevel = 'info' | 'warning' | 'error';
@@ -37,27 +38,10 @@ export interface CrashReportClient {
   flush(timeoutMs: number): Promise<unknown>;
 }
 
-/** The latest are worth most. */
-const MAX_WAITING = 200;
+const client = new LateClient<CrashReportClient>();
 
-let waiting: ((client: CrashReportClient) => void)[] = [];
-let client: CrashReportClient | null | undefined;
-let settle: (client: CrashReportClient | null) => void = () => {};
-const decided = new Promise<CrashReportClient | null>((resolve) => (settle = resolve));
-
-/** Hands over what has waited; null when this run reports nothing. */
-export function provideCrashReportClient(provided: CrashReportClient | null): void {
-  client = provided;
-  const calls = waiting;
-  waiting = [];
-  if (provided) for (const call of calls) call(provided);
-  settle(provided);
-}
-
-function tell(call: (client: CrashReportClient) => void): void {
-  if (client) call(client);
-  else if (client === undefined) waiting = [...waiting.slice(1 - MAX_WAITING), call];
-}
+/** Null when this run reports nothing. */
+export const provideCrashReportClient = (provided: CrashReportClient | null): void => client.provide(provided);
 
 const MAX_ERRORS_PER_MINUTE = 100;
 
@@ -68,27 +52,28 @@ let errorsThisMinute = 0;
 export function captureException(error: unknown): void {
   const now = performance.now();
   if (now - minuteStart >= 60_000) [minuteStart, errorsThisMinute] = [now, 0];
-  if (++errorsThisMinute <= MAX_ERRORS_PER_MINUTE) tell((to) => to.captureException(error));
+  if (++errorsThisMinute <= MAX_ERRORS_PER_MINUTE) client.tell((to) => to.captureException(error));
 }
 
 export const captureMessage = (message: string, level: ReportLevel): void =>
-  tell((to) => to.captureMessage(message, level));
+  client.tell((to) => to.captureMessage(message, level));
 
-export const captureBlock = (frames: readonly CallFrame[]): void => tell((to) => to.captureBlock(frames));
+export const captureBlock = (frames: readonly CallFrame[]): void => client.tell((to) => to.captureBlock(frames));
 
 export const captureLog: CrashReportClient['captureLog'] = (level, message, attributes) =>
-  tell((to) => to.captureLog(level, message, attributes));
+  client.tell((to) => to.captureLog(level, message, attributes));
 
 export const setCrashContext = (key: string, context: Record<string, unknown> | null): void =>
-  tell((to) => to.setContext(key, context));
+  client.tell((to) => to.setContext(key, context));
 
 /** Who is signed in; null when nobody is. */
-export const setCrashUser = (user: ReportUser | null): void => tell((to) => to.setUser(user));
+export const setCrashUser = (user: ReportUser | null): void => client.tell((to) => to.setUser(user));
 
-export const addCrashBreadcrumb = (breadcrumb: Breadcrumb): void => tell((to) => to.addBreadcrumb(breadcrumb));
+export const addCrashBreadcrumb = (breadcrumb: Breadcrumb): void => client.tell((to) => to.addBreadcrumb(breadcrumb));
 
-export const relayPageReport = async (envelope: Uint8Array): Promise<number> => (await decided)?.relay(envelope) ?? 0;
+export const relayPageReport = async (envelope: Uint8Array): Promise<number> =>
+  (await client.provided)?.relay(envelope) ?? 0;
 
 /** For whoever is about to end the process. */
 export const flushCrashReports = (timeoutMs: number): Promise<unknown> =>
-  Promise.race([decided.then((to) => to?.flush(timeoutMs)), delay(timeoutMs)]);
+  Promise.race([client.provided.then((to) => to?.flush(timeoutMs)), delay(timeoutMs)]);

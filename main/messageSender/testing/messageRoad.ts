@@ -95,7 +95,6 @@ class MessageRoad {
     const sessionStatusPolicy = createSessionStatusPolicy({
       updateStatus: (id, patch) => store.updateStatus(id, patch),
       clearNeedsInput: (id) => store.clearNeedsInput(id),
-      notifySessionMetaChanged: () => sessions.notifySessionMetaChanged(),
     });
     const sessionCallbackDispatcher = new SessionCallbackDispatcher({
       registry,

@@ -24,7 +24,7 @@ type Activity = Exclude<AgentStatus, { type: 'session_start' | 'session_title' }
 export type TerminalAttention = Map<string, Activity>;
 
 interface RecordDeps {
-  sessionManager: Pick<SessionManager, 'loadSession' | 'notifySessionMetaChanged' | 'renameSession'>;
+  sessionManager: Pick<SessionManager, 'loadSession' | 'renameSession'>;
   sessionStore: Pick<SessionStore, 'update'>;
 }
 
@@ -91,9 +91,7 @@ async function persistCliSessionStart(
     if (session?.acpSessionId === piSessionId && session.cwd === cwd) return;
     // Its folder and its conversation are in the workspace.
     if (session?.environment.kind === 'remote') return;
-    // The panels beside the terminal take the folder from the lists.
-    if (await sessionStore.update(sessionId, { acpSessionId: piSessionId, cwd }))
-      sessionManager.notifySessionMetaChanged();
+    await sessionStore.update(sessionId, { acpSessionId: piSessionId, cwd });
   } catch (error) {
     startLog.warn({ sessionId }, 'persistCliSessionStart failed', error);
   }
@@ -102,7 +100,6 @@ async function persistCliSessionStart(
 async function takeTitle({ sessionManager }: RecordDeps, sessionId: string, title: string): Promise<void> {
   try {
     await sessionManager.renameSession(sessionId, title);
-    sessionManager.notifySessionMetaChanged();
   } catch (error) {
     log.warn({ sessionId }, 'session_title update failed', error);
   }

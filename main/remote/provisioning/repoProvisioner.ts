@@ -1,6 +1,6 @@
 // A session's own worktree in a remote workspace, at a branch of its project's origin. All sessions of a project there
 // share one clone, which is made for the first of them and fetched for the others.
-import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
+import { KeyedQueue } from '@/main/core/keyedWriteQueue';
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
 import { ORIGIN_REF_PREFIX } from '@/shared/utils/gitRefs';
 import {
@@ -31,7 +31,7 @@ export interface RepoProvisioningRequest {
 }
 
 export class WorkspaceRepoProvisioner {
-  private readonly queue = new KeyedWriteQueue();
+  private readonly queue = new KeyedQueue();
 
   constructor(private readonly shell: CommandRunner) {}
 

@@ -1,6 +1,6 @@
 // Reads files as git keeps them. A list of changes asks for hundreds at once, and starting a git for each would hold up
 // everything else in this process. So one git reads for all who ask, and those who ask meanwhile share the next.
-import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
+import { KeyedQueue } from '@/main/core/keyedWriteQueue';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import { decodeText } from '../mimeTypes';
 import { ask, isInWorkingTree, QUERY } from './askGit';
@@ -12,7 +12,7 @@ interface Batch {
 }
 
 export class FileTexts {
-  private readonly queue = new KeyedWriteQueue();
+  private readonly queue = new KeyedQueue();
   /** By folder: those that have not begun to read. */
   private readonly waiting = new Map<string, Batch>();
 

@@ -1,7 +1,7 @@
 // Answers what the application wants to know of a local repository, and fetches, pulls and checks out. A question that
 // git cannot answer gets an empty value, so that anything may ask about any folder. Only a diff that breaks off fails.
 import { errorMessage } from '@/main/core/errors';
-import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
+import { KeyedQueue } from '@/main/core/keyedWriteQueue';
 import {
   type BranchesInfo,
   FALLBACK_MERGE_BASE,
@@ -58,7 +58,7 @@ interface OriginInfo {
 
 export class GitService {
   private readonly fileTexts = new FileTexts((cwd) => this.optionsFor(cwd));
-  private readonly diffQueue = new KeyedWriteQueue();
+  private readonly diffQueue = new KeyedQueue();
   /** Those that have not begun to read. */
   private readonly waitingDiffs = new Map<string, Promise<string>>();
 

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
 import { GitWorktreeError } from '@/main/core/errors';
-import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
+import { KeyedQueue } from '@/main/core/keyedWriteQueue';
 import { makePrivateDir } from '@/main/core/privateFiles';
 import { isSessionId } from '@/shared/types/session';
 import { runGit, runGitStrict } from '../git/runGit';
@@ -35,7 +35,7 @@ const nameOf = (repoPath: string): string => path.basename(path.resolve(repoPath
 
 export class WorktreeService {
   /** Creating, reusing and deleting the worktree of one session. */
-  private readonly queue = new KeyedWriteQueue();
+  private readonly queue = new KeyedQueue();
 
   constructor(private readonly options: WorktreeServiceOptions) {}
 

@@ -8,6 +8,7 @@ import { WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
 import { ModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { loaded, stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
 import { useExternalFileOpenStore } from '@/ui/foundation/stores/externalFileOpenStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { Markdown } from '../markdown/Markdown';
 
 let test: ReturnType<typeof testSession>;
@@ -119,8 +120,10 @@ it('opens nothing once another session is on the screen', async () => {
 it('looks for no file here that a remote session names, though one lies at its path', async () => {
   disk['/work/a.ts'] = text;
   const environment = { kind: 'remote', workspaceId: 'harbour' };
-  const tabs = [{ id: test.id, scope: 'chat', environment, cwd: '/work' }] as SessionMetaView[];
-  test.tell({ type: 'tabState', scope: 'chat', tabs, activeSessionId: test.id, streamingSessionIds: [] });
+  useSessionDataStore.setState({
+    sessions: [{ id: test.id, scope: 'chat', environment, cwd: '/work' } as SessionMetaView],
+  });
+  test.actions.setActiveSession(test.id);
   show('See `/work/a.ts`.');
   await act(async () => {});
   expect([screen.queryAllByRole('link'), calls]).toEqual([[], []]);

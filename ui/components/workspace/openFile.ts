@@ -10,6 +10,7 @@ import { useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
 import { ModeSessionContext } from '@/ui/foundation/session/modeSession';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import { useExternalFileOpenStore } from '@/ui/foundation/stores/externalFileOpenStore';
+import { useSessionEntry } from '@/ui/foundation/stores/sessionDataStore';
 import { type FileRef, normalizePath, toForwardSlashes } from '../markdown/fileReferences';
 import { canPreviewFile } from './fileKinds';
 import { pathKindProbe } from './pathProbe';
@@ -50,10 +51,8 @@ export function useActiveSessionCwd(): string | undefined {
 /** False for a session in a remote workspace: the files that its conversation names lie there, whatever lies here. */
 export function useHasFilesHere(): boolean {
   const store = useContext(ModeSessionContext)?.store;
-  return useSyncExternalStore(store?.subscribe ?? never, () => {
-    const { tabs = [], activeSessionId } = store?.getState() ?? {};
-    return !isRemoteSession(tabs.find(({ id }) => id === activeSessionId));
-  });
+  const id = useSyncExternalStore(store?.subscribe ?? never, () => store?.getState().activeSessionId);
+  return !isRemoteSession(useSessionEntry(id));
 }
 
 /**

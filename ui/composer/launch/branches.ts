@@ -1,6 +1,5 @@
 // From which branch a new code session starts: what there is to choose from, and what becomes of a choice.
 import { useQuery } from '@tanstack/react-query';
-import { useEffect } from 'react';
 import type { BranchDrift, BranchesInfo, RepoInfo } from '@/shared/types/git';
 import { localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
 import { gitKeys } from '@/ui/components/workspace/queryKeys';
@@ -70,21 +69,20 @@ export function buildMechanicsMessage(options: readonly BranchOption[], baseRef:
     : `${label} is checked out in your project folder, and fast-forwarded to the latest remote version when cleanly possible. Unpushed local commits are kept.`;
 }
 
-const repoInfoOf = (cwd: string | undefined) => ({
-  queryKey: gitKeys.repoInfo(cwd),
-  queryFn: () => ipc.gitRepoInfo(cwd!),
-});
+/** No event tells that a missing folder is there again, or that a folder has become a repository. */
+const ASK_AGAIN_MS = 3000;
 
 /** Nothing also while it is not known. */
 export function useRepoInfo(cwd: string | undefined): RepoInfo | undefined {
-  const { data, isError } = useQuery({ ...repoInfoOf(cwd), enabled: cwd !== undefined }, queryClient);
-  useEffect(() => {
-    // Who was told that the folder is missing comes back from having put it there. No event tells of that, and without
-    // a new answer the session would work in the user's own checkout.
-    const ask = () => void queryClient.invalidateQueries({ queryKey: gitKeys.repoInfo(cwd) });
-    window.addEventListener('focus', ask);
-    return () => window.removeEventListener('focus', ask);
-  }, [cwd]);
+  const { data, isError } = useQuery(
+    {
+      queryKey: gitKeys.repoInfo(cwd),
+      queryFn: () => ipc.gitRepoInfo(cwd!),
+      enabled: cwd !== undefined,
+      refetchInterval: ({ state }) => !state.data?.isRepo && ASK_AGAIN_MS,
+    },
+    queryClient,
+  );
   return !isError && data?.isRepo ? data : undefined;
 }
 
@@ -98,15 +96,6 @@ export interface GitStart {
   baseRef: string;
   /** The session gets a checkout of its own. */
   isWorktree: boolean;
-}
-
-const ANSWER_WAIT_MS = 3000;
-
-/** For a prompt that is sent before git has answered: without this it would go to the user's own checkout. */
-export async function isGitRepoSoon(folderPath: string): Promise<boolean> {
-  const answer = queryClient.ensureQueryData(repoInfoOf(folderPath)).catch(() => undefined);
-  const waited = new Promise<undefined>((resolve) => setTimeout(resolve, ANSWER_WAIT_MS));
-  return (await Promise.race([answer, waited]))?.isRepo === true;
 }
 
 /** Nothing for a folder without a repository. */

@@ -38,6 +38,13 @@ interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
 const isOnToast = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-sonner-toaster]') !== null;
 
+/** If nothing has the focus after a dialog has closed, the dialog beneath it takes the focus. */
+function keepFocusInDialog(): void {
+  if (document.activeElement !== document.body) return;
+  const open = document.querySelectorAll<HTMLElement>('[data-slot="dialog-content"][data-state="open"]');
+  open[open.length - 1]?.focus({ preventScroll: true });
+}
+
 /** The second press of a double click, whose first one opened the dialog, comes within this time. */
 const DOUBLE_CLICK_MS = 500;
 
@@ -89,12 +96,14 @@ export function DialogContent({
           let target = opener?.isConnected ? opener : listAround.current?.querySelector('button');
           // The dialog opened together with the page, before anything had the focus.
           if (opener === document.body) target = document.querySelector('[contenteditable="true"]');
-          // The dialog beneath takes the focus for want of a better place.
+          // A dialog beneath has the focus itself only if it found no better place for it.
           if (!document.activeElement?.matches('[role="dialog"]')) keepNewFocus(event);
-          if (event.defaultPrevented || !(target instanceof HTMLElement) || !target.isConnected) return;
-          event.preventDefault();
-          target.focus({ preventScroll: true });
-          if (opener === document.body) document.getSelection()?.collapse(target, target.childNodes.length);
+          if (!event.defaultPrevented && target instanceof HTMLElement) {
+            target.focus({ preventScroll: true });
+            if (opener === document.body) document.getSelection()?.collapse(target, target.childNodes.length);
+          }
+          // The dialog beneath is a focus trap again only after this event.
+          queueMicrotask(keepFocusInDialog);
         }}
         {...props}
       >

@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { Button } from './Button';
 import { Dialog, DialogContent, DialogTitle } from './Dialog';
@@ -158,6 +158,37 @@ it.each([false, true])(
     expect(document.activeElement?.textContent).toBe(movesOn ? 'Elsewhere' : 'Opener');
   },
 );
+
+it('keeps the focus in a dialog when the button that opened another one above it is gone', async () => {
+  const view = (servers: string[], asking: boolean) => (
+    <>
+      <button>Covered</button>
+      <Dialog open>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Servers</DialogTitle>
+          {servers.map((name) => (
+            <button key={name}>Remove {name}</button>
+          ))}
+        </DialogContent>
+      </Dialog>
+      <Dialog open={asking}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Really?</DialogTitle>
+          <button>OK</button>
+        </DialogContent>
+      </Dialog>
+    </>
+  );
+  const { rerender } = render(view(['one'], false));
+  expect(document.activeElement?.textContent).toBe('Remove one');
+  rerender(view(['one'], true));
+  expect(document.activeElement?.textContent).toBe('OK');
+  rerender(view([], false));
+  const dialog = screen.getByRole('dialog', { name: 'Servers' });
+  await waitFor(() => expect(document.activeElement).toBe(dialog));
+  screen.getByText('Covered').focus();
+  expect(document.activeElement).toBe(dialog);
+});
 
 it('leaves a child alone when there is nothing to say about it', () => {
   const { rerender } = render(

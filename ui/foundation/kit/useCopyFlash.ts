@@ -1,5 +1,6 @@
 // Copies, and says for a moment that it worked. Of several copies at once only the newest one counts.
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { announce } from './StatusRegion';
 
 export const CHECK_RESET_MS = 1500;
 
@@ -21,6 +22,7 @@ export function useCopyFlash() {
     setCopied(succeeded);
     if (!succeeded) return;
     setHasCopied(true);
+    announce('Copied');
     clearTimeout(timer.current);
     timer.current = setTimeout(() => setCopied(false), CHECK_RESET_MS);
   }, []);

@@ -3,7 +3,12 @@ import type { z } from 'zod';
 import type { workPanelSessionTabsSchema, workPanelTabInstanceSchema } from '@/shared/types/uiState';
 import { fileBaseName } from '@/shared/utils/filePaths';
 
-export type WorkTabKind = 'changes' | 'file' | 'terminal' | 'remote-terminal' | 'browser';
+export type StoredTab = z.infer<typeof workPanelTabInstanceSchema>;
+export type StoredTabs = z.infer<typeof workPanelSessionTabsSchema>;
+export type StoredTabsBySession = Record<string, StoredTabs>;
+
+/** Subagents have tabs of their own above the conversation. */
+export type WorkTabKind = Exclude<StoredTab['kind'], 'subagent'>;
 
 export interface WorkTabInstance {
   /** Unique among the session's tabs. */
@@ -32,10 +37,6 @@ export interface WorkPanelSessionTabs {
   /** Present only where it differs from what holds in the mode. */
   collapsed?: boolean;
 }
-
-export type StoredTab = z.infer<typeof workPanelTabInstanceSchema>;
-export type StoredTabs = z.infer<typeof workPanelSessionTabsSchema>;
-export type StoredTabsBySession = Record<string, StoredTabs>;
 
 export const CHANGES_TAB_ID = 'changes';
 export const CHANGES_TAB: WorkTabInstance = { id: CHANGES_TAB_ID, kind: 'changes' };

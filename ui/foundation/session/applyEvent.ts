@@ -2,8 +2,8 @@
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import { isSessionId } from '@/shared/types/session';
 import { maybeShowMemoryNotice } from '../memoryNotice';
-import { forgetGoneSessions } from '../stores/goneSessions';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
+import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { changesOf } from '../stores/storeUpdates';
 import {
   attachmentsOfFirstPrompt,
@@ -30,7 +30,7 @@ import { takeLostPrompts } from './unwritten';
 type Applier<T extends MainEventType> = (session: SessionViewState, event: MainEventOf<T>) => SessionViewState;
 
 /** Events that change one session's record and nothing else. */
-const APPLIERS: { [T in MainEventType]?: Applier<T> } = {
+const APPLIERS = {
   streamStart: turn.streamStart,
   streamToken: turn.streamToken,
   streamEnd: turn.streamEnd,
@@ -71,7 +71,13 @@ const APPLIERS: { [T in MainEventType]?: Applier<T> } = {
       attachments: attachments.length > 0 ? attachments : attachmentsOfFirstPrompt(text),
     };
   },
-};
+} satisfies { [T in MainEventType]?: Applier<T> };
+
+/** What the store of the session's mode applies. */
+export type SessionEvent = Extract<
+  MainEvent,
+  { type: keyof typeof APPLIERS | 'tabState' | 'loadMessages' | 'addAttachment' }
+>;
 
 /** The session that an event is about, when it names one. */
 export function getEventSessionId(event: MainEvent): string | undefined {
@@ -82,7 +88,7 @@ export function getEventSessionId(event: MainEvent): string | undefined {
 export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
   const { getState, setState } = store;
   if (event.type === 'tabState') return setState((state) => changesOf(state, around.tabState(state, event)));
-  if (event.type === 'sessionMetasChanged') return applySavedSessions(store, event);
+  if (event.type === 'sessionMetasChanged') return leaveDeletedSession(store, event);
 
   const before = getState();
   const sessionId = getEventSessionId(event) ?? before.activeSessionId;
@@ -147,7 +153,7 @@ function recoverLostPrompts({ getState }: StoreAccess, event: MainEventOf<'loadM
 }
 
 function applyToRecord({ setState }: StoreAccess, sessionId: string, event: MainEvent): void {
-  const apply = APPLIERS[event.type] as Applier<MainEventType> | undefined;
+  const apply = APPLIERS[event.type as keyof typeof APPLIERS] as Applier<MainEventType> | undefined;
   if (apply) setState((state) => updateSession(state, sessionId, (session) => apply(session, event)));
 }
 
@@ -164,10 +170,8 @@ function dropSentDrafts(
   }
 }
 
-function applySavedSessions({ getState, setState }: StoreAccess, event: MainEventOf<'sessionMetasChanged'>): void {
-  const gone = forgetGoneSessions(getState().savedSessions, event.sessions);
-  setState(({ activeSessionId }) => ({
-    savedSessions: event.sessions,
-    ...(activeSessionId !== undefined && gone.includes(activeSessionId) && { activeSessionId: undefined }),
-  }));
+/** To be called while the list of sessions still holds it. */
+function leaveDeletedSession({ getState, setState }: StoreAccess, event: MainEventOf<'sessionMetasChanged'>): void {
+  const active = findSessionByAnyId(getState().activeSessionId);
+  if (active && !event.sessions.some(({ id }) => id === active.id)) setState({ activeSessionId: undefined });
 }

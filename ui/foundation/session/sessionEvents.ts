@@ -1,6 +1,7 @@
 // Events around a session's turns: its loaded conversation, the tabs and lists, sign-in, attachments.
 import type { MainEventOf } from '@/bridge/events';
 import type { FileAttachment } from '@/shared/types/attachment';
+import { keepEqual } from '../stores/storeUpdates';
 import { buildLoadedCollections, pruneInactiveSessionTranscripts } from './loadedTranscript';
 import { isBeingOpened } from './openRequests';
 import { withSession } from './sessionRecord';
@@ -46,13 +47,11 @@ export function tabState(state: Values, event: MainEventOf<'tabState'>): Partial
       sessions,
     ),
     activeSessionId,
-    tabs: [...state.tabs.filter(({ scope }) => scope !== event.scope), ...event.tabs],
-    streamingSessionIds: mergeStreamingForScope(
-      state.streamingSessionIds,
-      state.tabs,
-      event.streamingSessionIds,
-      event.scope,
+    openIds: keepEqual(
+      state.openIds,
+      event.tabs.map(({ id }) => id),
     ),
+    streamingSessionIds: keepEqual(state.streamingSessionIds, event.streamingSessionIds),
   };
 }
 
@@ -61,29 +60,13 @@ export function tabState(state: Values, event: MainEventOf<'tabState'>): Partial
  * no selection or its tab was closed.
  */
 function nextActiveSession(state: Values, event: MainEventOf<'tabState'>): string | undefined {
-  const { tabs, activeSessionId: current, isComposingNew } = state;
-  if (current !== undefined && isBeingOpened(current)) return current;
-  const row = tabs.find(({ id }) => id === current);
-  const ofThisScope = row?.scope === event.scope ? current : undefined;
+  const { openIds, activeSessionId: current, isComposingNew } = state;
   const { activeSessionId: offered } = event;
-  if (offered === undefined) return ofThisScope;
+  if (current !== undefined && isBeingOpened(current)) return current;
   if (offered === null) return undefined;
-
-  const isOpen = (id: string | undefined) => event.tabs.some((tab) => tab.id === id);
-  const isFree = current === undefined ? !isComposingNew : row !== undefined && !isOpen(current);
-  if (isOpen(offered) && (isFree || offered === current)) return offered;
-  return current !== undefined && row === undefined ? current : ofThisScope;
-}
-
-/** An id stays until a list of its own scope comes without it. */
-export function mergeStreamingForScope(
-  current: readonly string[],
-  tabs: Values['tabs'],
-  incoming: readonly string[],
-  scope: Values['scope'],
-): readonly string[] {
-  const others = current.filter((id) => !incoming.includes(id) && tabs.find((tab) => tab.id === id)?.scope !== scope);
-  return [...others, ...incoming];
+  const isOpen = (id: string) => event.tabs.some((tab) => tab.id === id);
+  const isFree = current === undefined ? !isComposingNew : openIds.includes(current) && !isOpen(current);
+  return isFree && isOpen(offered) ? offered : current;
 }
 
 /** A conversation whose turn still runs is newer than its stored form. */

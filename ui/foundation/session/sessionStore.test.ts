@@ -1,11 +1,13 @@
 // Selection, tabs and lists of a session store, and what its readers are spared.
 import { expect, it } from 'vitest';
 import type { MainEventOf, SessionMetaView } from '@/bridge/events';
+import { route } from '../eventDispatcher';
 import { useSubagentStore } from '../stores/subagentStore';
 import { whileOpening } from './openRequests';
+import { useChatStore } from './sessionStore';
 import { stubBridge, testSession } from './testing/testSession';
 
-const tab = (id: string, scope = 'chat') => ({ id, scope, acpSessionId: `acp-${id}` }) as SessionMetaView;
+const tab = (id: string) => ({ id, scope: 'chat', acpSessionId: `acp-${id}` }) as SessionMetaView;
 
 const tabState = (active: string | null, ...ids: string[]): MainEventOf<'tabState'> => ({
   type: 'tabState',
@@ -24,7 +26,7 @@ it.each([
 ] as const)('%s', (_, open, selected, event, expected) => {
   stubBridge();
   const { store, tell, actions } = testSession();
-  store.setState({ tabs: open.map((id) => tab(id)) });
+  store.setState({ openIds: open });
   actions.setActiveSession(selected);
   tell(event);
   expect(store.getState().activeSessionId).toBe(expected);
@@ -43,26 +45,17 @@ it('lets no list that was made before a click take the click back', async () => 
   expect(store.getState()).toMatchObject({ activeSessionId: undefined, isComposingNew: true });
 });
 
-it('merges tabs and running sessions of several modes', () => {
-  const { store, tell } = testSession();
-  store.setState({ tabs: [tab('c', 'code'), tab('old')], streamingSessionIds: ['c', 'old', 'unknown'] });
-  tell({ ...tabState(null, 'a'), streamingSessionIds: ['a'] });
-  expect(store.getState().tabs.map(({ id }) => id)).toEqual(['c', 'a']);
-  expect(store.getState().streamingSessionIds).toEqual(['c', 'unknown', 'a']);
-});
-
 it('forgets a session that was deleted, under both of its ids', () => {
   for (const parent of ['a', 'b', 'acp-b']) useSubagentStore.getState().applyUpdate(parent, { sessionId: 'child' });
-  const { store, tell, actions } = testSession();
-  actions.setActiveSession('b');
-  for (const id of ['a', 'b']) actions.setDraft(id, 'typed');
-  tell(
-    { type: 'sessionMetasChanged', sessions: [tab('a'), tab('b')] },
-    { type: 'sessionMetasChanged', sessions: [tab('a')] },
-  );
+  const { setActiveSession, setDraft } = useChatStore.getState();
+  setActiveSession('b');
+  for (const id of ['a', 'b']) setDraft(id, 'typed');
+  route({ type: 'sessionMetasChanged', sessions: [tab('a'), tab('b')] });
+  expect(useChatStore.getState().activeSessionId).toBe('b');
+  route({ type: 'sessionMetasChanged', sessions: [tab('a')] });
   expect(Object.keys(useSubagentStore.getState().parents)).toEqual(['a']);
   expect(Object.keys(localStorage).filter((key) => /:[ab]$/.test(key))).toEqual(['vexel-draft:a']);
-  expect(store.getState()).toMatchObject({ activeSessionId: undefined, savedSessions: [{ id: 'a' }] });
+  expect(useChatStore.getState().activeSessionId).toBeUndefined();
 });
 
 it('gives the same state when there is nothing to change', () => {

@@ -30,9 +30,8 @@ export function createSessionStore(scope: SessionScope): SessionStore {
       scope,
       // All drafts for new sessions, so that the composer can find unsent ones of other projects.
       sessions: storedIds(newSessionDraftId(scope, '')).reduce((sessions, id) => withSession(sessions, id), {}),
-      tabs: [],
+      openIds: [],
       streamingSessionIds: [],
-      savedSessions: [],
       isComposingNew: false,
 
       ...messageQueueActions(access),

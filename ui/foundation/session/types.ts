@@ -1,6 +1,6 @@
 // What a session store holds: one `SessionViewState` for each session that the page has touched, and the rows of its
 // timeline. Records are replaced, never changed.
-import type { MainEvent, MainEventOf, SessionMetaView } from '@/bridge/events';
+import type { MainEvent, MainEventOf } from '@/bridge/events';
 import type { GeneratedArtifact } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { QueuedMessage, SessionScope, SessionUsage } from '@/shared/types/session';
@@ -203,9 +203,10 @@ export interface SessionStoreValues {
   activeSessionId?: string;
   /** The active session, when it was selected for want of another. */
   fallbackSessionId?: string;
-  tabs: readonly SessionMetaView[];
+  /** The sessions that are open as tabs. */
+  openIds: readonly string[];
+  /** Those in which a turn runs, in every mode. */
   streamingSessionIds: readonly string[];
-  savedSessions: readonly SessionMetaView[];
   /** The composer for a new session shows instead of a session. */
   isComposingNew: boolean;
 }

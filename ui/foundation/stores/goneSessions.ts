@@ -4,18 +4,14 @@ import { pruneDeadWorkPanelSessions } from '../panel/workPanelStores';
 import { forgetStoredOf } from '../storedRecord';
 import { useSubagentStore } from './subagentStore';
 
-/** Gives the ids, own and harness's, of the sessions that the fresh list no longer holds. */
-export function forgetGoneSessions(
-  previous: readonly SessionMetaView[] | undefined,
-  next: readonly SessionMetaView[],
-): readonly string[] {
-  if (!previous?.length) return [];
+/** Under both ids, the session's own and the harness's. */
+export function forgetGoneSessions(previous: readonly SessionMetaView[], next: readonly SessionMetaView[]): void {
   const alive = new Set(next.map(({ id }) => id));
   const gone = previous
     .filter(({ id }) => !alive.has(id))
     .flatMap(({ id, acpSessionId }) => (acpSessionId ? [id, acpSessionId] : [id]));
+  if (gone.length === 0) return;
   pruneDeadWorkPanelSessions(new Set(gone));
   for (const id of gone) useSubagentStore.getState().clearParent(id);
   forgetStoredOf(gone);
-  return gone;
 }

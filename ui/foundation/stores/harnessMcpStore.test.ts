@@ -113,9 +113,8 @@ it.each<[string, () => Promise<unknown>]>([
     note: 1,
     oauth: { scope: 'theirs', clientId: 'old', clientSecret: '' },
   });
-  store().refreshConfigView(
-    at('first', { url: 'https://old', args: ['gone'], debug: true, oauth: { scope: 'old', clientId: 'old' } }),
-  );
+  const opened = { url: 'https://old', args: ['gone'], debug: true, oauth: { scope: 'old', clientId: 'old' } };
+  store().refreshConfigView(at('first', opened));
   main.applyHarnessMcpChanges.mockResolvedValueOnce(
     found === 'a conflict' ? { status: 'conflict', view: theirs } : { status: 'error', error: 'disk full' },
   );
@@ -126,7 +125,12 @@ it.each<[string, () => Promise<unknown>]>([
     lifecycle: 'lazy' as const,
     oauth: { scope: 'old', clientId: 'mine' },
   };
-  await store().queueAndApply({ op: 'update', id: 'a', server: mine });
+  await store().queueAndApply({
+    op: 'update',
+    id: 'a',
+    server: mine,
+    before: { id: 'a', kind: 'url', server: opened },
+  });
   if (found !== 'a conflict') route({ type: 'harnessMcpConfigChanged', view: theirs });
   await retry();
   const oauth = { scope: 'theirs', clientId: 'mine' };

@@ -16,7 +16,7 @@ import type { ConnectorOperationResult } from '@/shared/mcp/connectors';
 import { errorMessage } from '../errorMessage';
 import { ipc } from '../ipc';
 import { createUnsupportedConnectorFlipWatch } from './connectorFlipWatch';
-import { followFile, replacePending } from './stagedMcpChanges';
+import { followFile, replacePending, type StagedMcpChange } from './stagedMcpChanges';
 
 export interface HarnessMcpState {
   view: HarnessMcpConfigView | null;
@@ -25,7 +25,7 @@ export interface HarnessMcpState {
   reloading: boolean;
   error: string | null;
   /** They stay after a save that failed or met a conflict. */
-  pendingChanges: HarnessMcpChange[];
+  pendingChanges: StagedMcpChange[];
   /** The last save found a file that another program had changed. */
   conflictMode: boolean;
   /** A written change has not reached the agent. */
@@ -46,7 +46,7 @@ type RunAction = Operations['runHarnessMcpAction'];
 interface HarnessMcpActions {
   loadConfig(): Promise<void>;
   refreshConfigView(view: HarnessMcpConfigView): void;
-  queueAndApply(change: HarnessMcpChange): Promise<HarnessMcpApplyResult>;
+  queueAndApply(change: StagedMcpChange): Promise<HarnessMcpApplyResult>;
   discardChanges(): void;
   rebaseAndRetry(): Promise<HarnessMcpApplyResult>;
   applyChanges(): Promise<HarnessMcpApplyResult>;
@@ -123,11 +123,7 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
   /** A load that is still under way has read an older file, and its answer is dropped. */
   function adopt(view: HarnessMcpConfigView, others?: Partial<HarnessMcpState>): void {
     configLoadGeneration++;
-    set((state) => {
-      const follow = (change: HarnessMcpChange) =>
-        followFile(change, serverIn(state.view, change.id), serverIn(view, change.id));
-      return { pendingChanges: state.pendingChanges.map(follow), ...others, view, loading: false };
-    });
+    set({ ...others, view, loading: false });
     connectorFlipWatch.observe(view.servers);
   }
 
@@ -185,15 +181,16 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
     },
 
     async applyChanges() {
-      const { conflictMode, view, pendingChanges: changes } = get();
+      const { conflictMode, view, pendingChanges } = get();
       if (conflictMode) {
         return failure(
           'Configuration conflict detected. Click Rebase to apply your changes against the latest version, or Discard to start fresh.',
         );
       }
-      if (!view || changes.length === 0) return failure('no pending changes to apply');
+      if (!view || pendingChanges.length === 0) return failure('no pending changes to apply');
 
       set({ saving: true, error: null });
+      const changes = pendingChanges.map((change) => followFile(change, serverIn(view, change.id)));
       const result = await ipc
         .applyHarnessMcpChanges({ baseRevision: view.revision, changes })
         .catch((thrown: unknown) => failure(errorMessage(thrown)));

@@ -5,10 +5,9 @@ import type { Project } from '@/shared/types/project';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { stubBridge } from '../session/testing/testSession';
 import { useProjectStore } from './projectStore';
-import { useSessionDataStore } from './sessionDataStore';
 import { filterSessionsByProject } from './sessionLists';
 
-it('keeps the default project and the lists in step with what is created, renamed and deleted', async () => {
+it('keeps the default project in step with what is created, renamed and deleted', async () => {
   const stored: Partial<Project>[] = [{ id: 'a', name: 'A' }];
   const store = useProjectStore.getState;
   const calls = stubBridge({
@@ -28,13 +27,8 @@ it('keeps the default project and the lists in step with what is created, rename
   await store().renameProject('home', 'Mine');
   expect(store().defaultProject?.name).toBe('Mine');
 
-  useSessionDataStore.setState({ sessionsByProject: { home: [], a: [] } });
   await store().deleteProject('home');
-  expect([
-    store().defaultProject,
-    store().projects.length,
-    Object.keys(useSessionDataStore.getState().sessionsByProject),
-  ]).toEqual([undefined, 1, ['a']]);
+  expect([store().defaultProject, store().projects.length]).toEqual([undefined, 1]);
   expect(calls.filter(([name]) => name === 'createProject')).toHaveLength(1);
 });
 

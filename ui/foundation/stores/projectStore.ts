@@ -4,7 +4,6 @@ import type { MainEvent } from '@/bridge/events';
 import type { CreateProjectInput, Project } from '@/shared/types/project';
 import { withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
-import { useSessionDataStore } from './sessionDataStore';
 
 /** The project of everything that belongs to no other. */
 export const DEFAULT_PROJECT_NAME = 'Home';
@@ -77,7 +76,6 @@ export const useProjectStore = create<ProjectState>()((set, get) => ({
       projects: projects.filter((project) => project.id !== id),
       defaultProject: defaultProject?.id === id ? undefined : defaultProject,
     }));
-    useSessionDataStore.getState().clearProjectSessions(id);
   },
   applyEvent(event) {
     if (event.type !== 'projectsChanged') return;

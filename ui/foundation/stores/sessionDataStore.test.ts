@@ -7,118 +7,81 @@ import { findSessionByAnyId, useSessionDataStore } from './sessionDataStore';
 import { useSessionUiStore } from './sessionUiStore';
 
 const store = useSessionDataStore;
-const { loadSessions, loadAllSessions, clearProjectSessions, applyEvent } = store.getState();
-const EMPTY = {
-  sessionsByProject: {},
-  sessionScopeById: {},
-  loadingSessions: {},
-  loadingAllSessions: false,
-  sessionListError: {},
-};
+const { applyEvent, loadSessions } = store.getState();
 const session = (id: string, fields: Partial<SessionMetaView> = {}) =>
-  ({ id, projectId: 'p', scope: 'code', title: id, ...fields }) as SessionMetaView;
-const listed = () => store.getState().sessionsByProject.p?.map(({ id }) => id);
+  ({ id, projectId: 'p', scope: 'code', title: id, environment: { kind: 'local' }, ...fields }) as SessionMetaView;
+const listed = () => store.getState().sessions.map(({ id }) => id);
+const tell = (...sessions: SessionMetaView[]) => applyEvent({ type: 'sessionMetasChanged', sessions });
 
-/** Requests that wait until the test answers them, in the order in which they were made. */
-let requests: { answer(ids: string[]): Promise<void>; fail(): Promise<void> }[] = [];
-const settle = () => new Promise<void>((resolve) => setTimeout(resolve));
-const request = (reply: (sessions: SessionMetaView[]) => unknown) => () =>
-  new Promise((resolve) => {
-    requests.push({
-      answer: (ids) => (resolve({ ok: true, data: reply(ids.map((id) => session(id))) }), settle()),
-      fail: () => (resolve({ ok: false, error: { code: 'UNKNOWN', message: 'no disk' } }), settle()),
-    });
-  });
+beforeEach(() => store.setState(store.getInitialState(), true));
 
-beforeEach(() => {
-  requests = [];
-  store.setState(EMPTY);
+it('reads the list once, again after a failure, and from then on follows what the main process tells', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  vi.stubGlobal('vexel', {
-    listSessions: request((sessions) => sessions),
-    listAllSessionsMetas: request((sessions) => [{ projectId: 'p', sessions }]),
+  let isBroken = true;
+  const calls = stubBridge({
+    listAllSessionsMetas() {
+      if (isBroken) throw new Error('no disk');
+      return ['p', 'q'].map((projectId) => ({ projectId, sessions: [session(projectId, { projectId })] }));
+    },
   });
-});
-
-const one = () => loadSessions('p');
-const all = loadAllSessions;
-const forget = () => clearProjectSessions('p');
-
-// The requests are numbered as they were made; each is answered with a list that holds its number.
-it.each([
-  ['the newer of two loads', [one, one], [1, 0], ['1']],
-  ['a load that began after the load of all and ended before it', [all, one], [1, 0], ['1']],
-  ['a load that began after the load of all and ends after it', [all, one], [0, 1], ['1']],
-  ['the load of all over an older one that is still under way', [one, all], [1, 0], ['1']],
-  ['nothing of a project that was forgotten', [one, all, forget], [0, 1], undefined],
-])('shows %s', async (_case, steps, answers, expected) => {
-  steps.forEach((step) => void step());
-  for (const number of answers) await requests[number]!.answer([String(number)]);
-  expect(listed()).toEqual(expected);
-  expect([store.getState().loadingAllSessions, store.getState().loadingSessions.p ?? false]).toEqual([false, false]);
-});
-
-it('keeps the list when a load fails, and reads all again at the next change', async () => {
-  void one();
-  await requests[0]!.answer(['a']);
-  void all();
-  await requests[1]!.fail();
-  expect([listed(), store.getState().sessionListError.__bulk__]).toEqual([['a'], 'no disk']);
+  await loadSessions();
+  expect(store.getState()).toMatchObject({ isListed: false, listError: expect.stringContaining('no disk') });
+  isBroken = false;
   applyEvent({ type: 'sessionsChanged', projectId: 'q' });
-  await requests[2]!.answer(['a', 'b']);
-  expect([listed(), store.getState().sessionListError.__bulk__]).toEqual([['a', 'b'], null]);
+  await expect.poll(listed).toEqual(['p', 'q']);
+  expect(store.getState()).toMatchObject({ isListed: true, listError: undefined });
+  applyEvent({ type: 'sessionsChanged', projectId: 'q' });
+  await loadSessions();
+  tell(session('q'), session('new'));
+  expect([listed(), calls.length]).toEqual([['q', 'new'], 2]);
 });
 
-it('keeps what a fresh list has not changed as the same objects, which are not drawn again', async () => {
-  void one();
-  await requests[0]!.answer(['a', 'b']);
-  const before = store.getState().sessionsByProject;
-  void all();
-  await requests[1]!.answer(['a', 'b']);
-  expect(store.getState().sessionsByProject).toBe(before);
-  void one();
-  await requests[2]!.answer(['c', 'b']);
-  expect(store.getState().sessionsByProject.p![1]).toBe(before.p![1]);
-  expect(store.getState().sessionScopeById).toEqual({ b: 'code', c: 'code' });
-});
-
-it('brings loaded lists up to date without adding to them', () => {
-  const known = session('a', { lastUserPromptAt: '2026-01-01', pinned: true, acpSessionId: 'acp' });
-  store.setState({ sessionsByProject: { p: [known, session('b')] } });
-  applyEvent({
-    type: 'sessionMetasChanged',
-    sessions: [session('a', { title: 'New', cwd: '/late', archived: true }), session('b'), session('c')],
-  });
-  const [a, b] = store.getState().sessionsByProject.p!;
-  expect(a).toEqual({ ...known, title: 'New', cwd: '/late', pinned: undefined, acpSessionId: undefined });
-  expect(listed()).toEqual(['a', 'b']);
-  expect(store.getState().sessionScopeById).toEqual({ a: 'code', b: 'code', c: 'code' });
-
+it('keeps what has not changed as the same objects, which are not rendered again', () => {
+  const remote = { environment: { kind: 'remote', workspaceId: 'w' } } as const;
+  const told = () => [session('a', remote), session('b', { pinned: true }), session('c')];
+  tell(...told());
   const before = store.getState();
-  applyEvent({ type: 'sessionMetasChanged', sessions: [session('a', { title: 'New', cwd: '/late' }), session('b')] });
+  tell(...told());
   expect(store.getState()).toBe(before);
-  expect(findSessionByAnyId('b')).toBe(b);
+  tell(session('c'), session('a', { environment: { kind: 'remote', workspaceId: 'x' } }), session('b'));
+  const [c, a, b] = store.getState().sessions;
+  expect([c === before.sessions[2], a === before.sessions[0], b!.pinned]).toEqual([true, false, undefined]);
+});
 
-  // Deleted, while its files still are on their way.
-  applyEvent({ type: 'sessionMetasChanged', sessions: [session('b')] });
-  expect(listed()).toEqual(['b']);
+it('shows the news of one session in its place, and a new one first', async () => {
+  stubBridge({
+    updateSession: (_projectId: string, id: string, patch: object) => (id === 'gone' ? null : session(id, patch)),
+    createAndOpenSession: () => session('created'),
+  });
+  tell(session('a'), session('b', { acpSessionId: 'of-b' }));
+  expect(await store.getState().updateSession('p', 'gone', { pinned: true })).toBeNull();
+  await store.getState().updateSession('p', 'a', { title: 'Renamed' });
+  await store.getState().createAndOpenSession({ projectId: 'p', title: 'created', isWorktree: false } as never);
+  const tabs = [session('b', { title: 'Named by its agent', acpSessionId: 'of-b' })];
+  applyEvent({ type: 'tabState', scope: 'code', tabs, activeSessionId: 'b', streamingSessionIds: [] });
+  expect(store.getState().sessions.map(({ title }) => title)).toEqual(['created', 'Renamed', 'Named by its agent']);
+  expect(findSessionByAnyId('of-b')?.id).toBe('b');
 });
 
 it('empties the archive of one mode by project, and without one by session', async () => {
   const archived = (id: string, fields: Partial<SessionMetaView> = {}) => session(id, { archived: true, ...fields });
-  const p = [archived('a'), archived('b'), archived('chat', { scope: 'chat' }), session('open')];
-  const loose = [archived('d', { projectId: '' }), archived('e', { projectId: '' })];
-  store.setState({ sessionsByProject: { p, q: [archived('c', { projectId: 'q' })], '': loose } });
+  tell(
+    archived('a'),
+    archived('b'),
+    archived('chat', { scope: 'chat' }),
+    session('open'),
+    archived('c', { projectId: 'q' }),
+    archived('d', { projectId: '' }),
+    archived('e', { projectId: '' }),
+  );
   const { clearArchivedSessions } = store.getState();
-
   stubBridge({ clearArchivedSessions: () => Promise.reject(new Error('no disk')) });
   await expect(clearArchivedSessions('p')).rejects.toThrow('no disk');
-  expect(listed()).toHaveLength(4);
 
   // One of the two had been deleted elsewhere.
   const calls = stubBridge({ clearArchivedSessions: () => ({ deletedCount: 1 }) });
   const opts = { deleteWorktreesById: { a: false, e: false } };
-  expect(await clearArchivedSessions('never loaded')).toBe(0);
+  expect(await clearArchivedSessions('unknown')).toBe(0);
   expect(await clearArchivedSessions(undefined, 'code', opts)).toBe(4);
   expect(calls).toEqual([
     ['clearArchivedSessions', 'p', 'code', opts],
@@ -126,8 +89,6 @@ it('empties the archive of one mode by project, and without one by session', asy
     ['deleteSession', '', 'd', { deleteWorktree: undefined }],
     ['deleteSession', '', 'e', { deleteWorktree: false }],
   ]);
-  const { sessionsByProject } = store.getState();
-  expect([listed(), sessionsByProject.q, sessionsByProject['']]).toEqual([['chat', 'open'], [], []]);
 });
 
 it('shows a session at once, and takes that back only if nothing else was chosen', async () => {
@@ -149,9 +110,7 @@ it('shows a session at once, and takes that back only if nothing else was chosen
 
 it('turns the lists of one project to that of a design which opens from elsewhere, and back when it does not open', async () => {
   const inProject = (projectId: string) => ({ view: 'project', projectId }) as const;
-  store.setState({
-    sessionsByProject: { p: [session('here')], q: [session('there', { projectId: 'q' })] },
-  });
+  tell(session('here'), session('there', { projectId: 'q' }));
   const { setActiveProject } = useSessionUiStore.getState();
   const shown = () => useSessionUiStore.getState().activeProject;
   setActiveProject(inProject('p'));

@@ -8,7 +8,11 @@ import {
 } from '@/shared/mcp/servers';
 import { isRecord } from '@/shared/utils/unknownValues';
 
-type ServerChange = Exclude<HarnessMcpChange, { op: 'remove' }>;
+export type StagedMcpChange = HarnessMcpChange & {
+  /** For an update: the server as it was when the user began to edit it. */
+  before?: HarnessMcpServerView;
+};
+type ServerChange = Exclude<StagedMcpChange, { op: 'remove' }>;
 type Patches = HarnessMcpRedactedEntry[] | undefined;
 
 /** A name that both lists have keeps its place and takes the incoming patch. */
@@ -18,8 +22,7 @@ function makeMergePatches(staged: Patches = [], incoming: Patches = []): Patches
 }
 
 const merge = (staged: ServerChange, incoming: ServerChange): ServerChange => ({
-  op: staged.op,
-  id: staged.id,
+  ...staged,
   server: { ...staged.server, ...incoming.server },
   env: makeMergePatches(staged.env, incoming.env),
   headers: makeMergePatches(staged.headers, incoming.headers),
@@ -27,7 +30,7 @@ const merge = (staged: ServerChange, incoming: ServerChange): ServerChange => ({
   oauthClientSecret: incoming.oauthClientSecret ?? staged.oauthClientSecret,
 });
 
-export function replacePending(pending: readonly HarnessMcpChange[], incoming: HarnessMcpChange): HarnessMcpChange[] {
+export function replacePending(pending: readonly StagedMcpChange[], incoming: StagedMcpChange): StagedMcpChange[] {
   const staged = pending.find(({ id }) => id === incoming.id);
   if (incoming.op === 'update' && staged && staged.op !== 'remove') {
     return pending.map((change) => (change === staged ? merge(staged, incoming) : change));
@@ -58,12 +61,11 @@ function followMembers(
 }
 
 /**
- * An update names every key of its entry, also those that the user left alone. Where the file has changed since, they
- * follow it: else the update would take back what another program wrote.
+ * The change as it is written to a file that has the server as it is `now`. An update names every key of its entry, also
+ * those that the user left alone. They keep what another program has written since the user began to edit.
  */
 export function followFile(
-  change: HarnessMcpChange,
-  before: HarnessMcpServerView | undefined,
+  { before, ...change }: StagedMcpChange,
   now: HarnessMcpServerView | undefined,
 ): HarnessMcpChange {
   if (change.op !== 'update' || !before || !now) return change;

@@ -1,5 +1,9 @@
 // Changes of a store's values that give the very same value back when there is nothing to change, so that no
 // subscriber is called for them.
+import { shallow } from 'zustand/shallow';
+
+/** For lists and plain records whose members are compared as they are. */
+export const keepEqual = <T>(known: T, fresh: T): T => (shallow(known, fresh) ? known : fresh);
 
 /** For `set`: the state itself when the update brings nothing new. */
 export const changesOf = <S extends object>(state: S, update: Partial<S>): S | Partial<S> =>

@@ -1,8 +1,9 @@
 // Usage counts: what the capture engine sees goes to the analytics service, if this build counts anything at all.
+import { LateClient } from '@/shared/utils/lateClient';
 import { ipc } from '../ipc';
 import type * as AnalyticsClientModule from './analyticsClient';
 import { addListener } from './capture/engine';
-import { LateClient } from './lateClient';
+import { startLateClient } from './startLateClient';
 import { telemetrySettings } from './telemetrySettings';
 
 type AnalyticsIdentity =
@@ -11,7 +12,7 @@ type AnalyticsIdentity =
 
 const LISTENER_ID = 'analytics-client';
 
-const client = new LateClient<typeof AnalyticsClientModule>('analytics');
+const client = new LateClient<typeof AnalyticsClientModule>();
 
 /** Once for each page. What is clicked before the client has loaded is kept for it. */
 export function initAnalyticsClient(): void {
@@ -20,15 +21,12 @@ export function initAnalyticsClient(): void {
     client.tell((to) => to.capture(title, attributes, timestamp));
   });
   const settings = telemetrySettings().then(({ analytics }) => (analytics?.capture ? analytics : null));
-  void client
-    .start(settings, async ({ token, host }) => {
-      const loaded = await import('./analyticsClient');
-      loaded.startAnalyticsClient(token, host);
-      return loaded;
-    })
-    .then((started) => {
-      if (!started) stopListening();
-    });
+  void startLateClient('analytics', client, settings, async ({ token, host }) => {
+    const loaded = await import('./analyticsClient');
+    loaded.startAnalyticsClient(token, host);
+    return loaded;
+  });
+  void client.provided.then((started) => started ?? stopListening());
 }
 
 export const identifyAnalyticsUser = (identity: AnalyticsIdentity): void =>

@@ -1,17 +1,17 @@
 // The page's crash reports. Without an address no client is loaded, and nothing kept.
 import type { ErrorEvent } from '@sentry/core';
 import { beforeSend, MAX_ERROR_LENGTH } from '@/shared/utils/crashEvents';
+import { LateClient } from '@/shared/utils/lateClient';
 import { isIpcError } from '../errorMessage';
 import { ipc } from '../ipc';
 import type * as CrashClientModule from './crashClient';
 import { CONSOLE_LEVELS, keepEarlyRecords } from './earlyRecords';
-import { LateClient } from './lateClient';
+import { startLateClient } from './startLateClient';
 import { telemetrySettings } from './telemetrySettings';
 
 export type CrashClient = typeof CrashClientModule;
 
-const client = new LateClient<CrashClient>('crashReporting');
-let starting: Promise<CrashClient | null> = Promise.resolve(null);
+const client = new LateClient<CrashClient>();
 
 /** What the main process says of a failure is for the user; a report gets the code. */
 function withoutItsWords(event: ErrorEvent, thrown: unknown): ErrorEvent {
@@ -25,23 +25,21 @@ function withoutItsWords(event: ErrorEvent, thrown: unknown): ErrorEvent {
 export function initRendererCrashReporting(): void {
   const takeRecords = keepEarlyRecords();
   const settings = telemetrySettings().then(({ crashReports }) => (crashReports ? true : null));
-  starting = client
-    .start(settings, async () => {
-      const loaded = await import('./crashClient');
-      loaded.startCrashClient({
-        earlyRecords: takeRecords(),
-        consoleLevels: [...CONSOLE_LEVELS],
-        beforeSend: (event, { originalException }) => beforeSend(withoutItsWords(event, originalException)),
-        maxValueLength: MAX_ERROR_LENGTH,
-        send: ipc.sendCrashEnvelope,
-      });
-      return loaded;
-    })
-    .finally(takeRecords);
+  void startLateClient('crashReporting', client, settings, async () => {
+    const loaded = await import('./crashClient');
+    loaded.startCrashClient({
+      earlyRecords: takeRecords(),
+      consoleLevels: [...CONSOLE_LEVELS],
+      beforeSend: (event, { originalException }) => beforeSend(withoutItsWords(event, originalException)),
+      maxValueLength: MAX_ERROR_LENGTH,
+      send: ipc.sendCrashEnvelope,
+    });
+    return loaded;
+  }).then(takeRecords);
 }
 
 /** Null when this run reports nothing. */
-export const crashClient = (): Promise<CrashClient | null> => starting;
+export const crashClient = (): Promise<CrashClient | null> => client.provided;
 
 export const reportError = (error: unknown, extra?: Record<string, unknown>, tags?: Record<string, string>): void =>
   client.tell((to) => to.captureException(error, { extra, tags }));

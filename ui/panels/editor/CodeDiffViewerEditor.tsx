@@ -48,7 +48,10 @@ const comparisonOf = (...texts: string[]) =>
   }) satisfies editor.IDiffEditorOptions;
 
 /** For screen readers. Every change of the options takes the names away that it does not repeat. */
-const SIDE_NAMES = { originalAriaLabel: 'Old text', modifiedAriaLabel: 'New text' };
+const SIDE_NAMES = {
+  originalAriaLabel: 'Old text, press F7 to list the changes',
+  modifiedAriaLabel: 'New text, press F7 to list the changes',
+};
 
 interface Surface {
   editor: editor.IStandaloneDiffEditor;

@@ -30,6 +30,7 @@ import { editor, languages } from 'monaco-editor/editor';
 import EditorWorker from 'monaco-editor/editor/editor.worker?worker';
 // @ts-expect-error The library declares no types for it.
 import { createTokenizationSupport } from 'monaco-editor/languages/features/json/tokenization';
+import { onScreenReader } from '../screenReader';
 
 // Menus would hang in the editor that has the focus, where a diff's row or the panel could cut them off. The library takes
 // no services after its first use. The class gives the menus the theme's colours.
@@ -45,6 +46,11 @@ const layoutService = {
   onDidLayoutContainer: never,
 };
 editor.create(document.createElement('div'), { model: null }, { layoutService }).dispose();
+
+// Setting this option on one editor sets it for all of them.
+onScreenReader(document.body, () => {
+  editor.create(document.createElement('div'), { model: null, accessibilitySupport: 'on' }).dispose();
+});
 
 // It compares the two texts of a diff.
 self.MonacoEnvironment = { getWorker: () => new EditorWorker() };

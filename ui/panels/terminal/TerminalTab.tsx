@@ -73,6 +73,7 @@ export function TerminalTab({
   /** What was typed into the frame before there was a terminal. */
   const typedEarly = useRef('');
   const hintId = useId();
+  const leaveHintId = useId();
 
   useEffect(() => {
     if (!isReady) return;
@@ -107,6 +108,8 @@ export function TerminalTab({
     const isAwaited = lifecycle.kind === 'cli' && document.activeElement === document.body;
     if (isAwaited || document.activeElement === frame.current) terminal?.focus();
   }, [terminal, picked, lifecycle]);
+
+  useEffect(() => terminal?.textarea?.setAttribute('aria-describedby', leaveHintId), [terminal, leaveHintId]);
 
   useEffect(() => {
     if (terminal && typedEarly.current) terminal.input(typedEarly.current);
@@ -191,7 +194,7 @@ export function TerminalTab({
           </p>
         )}
         <p id={hintId} className="hidden group-focus-visible:block">
-          Enter to type, Shift+Escape to leave
+          Enter to type, <span id={leaveHintId}>Shift+Escape to leave</span>
         </p>
       </div>
     </div>

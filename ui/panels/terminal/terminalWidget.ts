@@ -5,6 +5,7 @@ import './terminal.css';
 import { FitAddon } from '@xterm/addon-fit';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { type ITheme, Terminal } from '@xterm/xterm';
+import { onScreenReader } from '../screenReader';
 
 export interface TerminalWidget {
   terminal: Terminal;
@@ -68,6 +69,7 @@ export function createTerminalWidget(
   terminal.loadAddon(new WebLinksAddon(openLink));
   terminal.open(container);
   blinkCursor(terminal);
+  onScreenReader(terminal.element!, () => (terminal.options.screenReaderMode = true));
   const input = terminal.textarea!;
   // The Tab key stops at what surrounds the terminal: inside, it is the shell's.
   input.tabIndex = -1;

@@ -5,32 +5,28 @@ import type { DesktopConfig } from '@/shared/types/config';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { showToast } from '@/ui/foundation/toast';
+import { saveConfig } from '@/ui/foundation/useConfig';
 
 type Change = Partial<NotificationSettings>;
 
 let lastWrite: Promise<unknown> = Promise.resolve();
 
 /** A write replaces all six switches: each waits for the one before it and builds on what is stored then. */
-function writeNotificationSettings(change: Change): Promise<NotificationSettings> {
-  const write = lastWrite.then(async () => {
-    const notifications = { ...resolveNotificationSettings(await ipc.getConfig()), ...change };
-    await ipc.updateConfig({ notifications });
-    return notifications;
-  });
+function writeNotificationSettings(change: Change): Promise<void> {
+  const write = lastWrite.then(async () =>
+    saveConfig({ notifications: { ...resolveNotificationSettings(await ipc.getConfig()), ...change } }),
+  );
   lastWrite = write.catch(() => {});
   return write;
 }
 
 export function useNotificationSwitches(config: DesktopConfig | undefined) {
-  const [stored, setStored] = useState({ config, switches: resolveNotificationSettings(config) });
   const [unwritten, setUnwritten] = useState<Change[]>([]);
-  if (config && config !== stored.config) setStored({ config, switches: resolveNotificationSettings(config) });
 
   async function write(change: Change): Promise<void> {
     setUnwritten((changes) => [...changes, change]);
     try {
-      const switches = await writeNotificationSettings(change);
-      setStored((known) => ({ ...known, switches }));
+      await writeNotificationSettings(change);
     } catch (error) {
       showToast('error', errorMessage(error));
     }
@@ -40,7 +36,7 @@ export function useNotificationSwitches(config: DesktopConfig | undefined) {
   return {
     notificationSettings: unwritten.reduce<NotificationSettings>(
       (switches, change) => ({ ...switches, ...change }),
-      stored.switches,
+      resolveNotificationSettings(config),
     ),
     handleNotificationChange: (field: keyof NotificationSettings) => (checked: boolean) =>
       void write({ [field]: checked }),

@@ -1,11 +1,12 @@
 // The state of the settings screen: the values on it, what they were when last stored, Save and Cancel.
-import { useEffect, useState } from 'react';
-import type { DesktopConfig } from '@/shared/types/config';
+import { useState } from 'react';
+import { create } from 'zustand';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { showToast } from '@/ui/foundation/toast';
-import { useConfig } from '@/ui/foundation/useConfig';
+import { saveConfig, useConfig } from '@/ui/foundation/useConfig';
 import {
   buildSavePatch,
   buildSnapshot,
@@ -16,77 +17,51 @@ import {
 } from './snapshot';
 import { useNotificationSwitches } from './useNotificationSwitches';
 
-interface FormState {
-  open: boolean;
-  /** Counts the openings, so that a Save which outlasts its own leaves the next alone. */
-  opening: number;
-  fields: SettingsSnapshot;
-  saved: SettingsSnapshot;
-  /** The last configuration that came. */
-  received?: DesktopConfig;
-  /** It came while there were unsaved changes, and waits for them to go. */
-  heldBack: boolean;
-  saving: boolean;
-  loadError: boolean;
+interface Draft {
+  /** What was stored when the user began to edit. */
+  base: SettingsSnapshot;
+  edits: Partial<SettingsSnapshot>;
 }
 
-function emptyForm(open: boolean, opening: number): FormState {
-  const defaults = buildSnapshot();
-  return { open, opening, fields: defaults, saved: defaults, heldBack: false, saving: false, loadError: false };
-}
+const fieldsOf = ({ base, edits }: Draft): SettingsSnapshot => ({ ...base, ...edits });
+const hasEdits = (draft: Draft): boolean => !snapshotsEqual(draft.base, fieldsOf(draft));
 
-/** The next step by which the form follows the screen and the configuration; the same state when none is due. */
-function follow(state: FormState, open: boolean, config: DesktopConfig | undefined, loading: boolean): FormState {
-  if (open !== state.open) return open ? emptyForm(open, state.opening + 1) : { ...state, open };
-  if (!open || loading) return state;
-  if (!config) return state.loadError ? state : { ...state, loadError: true };
-  if (config !== state.received) return { ...state, received: config, heldBack: true };
-  if (!state.heldBack || state.saving || !snapshotsEqual(state.saved, state.fields)) return state;
-  const stored = buildSnapshot(config);
-  return { ...state, fields: stored, saved: stored, heldBack: false };
-}
-
-/** The sign-in step takes the open screen away and brings it back; unsaved changes wait here meanwhile. */
-let unsaved: Pick<FormState, 'fields' | 'saved'> | undefined;
+/** Not the component's state: signing in takes the open screen away and brings it back, with the unsaved edits. */
+const useDraftStore = create<{ draft?: Draft }>()(() => ({}));
+const setDraft = (draft?: Draft): void => useDraftStore.setState({ draft });
+useSettingsStore.subscribe(({ open }) => open || setDraft());
 
 export type SettingsForm = ReturnType<typeof useSettingsForm>;
 
 export function useSettingsForm(open: boolean) {
-  const { config, loading, saveConfig } = useConfig({ enabled: open });
+  const { config, loading } = useConfig({ enabled: open });
   const { hasReceived, ...offered } = useSessionConfigStore((store) => store.capabilitiesState);
   const notifications = useNotificationSwitches(config);
-  const [state, setState] = useState<FormState>(() => ({ ...emptyForm(open, 0), ...unsaved }));
-  // While drawing, so that no frame shows a ready form with other values than the stored ones.
-  const next = follow(state, open, config, loading);
-  if (next !== state) setState(next);
-
-  const { fields, saved, opening, saving, loadError } = state;
+  const [saving, setSaving] = useState(false);
+  const kept = useDraftStore((state) => state.draft);
+  // Without edits, the form shows every new configuration at once.
+  const draft = kept && (saving || hasEdits(kept)) ? kept : { base: buildSnapshot(config), edits: {} };
+  const fields = fieldsOf(draft);
   const ready = open && config !== undefined;
-
-  useEffect(() => {
-    unsaved = open && !snapshotsEqual(saved, fields) ? { fields, saved } : undefined;
-  }, [open, fields, saved]);
 
   const setter =
     <Key extends keyof SettingsSnapshot>(key: Key) =>
     (value: SettingsSnapshot[Key]) =>
-      setState((form) => ({ ...form, fields: { ...form.fields, [key]: value } }));
+      setDraft({ ...draft, edits: { ...draft.edits, [key]: value } });
 
   async function handleSave(): Promise<void> {
-    const update = (change: (form: FormState) => Partial<FormState>) =>
-      setState((form) => (form.opening === opening ? { ...form, ...change(form) } : form));
-    update(() => ({ saving: true }));
+    setSaving(true);
     try {
       // The page is not told when the file is edited by hand.
-      const source = { fresh: await ipc.getConfig(), initial: saved, fields };
+      const source = { fresh: await ipc.getConfig(), initial: draft.base, fields };
       await saveConfig(buildSavePatch(source));
-      const decided = resolveSaveSnapshot(source);
-      // Edits since the click stay. A configuration that was held back is older than what has just been written.
-      update((form) => ({ saved: decided, fields: { ...decided, ...editsOf(fields, form.fields) }, heldBack: false }));
+      // What was edited since the click stays unsaved.
+      const { edits } = useDraftStore.getState().draft ?? {};
+      setDraft({ base: resolveSaveSnapshot(source), edits: editsOf(fields, { ...fields, ...edits }) });
     } catch (error) {
       showToast('error', errorMessage(error));
     }
-    update(() => ({ saving: false }));
+    setSaving(false);
   }
 
   return {
@@ -96,10 +71,10 @@ export function useSettingsForm(open: boolean) {
     capabilitiesReceived: hasReceived,
     ready,
     saving,
-    loadError,
-    hasChanges: ready && !snapshotsEqual(saved, fields),
+    loadError: open && !loading && !config,
+    hasChanges: ready && hasEdits(draft),
     handleSave,
-    handleCancel: () => setState((form) => ({ ...form, fields: form.saved })),
+    handleCancel: () => setDraft(),
     handleDebugChange: setter('debug'),
     setRemoteWorkspace: setter('remoteWorkspace'),
     setDefaultMode: setter('defaultMode'),

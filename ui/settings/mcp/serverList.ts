@@ -1,16 +1,18 @@
 // The servers that the screen lists, and the few words in which a card describes one.
 import { useMemo } from 'react';
-import type { HarnessMcpChange, HarnessMcpServerView } from '@/shared/mcp/config';
+import type { HarnessMcpServerView } from '@/shared/mcp/config';
 import { isConnectorManagedServerId, isHarnessStdioServer, isHarnessUrlServer } from '@/shared/mcp/servers';
 import { type HarnessMcpState, isSavingOrReloading, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { followFile, type StagedMcpChange } from '@/ui/foundation/stores/stagedMcpChanges';
 
 /** The file's servers as they will be once the staged changes are written. */
 function computeEffectiveServers(
   saved: readonly HarnessMcpServerView[],
-  pending: readonly HarnessMcpChange[],
+  pending: readonly StagedMcpChange[],
 ): HarnessMcpServerView[] {
   const kept = saved.flatMap((view) => {
-    const change = pending.find(({ id }) => id === view.id);
+    const staged = pending.find(({ id }) => id === view.id);
+    const change = staged && followFile(staged, view);
     if (change?.op === 'remove') return [];
     return change?.op === 'update' ? { ...view, server: { ...view.server, ...change.server } } : view;
   });

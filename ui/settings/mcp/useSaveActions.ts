@@ -2,6 +2,7 @@
 import { useState } from 'react';
 import type { HarnessMcpApplyResult, HarnessMcpChange } from '@/shared/mcp/config';
 import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import type { StagedMcpChange } from '@/ui/foundation/stores/stagedMcpChanges';
 
 function summarizeFailure(result: HarnessMcpApplyResult): string | undefined {
   if (result.status === 'error') return `Couldn't save: ${result.error}`;
@@ -33,7 +34,7 @@ export function useSaveActions() {
     actionMessage,
     autoConnect,
     acknowledgeAutoConnect: () => setAutoConnect(undefined),
-    applyChange: (change: HarnessMcpChange) => save([change], () => store().queueAndApply(change)),
+    applyChange: (change: StagedMcpChange) => save([change], () => store().queueAndApply(change)),
     retrySave: () => void save(store().pendingChanges, store().applyChanges),
     rebaseAndRetrySave: () => void save(store().pendingChanges, store().rebaseAndRetry),
     discardChanges(): void {

@@ -30,11 +30,7 @@ export function DeleteSkillDialog({ dirName, name, onClose }: DeleteSkillDialogP
         onOpenAutoFocus={() => {
           row.current = document.activeElement?.closest('tr') ?? null;
           const neighbour = row.current?.nextElementSibling ?? row.current?.previousElementSibling;
-          successor.current =
-            neighbour?.querySelector<HTMLElement>('button:last-of-type') ??
-            // After the last one the settings know where the keyboard goes on.
-            row.current?.closest<HTMLElement>('[role="dialog"]') ??
-            null;
+          successor.current = neighbour?.querySelector<HTMLElement>('button:last-of-type') ?? null;
         }}
         onCloseAutoFocus={(event) => {
           // The button that led here has gone with its row.

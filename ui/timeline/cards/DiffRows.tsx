@@ -36,9 +36,9 @@ export const DiffRows = memo(function DiffRows({ lines, label }: { lines: readon
 });
 
 const LOOKS = {
-  add: { marker: '+', row: 'bg-success/12', mark: 'text-success' },
-  del: { marker: '-', row: 'bg-destructive/10', mark: 'text-destructive' },
-  ctx: { marker: ' ', row: 'text-muted-foreground', mark: '' },
+  add: { marker: '+', row: 'bg-success/12', mark: 'text-success', spoken: "after:content-[''/'_added']" },
+  del: { marker: '-', row: 'bg-destructive/10', mark: 'text-destructive', spoken: "after:content-[''/'_removed']" },
+  ctx: { marker: ' ', row: 'text-muted-foreground', mark: '', spoken: '' },
 } as const;
 
 function renderLine({ type, ln, code, count = 0 }: DiffLine, index: number) {
@@ -49,10 +49,14 @@ function renderLine({ type, ln, code, count = 0 }: DiffLine, index: number) {
       </div>
     );
   }
-  const { marker, row, mark } = LOOKS[type];
+  const { marker, row, mark, spoken } = LOOKS[type];
   return (
     <div key={index} className={cn('flex gap-2 px-3', row)}>
-      <span className="w-(--digits) shrink-0 text-right whitespace-nowrap text-muted-foreground select-none">{ln}</span>
+      <span
+        className={cn('w-(--digits) shrink-0 text-right whitespace-nowrap text-muted-foreground select-none', spoken)}
+      >
+        {ln}
+      </span>
       <span aria-hidden className={cn('w-[1ch] shrink-0 select-none', mark)}>
         {marker}
       </span>

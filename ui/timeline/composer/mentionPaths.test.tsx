@@ -1,11 +1,13 @@
 import { cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
+import type { SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
 import type { SessionEnvironment } from '@/shared/types/session';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useMentionPaths } from './useMentionPaths';
 
 afterEach(cleanup);
@@ -20,7 +22,8 @@ it.each<[SessionEnvironment, object]>([
   stubBridge({ gitRepoInfo: () => ({ isRepo: true, branch: 'main', prefix: 'shop/' }) });
   useProjectStore.setState({ projects: [{ id: 'shop', name: 'Shop', folderPath: '/mono/shop' } as Project] });
   const session = { id: 's', projectId: 'shop', cwd: '/worktree', environment };
-  store.setState({ activeSessionId: 's', tabs: [session] as never });
+  store.setState({ activeSessionId: 's' });
+  useSessionDataStore.setState({ sessions: [session as SessionMetaView] });
   const { result } = renderHook(useMentionPaths, { wrapper: CodeModeSessionProvider });
   await expect.poll(() => result.current).toEqual(paths);
 });

@@ -1,6 +1,7 @@
 // What becomes of a submitted draft: a turn of its own, a steer of the running one, or a place in the queue.
 import type { ComposerAction } from '@/shared/constants/preferences';
 import type { QueuedMessage } from '@/shared/types/session';
+import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import type { SessionViewState } from '@/ui/foundation/session/types';
@@ -62,6 +63,7 @@ export function routeComposerAction(route: ComposerRoute, action: ComposerAction
   const { permissionMode, modelId, thinkingLevel } = selectNextTurn(config, route);
   if (isTurnLive(session) || hasCompactionActivity(session)) {
     actions.enqueueMessage(sessionId, makeQueuedMessage(draft, attachments, { modelId, permissionMode }));
+    announce('Queued');
   } else {
     const { activeProject } = useSessionUiStore.getState();
     const projectId = activeProject.view === 'project' ? activeProject.projectId : undefined;

@@ -5,6 +5,7 @@ import type { SuggestionOptions } from '@/ui/composer/editor/RichEditor';
 import { useRepoInfo } from '@/ui/composer/launch/branches';
 import { useSessionScope, useSessionStore } from '@/ui/foundation/session/modeSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { useSessionEntry } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 
 /**
@@ -13,10 +14,7 @@ import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
  */
 export function useMentionPaths(): Pick<SuggestionOptions, 'fileSearchCwd' | 'filePrefix'> {
   const scope = useSessionScope();
-  const session = useSessionStore(({ activeSessionId, tabs, savedSessions }) => {
-    const isActive = ({ id }: { id: string }) => id === activeSessionId;
-    return tabs.find(isActive) ?? savedSessions.find(isActive);
-  });
+  const session = useSessionEntry(useSessionStore((state) => state.activeSessionId));
   const shownProjectId = useSessionUiStore(({ activeProject }) =>
     scope !== 'chat' && activeProject.view === 'project' ? activeProject.projectId : undefined,
   );

@@ -6,6 +6,8 @@ import { cn } from '@/ui/foundation/kit/cn';
 interface ActionOptionButtonProps {
   onClick: (event: MouseEvent) => void;
   children: ReactNode;
+  /** What a screen reader adds to the button's text. */
+  description?: string;
   /** The answer that most people look for. */
   primary?: boolean;
   /** The answer that is chosen so far. */
@@ -18,6 +20,7 @@ interface ActionOptionButtonProps {
 export const ActionOptionButton = ({
   onClick,
   children,
+  description,
   primary,
   active,
   ariaPressed,
@@ -29,6 +32,7 @@ export const ActionOptionButton = ({
     variant="outline"
     size="sm"
     onClick={onClick}
+    aria-description={description}
     aria-pressed={ariaPressed}
     data-active={active || undefined}
     data-value={dataValue}

@@ -1,6 +1,7 @@
 // What a card that waits for the user holds: the subagent that asks, a line that folds the card, and the rest below.
 import { useId, useState, type ReactNode } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { AnimatedCollapse } from './AnimatedCollapse';
 import { FoldChevron } from './FoldChevron';
@@ -12,13 +13,17 @@ interface RequestContentProps {
   subagentSessionId?: string;
   /** Follows "Collapse" or "Expand" in the name of the line. */
   name: string;
+  /** What a screen reader says when the card appears. */
+  announcement: string;
   heading: ReactNode;
   children: ReactNode;
 }
 
-export function RequestContent({ sessionId, subagentSessionId, name, heading, children }: RequestContentProps) {
+export function RequestContent(props: RequestContentProps) {
+  const { sessionId, subagentSessionId, name, announcement, heading, children } = props;
   const [open, setOpen] = useState(true);
   const bodyId = useId();
+  useAnnouncement(subagentSessionId ? `Subagent: ${announcement}` : announcement);
   return (
     <>
       {subagentSessionId && <ChildLine parentId={sessionId} childId={subagentSessionId} />}

@@ -38,17 +38,24 @@ function drawWhenNear(page: Element, draw: () => void): () => void {
   return forget;
 }
 
+function drawPages(isMeant: (page: Element) => boolean): void {
+  const findPlain = () => [...plainPages].filter(([page]) => isMeant(page));
+  // A page may contain others.
+  for (let pages = findPlain(); pages.length > 0; pages = findPlain()) {
+    flushSync(() => pages.forEach(([, draw]) => draw()));
+  }
+}
+
 /** Draws whatever is selected. Otherwise a copy would hold the source of the messages that nobody has scrolled to. */
 export function drawSelectedPages(): void {
   const selection = getSelection();
   if (!selection?.rangeCount || selection.isCollapsed) return;
   const range = selection.getRangeAt(0);
-  const findSelected = () => [...plainPages].filter(([page]) => range.intersectsNode(page));
-  // A page may contain others.
-  for (let pages = findSelected(); pages.length > 0; pages = findSelected()) {
-    flushSync(() => pages.forEach(([, draw]) => draw()));
-  }
+  drawPages((page) => range.intersectsNode(page));
 }
+
+/** Draws what the element is in, before it gets the focus: what replaces the plain text later would lose it. */
+export const drawPagesAround = (element: Element): void => drawPages((page) => page.contains(element));
 
 interface PagesProps<T> {
   items: readonly T[];

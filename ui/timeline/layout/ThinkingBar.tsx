@@ -1,6 +1,7 @@
 // The line at the foot of a conversation that says what the agent is doing, and for how long.
 import { useEffect, useMemo, useState } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
+import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
 import { elapsedSecondsFrom, formatDuration } from '@/ui/foundation/kit/time';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
@@ -71,6 +72,11 @@ function Elapsed({ since }: { since: number | undefined }) {
   );
 }
 
+function describeRetry({ fromCompaction, attempt, maxAttempts }: RetryActivity): string {
+  const verb = fromCompaction ? 'Compaction failed, retrying' : 'Retrying';
+  return `${verb} (attempt ${attempt}/${maxAttempts})…`;
+}
+
 interface StatusLineProps {
   since: number | undefined;
   retry: RetryActivity | undefined;
@@ -82,13 +88,14 @@ function StatusLine({ since, retry, compacting }: StatusLineProps) {
   const tool = useDisplayedTool();
   const frames = compacting ? COMPACTION_FRAME : COOKING_FRAMES[phrase % COOKING_FRAMES.length]!;
   const chars = formatCharCount(tool?.generatedChars);
+  const retryText = retry && describeRetry(retry);
+  useAnnouncement(retryText);
 
   let kind = 'normal';
   let text = (tool && describeToolVerb(tool.name)) ?? frames.message;
-  if (retry) {
+  if (retryText) {
     kind = 'retry';
-    const verb = retry.fromCompaction ? 'Compaction failed, retrying' : 'Retrying';
-    text = `${verb} (attempt ${retry.attempt}/${retry.maxAttempts})…`;
+    text = retryText;
   } else if (compacting) {
     kind = 'compaction';
     text = `${frames.message}…`;

@@ -83,6 +83,7 @@ function QuestionCard({ sessionId, elicitation }: Required<ElicitationProps>) {
           sessionId={sessionId}
           subagentSessionId={subagentSessionId}
           name={`question: ${title}`}
+          announcement={title}
           heading={
             <span className="line-clamp-1 font-medium wrap-anywhere whitespace-pre-wrap group-aria-expanded:line-clamp-none">
               {title}

@@ -28,7 +28,8 @@ interface PromptRailProps {
   scroller: HTMLElement | null;
   /** How the prompt was answered; asked when the user wants to see it. */
   detailOf(promptId: string): string | undefined;
-  onJump(promptId: string): void;
+  /** By keyboard, the focus goes there too. */
+  onJump(promptId: string, isByKeyboard: boolean): void;
 }
 
 /** The rail's height, or 0 where there is no room for it. */
@@ -81,10 +82,11 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
 
   function handleClick(event: MouseEvent): void {
     // A key clicks as well, and has no place.
-    const index = event.detail === 0 ? indexOf(event) : hovered;
+    const isByKeyboard = event.detail === 0;
+    const index = isByKeyboard ? indexOf(event) : hovered;
     if (index === undefined) return;
     setActive(index);
-    onJump(prompts[index]!.id);
+    onJump(prompts[index]!.id, isByKeyboard);
   }
 
   function handleKey(event: KeyboardEvent): void {

@@ -1,15 +1,27 @@
 // The rail of the conversation on screen: reads its prompts from the session, and finds their places in the page.
 import { memo, useCallback, useDeferredValue, useState } from 'react';
-import { PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
+import { MESSAGE_ROW_ATTR, PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
 import { useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import { useActiveSession } from '../activeSession';
+import { drawPagesAround } from '../layout/Pages';
 import type { ScrollControls } from '../layout/useStickyScroll';
 import { PromptRail } from './PromptRail';
 import { promptReplyDetail, PromptTitles } from './promptTitles';
 
 /** A prompt that was jumped to stands this far below the top of the view. */
 const RAIL_JUMP_INSET_PX = 12;
+
+/** A screen reader then reads the prompt, and goes on from there. */
+function focusPrompt(part: Element): void {
+  drawPagesAround(part);
+  const prompt = part.querySelector<HTMLElement>(`[${MESSAGE_ROW_ATTR}]`);
+  if (!prompt) return;
+  // Only now, as a click should leave the focus where the user types.
+  prompt.tabIndex = -1;
+  prompt.addEventListener('blur', () => prompt.removeAttribute('tabindex'), { once: true });
+  prompt.focus({ preventScroll: true });
+}
 
 export const TimelineRail = memo(function TimelineRail({
   scroller,
@@ -28,9 +40,11 @@ export const TimelineRail = memo(function TimelineRail({
     [store],
   );
   const jump = useCallback(
-    (promptId: string) => {
+    (promptId: string, isByKeyboard: boolean) => {
       const part = scroller?.querySelector(`[${PROMPT_ANCHOR_ATTR}="${CSS.escape(promptId)}"]`);
-      if (part) jumpTo(part, RAIL_JUMP_INSET_PX);
+      if (!part) return;
+      if (isByKeyboard) focusPrompt(part);
+      jumpTo(part, RAIL_JUMP_INSET_PX);
     },
     [scroller, jumpTo],
   );

@@ -1,6 +1,5 @@
 // One message of the conversation. It is drawn again when its own record changes, and for nothing else.
 import { memo, useState } from 'react';
-import { MESSAGE_ROW_ATTR } from '@/shared/constants/app';
 import { isAutoModel } from '@/shared/constants/models';
 import type { ModelInfo } from '@/shared/types/capabilities';
 import { Markdown } from '@/ui/components/markdown/Markdown';
@@ -11,6 +10,7 @@ import { rateReply } from '../feedback/rateReply';
 import { RateResponseDialog } from '../feedback/RateResponseDialog';
 import { resolvePromptSummaryLabel } from './labels';
 import { MessageActions } from './MessageActions';
+import { MessageFrame } from './MessageFrame';
 import { useMonotonicHeight } from './useMonotonicHeight';
 import { UserMessage } from './UserMessage';
 
@@ -36,9 +36,9 @@ export const MessageRow = memo(function MessageRow({ id, pinUserMessages, isPlai
   if (!message) return null;
   if (isPlain)
     return (
-      <div {...{ [MESSAGE_ROW_ATTR]: id }} className="whitespace-pre-wrap">
+      <MessageFrame id={id} role={message.role} className="whitespace-pre-wrap">
         {message.text}
-      </div>
+      </MessageFrame>
     );
   if (message.role === 'assistant') return <AssistantMessage message={message} {...props} />;
   const { text, attachments, steerPending } = message;
@@ -63,7 +63,7 @@ function AssistantMessage(props: RowProps & { message: AssistantTimelineMessage 
   const [rating, setRating] = useState<{ sentiment: Sentiment }>();
   const ref = useMonotonicHeight(streaming);
   return (
-    <div {...{ [MESSAGE_ROW_ATTR]: id }} className={cn('group/message', enters && 'animate-rise-in')}>
+    <MessageFrame id={id} role="assistant" className={cn('group/message', enters && 'animate-rise-in')}>
       <div ref={ref}>
         <Markdown fadeInWords={streaming}>{text}</Markdown>
       </div>
@@ -89,6 +89,6 @@ function AssistantMessage(props: RowProps & { message: AssistantTimelineMessage 
           onCancel={() => setRating(undefined)}
         />
       )}
-    </div>
+    </MessageFrame>
   );
 }

@@ -1,6 +1,5 @@
 // What the user said.
 import { useMemo, useState } from 'react';
-import { MESSAGE_ROW_ATTR } from '@/shared/constants/app';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { partitionAttachments } from '@/shared/utils/attachments';
 import { stripLeadingImageReferenceTagManifest } from '@/shared/utils/imageReferences';
@@ -10,6 +9,7 @@ import { AttachmentThumb, FileAttachmentPill } from '@/ui/composer/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
 import { TimelineFade } from '../layout/TimelineFade';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
+import { MessageFrame } from './MessageFrame';
 
 interface UserMessageProps {
   messageId: string;
@@ -42,14 +42,15 @@ export function UserMessage({
   // Only a bubble that may scroll is watched: a conversation has thousands that don't.
   const isLong = attachments.length > 0 || text.length > 300 || text.split('\n', 5).length === 5;
   return (
-    <div
-      {...{ [MESSAGE_ROW_ATTR]: messageId }}
+    <MessageFrame
+      id={messageId}
+      role="user"
       className={cn(
         'flex justify-end',
         enters && 'animate-rise-in',
         steerPending && 'opacity-45',
         // A little wider than the text below it, which code at the end of a line oversteps.
-        sticky && 'relative -mx-1 bg-background px-1 pt-4',
+        sticky && '-mx-1 bg-background px-1 pt-4',
       )}
     >
       <div className="max-w-4/5 rounded-xl rounded-br-md bg-bubble py-2">
@@ -85,6 +86,6 @@ export function UserMessage({
         </div>
       </div>
       {sticky && <TimelineFade direction="down" className="absolute inset-x-0 top-full" />}
-    </div>
+    </MessageFrame>
   );
 }

@@ -8,6 +8,7 @@ import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStoreState } from '@/ui/foundation/session/types';
 import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSubagentResume';
+import { useSessionEntry } from '@/ui/foundation/stores/sessionDataStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
 import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
@@ -30,10 +31,7 @@ function isBlank(state: SessionStoreState): boolean {
 
 /** The conversation, and what is looked at beside it. */
 function OpenChat({ isSidebarHidden }: { isSidebarHidden: boolean }) {
-  const session = useSessionStore(({ activeSessionId, tabs, savedSessions }) => {
-    const isActive = ({ id }: { id: string }) => id === activeSessionId;
-    return tabs.find(isActive) ?? savedSessions.find(isActive);
-  });
+  const session = useSessionEntry(useSessionStore((state) => state.activeSessionId));
   const sessionId = session?.id ?? '';
   const isPanelFolded = useWorkPanelStore((state) => state.isCollapsed(sessionId));
   const agentTabs = useAgentTabStore((state) => state.getTabs(sessionId));

@@ -7,7 +7,8 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
-import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
+import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
+import { useFocusAfterList } from '@/ui/foundation/useWayToConversation';
 import { useInlineRename } from '../sessions/inlineRename';
 import { LongList } from '../sessions/LongList';
 import { Dot } from '../sessions/marks';
@@ -43,25 +44,23 @@ const DOTS = {
 };
 
 export function ScheduledRunsSection() {
-  const savedSessions = useChatSessionStore((state) => state.savedSessions);
-  const tabs = useChatSessionStore((state) => state.tabs);
+  const chats = useModeSessions('chat');
+  const openIds = useChatSessionStore((state) => state.openIds);
   const activeSessionId = useChatSessionStore((state) => state.activeSessionId);
   const streamingSessionIds = useChatSessionStore((state) => state.streamingSessionIds);
   const runs = useMemo(
-    () =>
-      savedSessions
-        .filter((session) => session.scope === 'chat' && isScheduledRun(session))
-        .sort((a, b) => b.scheduledRun!.scheduledFor - a.scheduledRun!.scheduledFor),
-    [savedSessions],
+    () => chats.filter(isScheduledRun).sort((a, b) => b.scheduledRun!.scheduledFor - a.scheduledRun!.scheduledFor),
+    [chats],
   );
   const { stopIndex, listProps } = useRowFocus(
     useMemo(() => runs.map(({ id }) => id), [runs]),
     activeSessionId,
   );
+  useFocusAfterList(runs.length > 0);
   if (runs.length === 0) return null;
 
   const isStreaming = ({ id, scheduledRun }: SessionMetaView) =>
-    streamingSessionIds.includes(id) && (scheduledRun?.outcome === 'running' || tabs.some((tab) => tab.id === id));
+    streamingSessionIds.includes(id) && (scheduledRun?.outcome === 'running' || openIds.includes(id));
   return (
     <section aria-label="Scheduled" className="mt-4 shrink-0">
       <h2 className="mb-1 px-2 text-xs text-muted-foreground">Scheduled</h2>

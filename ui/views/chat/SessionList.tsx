@@ -11,22 +11,17 @@ import { MENU_SURFACE } from '@/ui/foundation/kit/menuClasses';
 import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
-import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
+import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
 import { LongList } from '../sessions/LongList';
-import { run, runOrTell } from '../sessions/openSession';
+import { runOrTell } from '../sessions/openSession';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 import { openChat } from './openChat';
 
 export function SessionList() {
   const [open, setOpen] = useState(false);
-  const onOpenChange = (next: boolean) => {
-    setOpen(next);
-    // Answered by a fresh list.
-    if (next) run('listSessionsMeta', ipc.listSessionsMeta());
-  };
   return (
-    <Popover.Root open={open} onOpenChange={onOpenChange}>
+    <Popover.Root open={open} onOpenChange={setOpen}>
       <Popover.Trigger
         aria-label="Saved sessions"
         className={cn(
@@ -61,13 +56,9 @@ export function SessionList() {
 }
 
 function SavedSessions({ onOpened }: { onOpened(): void }) {
-  const savedSessions = useChatSessionStore((state) => state.savedSessions);
+  const chats = useModeSessions('chat');
   const activeSessionId = useChatSessionStore((state) => state.activeSessionId);
-  const sessions = useMemo(
-    () =>
-      sortSessionsByRecency(savedSessions.filter((session) => session.scope === 'chat' && !isScheduledRun(session))),
-    [savedSessions],
-  );
+  const sessions = useMemo(() => sortSessionsByRecency(chats.filter((session) => !isScheduledRun(session))), [chats]);
   const { stopIndex, listProps } = useRowFocus(useMemo(() => sessions.map(({ id }) => id), [sessions]));
 
   const open = useCallback(

@@ -1,19 +1,25 @@
 // The chats beside the conversation: the open ones, the runs of scheduled tasks, and the way to all others.
 import { memo, useMemo } from 'react';
+import { useShallow } from 'zustand/react/shallow';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { SIDEBAR_TESTID } from '@/ui/foundation/telemetry/capture/testIds';
+import { useFocusAfterList } from '@/ui/foundation/useWayToConversation';
 import { ScheduledRunsSection } from './ScheduledRuns';
 import { SessionList } from './SessionList';
 import { Tabs } from './Tabs';
 
 export const Sidebar = memo(function Sidebar() {
-  const tabs = useChatSessionStore((state) => state.tabs);
-  const chats = useMemo(
-    () => sortSessionsPinnedFirst(tabs.filter((tab) => tab.scope === 'chat' && !isScheduledRun(tab))),
-    [tabs],
+  const openIds = useChatSessionStore((state) => state.openIds);
+  const open = useSessionDataStore(
+    useShallow(({ sessions }) =>
+      sessions.filter((session) => openIds.includes(session.id) && !isScheduledRun(session)),
+    ),
   );
+  const chats = useMemo(() => sortSessionsPinnedFirst(open), [open]);
+  useFocusAfterList(true);
   return (
     <nav aria-label="Chats" data-testid={SIDEBAR_TESTID} className="flex h-full flex-col bg-sidebar p-2">
       <Tabs tabs={chats} />

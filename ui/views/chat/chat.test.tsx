@@ -2,12 +2,12 @@
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { Profiler } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { MainEvent, SessionMetaView } from '@/bridge/events';
+import type { SessionMetaView } from '@/bridge/events';
+import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { newSessionDraft } from '@/ui/foundation/session/testing/testSession';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
-import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { ViewSession } from '../shell/ViewSession';
 import { ChatViewContainer } from './ChatViewContainer';
 import { handleNewChat } from './newChat';
@@ -21,9 +21,11 @@ const callsOf = (name: string) => calls.filter(([called]) => called === name).ma
 const INITIAL = store.getState();
 beforeEach(() => {
   store.setState(INITIAL, true);
+  useSessionDataStore.setState(useSessionDataStore.getInitialState(), true);
   answers = {
     listProjects: () => [],
-    listAllSessionsMetas: () => [],
+    // Those that the test has told of.
+    listAllSessionsMetas: () => [{ projectId: '', sessions: useSessionDataStore.getState().sessions }],
     listMissedRuns: () => [],
     getConfig: () => ({}),
     newSession: () => ({ sessionId: 'new' }),
@@ -71,12 +73,12 @@ const run = (
     ...fields,
   });
 
-const tell = (...events: MainEvent[]) => act(() => events.forEach((event) => store.getState().applyEvent(event)));
+const tell = (...events: RoutedEvent[]) => act(() => events.forEach((event) => route(event)));
 const tabState = (
   tabs: SessionMetaView[],
   activeSessionId: string | null,
   streamingSessionIds: string[] = [],
-): MainEvent => ({ type: 'tabState', scope: 'chat', tabs, activeSessionId, streamingSessionIds });
+): RoutedEvent => ({ type: 'tabState', scope: 'chat', tabs, activeSessionId, streamingSessionIds });
 const show = () =>
   render(
     <ChatModeSessionProvider>
@@ -116,6 +118,18 @@ it('marks a chat as seen that shows after a reload, once its conversation has co
   expect(callsOf('markSessionSeen')).toEqual([]);
   tell({ type: 'loadMessages', sessionId: 'a', messages: [], context: { permissionMode: 'plan', modelHistory: [] } });
   expect(callsOf('markSessionSeen')).toEqual([['a']]);
+});
+
+it.each([
+  { left: 'a chat', chats: [chat('a')] },
+  { left: 'nothing', chats: [] },
+])('hands the keyboard to the conversation when the last run is deleted and $left is left', async ({ chats }) => {
+  show();
+  tell(tabState([], null), { type: 'sessionMetasChanged', sessions: [...chats, run('r1', 1, 'succeeded')] });
+  const prompt = await screen.findByRole('textbox');
+  screen.getByRole('button', { name: 'Delete r1' }).focus();
+  tell({ type: 'sessionMetasChanged', sessions: chats });
+  expect(document.activeElement).toBe(prompt);
 });
 
 it('lists open chats pinned first, then by the last prompt, with their marks; runs of tasks apart', () => {
@@ -249,7 +263,7 @@ it('leaves the user at another chat that was opened while the new one was made',
 });
 
 it('begins in the chat on screen while nothing was said there, and never shows the prompt as its draft', async () => {
-  const empty: MainEvent = {
+  const empty: RoutedEvent = {
     type: 'loadMessages',
     sessionId: 'a',
     messages: [],
@@ -336,16 +350,12 @@ it('does not draw the sidebar again for a token or a key', () => {
   expect(onRender).not.toHaveBeenCalled();
 });
 
-it('says why the lists could not be read, and reads the same ones again', async () => {
+it('says why the lists could not be read, and reads them again', async () => {
   answers.listAllSessionsMetas = () => Promise.reject(new Error('The disk is gone.'));
-  answers.listSessions = () => [];
   await act(async () => void show());
   expect(screen.getByRole('alert').textContent).toContain('The disk is gone.');
   answers.listAllSessionsMetas = () => [];
   await click('Retry', 'button');
   expect(screen.queryByRole('alert')).toBeNull();
-  useSessionDataStore.setState({ sessionListError: { p: 'Only this project.' } });
-  await act(async () => useSessionUiStore.getState().setActiveProject({ view: 'project', projectId: 'p' }));
-  expect(callsOf('listSessions')).toEqual([['p']]);
-  useSessionUiStore.getState().setActiveProject({ view: 'all' });
+  expect(callsOf('listProjects')).toHaveLength(2);
 });

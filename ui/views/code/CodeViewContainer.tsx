@@ -4,12 +4,12 @@ import { isSameProjectState } from '@/ui/composer/launch/projectState';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useCodeWorkPanelStore, WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { useModeSessions } from '@/ui/foundation/stores/sessionLists';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { NewSessionPane } from '../sessions/NewSessionPane';
 import { SessionListErrorNotice } from '../sessions/SessionListErrorNotice';
 import { useRestoredTabs } from '../sessions/useRestoredTabs';
-import { useScopedSessions } from '../sessions/useSessionLists';
 import { CodeSessionInfoRow, CodeSessionSplitView } from './CodeSessionView';
 import { CodeSessionSidebar } from './CodeSessionSidebar';
 import { resolveCodeActiveProject } from './projectGroups';
@@ -40,7 +40,8 @@ function CodeSession(props: CodeSessions) {
 }
 
 export function CodeViewContainer() {
-  const { projects, sessions, error, retry } = useScopedSessions('code', { allProjects: true });
+  const projects = useProjectStore((state) => state.projects);
+  const sessions = useModeSessions('code');
   const isRestored = useRestoredTabs();
   useValidActiveProject();
   const collapsed = useUiStore((state) => state.sidebarCollapsed.code);
@@ -48,7 +49,7 @@ export function CodeViewContainer() {
   return (
     <WorkPanelStoreContext value={useCodeWorkPanelStore}>
       <div className="flex h-full flex-col">
-        <SessionListErrorNotice error={error} onRetry={retry} />
+        <SessionListErrorNotice />
         <ResizableSplit
           className="min-h-0 flex-1"
           primary={<CodeSessionSidebar projects={projects} sessions={sessions} />}

@@ -3,8 +3,9 @@ import { act, cleanup, fireEvent, render, screen, within } from '@testing-librar
 import { Profiler } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { StoreApi } from 'zustand';
-import type { MainEvent, SessionMetaView } from '@/bridge/events';
+import type { SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
+import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
@@ -76,8 +77,8 @@ const session = (id: string, projectId = 'shop', fields: Partial<SessionMetaView
 const several = (count: number, ...rest: [projectId?: string, fields?: Partial<SessionMetaView>]) =>
   Array.from({ length: count }, (_, index) => session(`s${index}`, ...rest));
 
-const tell = (...events: MainEvent[]) => act(() => events.forEach((event) => store.getState().applyEvent(event)));
-const tabState = (tabs: SessionMetaView[], activeSessionId: string | null): MainEvent => ({
+const tell = (...events: RoutedEvent[]) => act(() => events.forEach((event) => route(event)));
+const tabState = (tabs: SessionMetaView[], activeSessionId: string | null): RoutedEvent => ({
   type: 'tabState',
   scope: 'code',
   tabs,
@@ -208,7 +209,7 @@ it('takes no prompt before it is certain that there is no session, which would p
 
 it('opens the session of the last run, not the first of the list, and loads what it shows', async () => {
   sessions = [session('first'), session('last')];
-  answers.requestTabState = () => store.getState().applyEvent(tabState([sessions[1]!], 'last'));
+  answers.requestTabState = () => route(tabState([sessions[1]!], 'last'));
   await show();
   expect(active()).toBe('last');
   expect(callsOf('openSession')).toEqual([['last', undefined]]);
@@ -261,7 +262,7 @@ it('draws no row again for a token', async () => {
       </Profiler>,
     );
   });
-  const token: MainEvent = { type: 'streamToken', sessionId: 's1', messageId: 'm', token: 'Hi' };
+  const token: RoutedEvent = { type: 'streamToken', sessionId: 's1', messageId: 'm', token: 'Hi' };
   tell({ type: 'streamStart', sessionId: 's1' }, token);
   onRender.mockClear();
   tell(token, token);
@@ -304,6 +305,7 @@ it('deletes a project with its sessions, and shows the first one that is left', 
   answers.deleteProject = (id: string) => {
     if (fail) throw new Error('busy');
     projects = projects.filter((each) => each.id !== id);
+    route({ type: 'sessionMetasChanged', sessions: sessions.filter(({ projectId }) => projectId !== id) });
   };
   vi.spyOn(console, 'error').mockImplementation(() => {});
   sessions = [session('one'), session('two', 'home')];

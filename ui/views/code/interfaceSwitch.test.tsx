@@ -25,9 +25,9 @@ afterEach(cleanup);
 
 function show(codeMode: CodeMode, acpSessionId?: string) {
   const session = { id: 's', projectId: 'p', scope: 'code', codeMode, acpSessionId } as SessionMetaView;
-  useSessionDataStore.setState({ sessionsByProject: { p: [session] } });
+  useSessionDataStore.setState({ sessions: [session] });
   answers.updateSession ??= (_project: string, _id: string, patch: object) => ({ ...session, ...patch });
-  const stored = () => useSessionDataStore.getState().sessionsByProject.p![0]!;
+  const stored = () => useSessionDataStore.getState().sessions[0]!;
   const view = renderHook(() => {
     useSessionDataStore();
     return useInterfaceSwitch(stored());

@@ -17,9 +17,9 @@ export async function removeProject(projectId: string): Promise<void> {
   // The filter may have followed the new list of projects already, or the user has chosen another one.
   if (!wasShown) return;
   if (isShown()) useSessionUiStore.getState().setActiveProject({ view: 'all' });
-  const remaining = Object.values(useSessionDataStore.getState().sessionsByProject)
-    .flat()
-    .filter(({ scope }) => scope === 'code');
+  const { sessions } = useSessionDataStore.getState();
+  // The news that its sessions are gone may still be on its way.
+  const remaining = sessions.filter((session) => session.scope === 'code' && session.projectId !== projectId);
   const { activeSessionId } = useCodeSessionStore.getState();
   if (remaining.some(({ id }) => id === activeSessionId)) return;
   const first = pickFirstCodeProjectSession(useProjectStore.getState().projects, remaining);

@@ -55,8 +55,7 @@ async function storeMode({ id, projectId, lastUserPromptAt }: SessionMetaView, c
   const isUnsent = codeMode === 'cli' && !lastUserPromptAt && live !== undefined;
   if (isUnsent && live.draft) setDraft(id, live.draft);
   const patch = { codeMode, ...(isUnsent && { description: '' }) };
-  await useSessionDataStore.getState().updateSession(projectId, id, patch);
-  const stored = useSessionDataStore.getState().sessionsByProject[projectId]?.find((session) => session.id === id);
+  const stored = await useSessionDataStore.getState().updateSession(projectId, id, patch);
   if (stored?.codeMode !== codeMode) throw new Error('The choice could not be stored.');
 }
 

@@ -3,7 +3,7 @@ import { useCallback, useMemo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
 import { projectOrderKey } from '@/shared/utils/projects';
-import { BULK_ERROR_KEY, useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { filterSessionsByProject } from '@/ui/foundation/stores/sessionLists';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { useShownSession } from '../sessions/useShownSession';
@@ -22,7 +22,7 @@ export function useShownCodeSession({ projects, sessions }: CodeSessions) {
     (candidates: readonly SessionMetaView[]) => pickFirstCodeProjectSession(projects, candidates),
     [projects],
   );
-  const isListed = useSessionDataStore(({ sessionListError }) => sessionListError[BULK_ERROR_KEY] === null);
+  const isListed = useSessionDataStore((state) => state.isListed);
   return useShownSession('code', visible, {
     pickFirst,
     isListed,

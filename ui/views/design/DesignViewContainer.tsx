@@ -1,8 +1,9 @@
 // The design mode: the sessions of the chosen project, and the one on screen with what it makes.
-import { useCallback, useDeferredValue } from 'react';
+import { useCallback, useDeferredValue, useMemo } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
-import { BULK_ERROR_KEY, useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
+import { filterSessionsByProject, useModeSessions } from '@/ui/foundation/stores/sessionLists';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { Subheader } from '../projects/Subheader';
@@ -10,15 +11,12 @@ import { DesignSessionSidebar } from '../sessions/DesignSessionSidebar';
 import { NewSessionPane } from '../sessions/NewSessionPane';
 import { SessionListErrorNotice } from '../sessions/SessionListErrorNotice';
 import { useRestoredTabs } from '../sessions/useRestoredTabs';
-import { useScopedSessions } from '../sessions/useSessionLists';
 import { useShownSession } from '../sessions/useShownSession';
 import { DesignSessionInfoRow, DesignSessionSplitView } from './DesignSessionView';
 
 function DesignSession({ sessions }: { sessions: readonly SessionMetaView[] }) {
-  const filter = useSessionUiStore((state) => state.activeProject);
-  const list = filter.view === 'project' ? filter.projectId : BULK_ERROR_KEY;
   // A list that can't be read keeps nobody from beginning something new.
-  const isListed = useSessionDataStore(({ sessionListError }) => sessionListError[list] !== undefined);
+  const isListed = useSessionDataStore((state) => state.isListed || state.listError !== undefined);
   const { shown, isEmpty } = useShownSession('design', sessions, { isListed });
   if (!shown) return <NewSessionPane mode="design" hasSidebar={sessions.length > 0} isEmpty={isEmpty} />;
   return (
@@ -30,7 +28,9 @@ function DesignSession({ sessions }: { sessions: readonly SessionMetaView[] }) {
 }
 
 export function DesignViewContainer() {
-  const { sessions, error, retry } = useScopedSessions('design');
+  const filter = useSessionUiStore((state) => state.activeProject);
+  const designs = useModeSessions('design');
+  const sessions = useMemo(() => filterSessionsByProject(designs, filter), [designs, filter]);
   const isRestored = useRestoredTabs();
   const isFolded = useUiStore((state) => state.sidebarCollapsed.design);
   const setFolded = useCallback((next: boolean) => useUiStore.getState().setSidebarCollapsed('design', next), []);
@@ -41,7 +41,7 @@ export function DesignViewContainer() {
     // What an artifact in full screen covers is out of the keyboard's reach too.
     <div className="flex h-full flex-col has-data-covers-window:invisible">
       <Subheader />
-      <SessionListErrorNotice error={error} onRetry={retry} />
+      <SessionListErrorNotice />
       <ResizableSplit
         className="min-h-0 flex-1"
         primary={hasSidebar && <DesignSessionSidebar sessions={sessions} />}

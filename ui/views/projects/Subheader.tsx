@@ -6,7 +6,6 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
-import { useProjects } from '../sessions/useSessionLists';
 import { CreateProjectModal } from './CreateProjectModal';
 import { ProjectOptions } from './ProjectOptions';
 import type { ProjectRef } from './RenameProjectDialog';
@@ -25,7 +24,7 @@ async function deleteProject(id: string): Promise<void> {
 }
 
 export function Subheader() {
-  const { projects } = useProjects();
+  const projects = useProjectStore((state) => state.projects);
   const activeProject = useSessionUiStore((state) => state.activeProject);
   const [isCreating, setCreating] = useState(false);
   const ordered = orderProjectsDefaultFirst(projects);

@@ -104,7 +104,7 @@ it('asks once the typing pauses, and shows only what answers the last question',
 });
 
 it('opens what answers the words that stand there when Enter comes early, not what was found before', async () => {
-  useSessionDataStore.setState({ sessionsByProject: { '': [{ id: 'new' } as SessionMetaView] } });
+  useSessionDataStore.setState({ sessions: [{ id: 'new' } as SessionMetaView] });
   await search('foo', hit('old', { tavrinSessionId: 'old' }));
   answers.searchSessions = () => ({ hits: [hit('new', { tavrinSessionId: 'new' })] });
   type('foo bar');
@@ -116,7 +116,7 @@ it('opens what answers the words that stand there when Enter comes early, not wh
 });
 
 it('takes up anew a conversation that was deleted since the search', async () => {
-  useSessionDataStore.setState({ sessionsByProject: {} });
+  useSessionDataStore.setState({ sessions: [] });
   await search('foo', hit('one', { tavrinSessionId: 'deleted', scope: 'design' }));
   answers.adoptHarnessSession = () => ({ sessionId: 'adopted', scope: 'code' });
   press('Enter');

@@ -1,20 +1,28 @@
-// Stands above a view whose list of sessions could not be read.
+// Reads the lists that every mode shows, and says so above the view when that fails.
+import { useEffect } from 'react';
+import { withoutWords } from '@/ui/foundation/errorMessage';
 import { Button } from '@/ui/foundation/kit/Button';
+import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 
-interface SessionListErrorNoticeProps {
-  error: string | null;
-  onRetry(): void;
+/** What keeps the sessions from being listed keeps the projects too. */
+function readLists(): void {
+  const loading = useProjectStore.getState().loadProjects();
+  loading.catch((error: unknown) => console.error('[sessions] loadProjects failed:', withoutWords(error)));
+  void useSessionDataStore.getState().loadSessions();
 }
 
-export function SessionListErrorNotice({ error, onRetry }: SessionListErrorNoticeProps) {
-  if (!error) return null;
+export function SessionListErrorNotice() {
+  const error = useSessionDataStore((state) => state.listError);
+  useEffect(readLists, []);
+  if (error === undefined) return null;
   return (
     <div
       role="alert"
       className="flex shrink-0 items-center gap-3 border-b bg-destructive/10 px-4 py-1.5 text-destructive"
     >
       <p className="line-clamp-2 min-w-0 flex-1 wrap-anywhere select-text">{error}</p>
-      <Button variant="outline" size="xs" onClick={onRetry}>
+      <Button variant="outline" size="xs" onClick={readLists}>
         Retry
       </Button>
     </div>

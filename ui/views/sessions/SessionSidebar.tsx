@@ -17,6 +17,7 @@ import { useSessionScope } from '@/ui/foundation/session/modeSession';
 import { EMPTY_SESSIONS } from '@/ui/foundation/stores/sessionLists';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { SIDEBAR_TESTID, USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
+import { useFocusAfterList } from '@/ui/foundation/useWayToConversation';
 import { ClearArchiveDialog, DeleteSessionDialog } from './ArchiveDialogs';
 import { LongList } from './LongList';
 import { openSession } from './openSession';
@@ -257,6 +258,7 @@ function Rows({
     useMemo(() => sessions.map(({ id }) => id), [sessions]),
     activeSessionId,
   );
+  useFocusAfterList(true);
   const select = useCallback((session: SessionMetaView) => onSelect(session, sectionKey), [onSelect, sectionKey]);
   return (
     <div {...listProps}>

@@ -4,6 +4,7 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { SessionMetaView } from '@/bridge/events';
 import type { WorktreeDirt } from '@/shared/types/git';
+import { route } from '@/ui/foundation/eventDispatcher';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
@@ -36,6 +37,8 @@ beforeEach(() => {
     ptyList: () => [],
     listAllSessionsMetas: () => [{ projectId: 'shop', sessions }],
     checkDirtyWorktrees: (ids: string[]) => check(ids),
+    deleteSession: (_projectId: string, id: string) =>
+      route({ type: 'sessionMetasChanged', sessions: sessions.filter((each) => each.id !== id) }),
     clearArchivedSessions: () => ({ deletedCount: sessions.filter(({ archived }) => archived).length }),
   });
 });
@@ -125,5 +128,4 @@ it('clears the archive with a choice for each worktree, looking at 500 at a time
   await click(screen.getByLabelText('s0'));
   await click(button('Clear archive'));
   expect(callsOf('clearArchivedSessions')).toEqual([['shop', 'code', { deleteWorktreesById: { s0: false } }]]);
-  expect(useSessionDataStore.getState().sessionsByProject).toEqual({ shop: [] });
 });

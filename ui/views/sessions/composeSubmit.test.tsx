@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent, SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
+import { route } from '@/ui/foundation/eventDispatcher';
 import { CodeModeSessionProvider, useSessionStore } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { newSessionDraft, stubBridge } from '@/ui/foundation/session/testing/testSession';
@@ -106,7 +107,7 @@ it('makes one session for a prompt, and keeps the composer until the prompt can 
   write('and more');
   await pressSend();
   // Told before the reply; there is nothing to show in it yet.
-  act(() => store.getState().applyEvent(tabs));
+  act(() => route(tabs));
   expect(screen.getByRole('status').textContent).toBe('Preparing your session…');
 
   await creation.resolve(created);
@@ -120,7 +121,8 @@ it('makes one session for a prompt, and keeps the composer until the prompt can 
         permissionMode: 'default',
         model: 'vexel-dev/auto',
         environment: { kind: 'local' },
-        isWorktree: false,
+        isWorktree: true,
+        baseRef: 'HEAD',
       },
     ],
   ]);

@@ -90,8 +90,6 @@ export function seedPromptOnCreate(
   const config = useSessionConfigStore.getState();
   config.setSessionModel(sessionId, model);
   config.setSessionPermissionMode(sessionId, permissionMode);
-  // What the main process tells of the session may come before its place in the lists.
-  useSessionDataStore.getState().tagScopes([{ id: sessionId, scope }]);
 
   const context = { scope, permissionMode, modelId: model, cwd: '' };
   // The main process keeps the prompt as the session's draft until it is sent. Who opens the session while it is being

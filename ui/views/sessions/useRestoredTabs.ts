@@ -7,7 +7,7 @@ import { useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 /** True once the main process has told which session is open in the mode. */
 export function useRestoredTabs(): boolean {
   const store = useSessionStoreRef();
-  const [isRestored, setRestored] = useState(() => store.getState().tabs.length > 0);
+  const [isRestored, setRestored] = useState(() => store.getState().openIds.length > 0);
   useEffect(() => {
     // Answered by the conversation of the open session and by the tabs.
     ipc

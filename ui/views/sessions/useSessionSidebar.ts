@@ -2,6 +2,7 @@
 import { useMemo, useState } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
+import { ipc } from '@/ui/foundation/ipc';
 import { useSessionScope } from '@/ui/foundation/session/modeSession';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
@@ -54,7 +55,7 @@ export function useSessionSidebar(sessions: readonly SessionMetaView[], archiveS
       if (!deleteDialogSession) return;
       const { id, projectId: ownProjectId } = deleteDialogSession;
       setDeleteDialogSession(undefined);
-      void runDelete(() => useSessionDataStore.getState().deleteSession(ownProjectId, id, { deleteWorktree }));
+      void runDelete(() => ipc.deleteSession(ownProjectId, id, { deleteWorktree }));
     },
 
     clearArchiveDialogOpen,

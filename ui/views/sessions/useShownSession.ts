@@ -4,6 +4,7 @@ import type { SessionMetaView } from '@/bridge/events';
 import type { SessionScope } from '@/shared/types/session';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { isBeingOpened } from '@/ui/foundation/session/openRequests';
+import { useSessionEntry } from '@/ui/foundation/stores/sessionDataStore';
 import { loadConversation } from './openSession';
 import { type GuardOptions, pickFirstSidebarSession, useModeSelectionGuard } from './useModeSelectionGuard';
 
@@ -19,22 +20,15 @@ export function useShownSession(
   visible: readonly SessionMetaView[],
   { pickFirst = pickFirstSidebarSession, isListed, ...options }: ShownSessionOptions,
 ) {
-  const { availableSessions = visible } = options;
   useModeSelectionGuard(scope, visible, pickFirst, options);
 
   const store = useSessionStoreRef();
   const isComposing = useSessionStore((state) => state.isComposingNew);
   const activeId = useSessionStore((state) => state.activeSessionId);
-  const tabs = useSessionStore((state) => state.tabs);
+  // Also one that is new, or open since before the lists came.
+  const active = useSessionEntry(activeId);
   const first = useMemo(() => pickFirst(visible), [pickFirst, visible]);
-  const isActive = ({ id }: SessionMetaView) => id === activeId;
-  // The tabs know a session that is new, or open since before the lists came.
-  const shown =
-    activeId === undefined
-      ? isComposing
-        ? undefined
-        : first
-      : (availableSessions.find(isActive) ?? tabs.find(isActive));
+  const shown = activeId === undefined && !isComposing ? first : active;
 
   const shownId = shown?.id;
   const isLoaded = useSessionStore((state) => !!state.sessions[shownId ?? '']?.timelineHydrated);

@@ -14,26 +14,6 @@ import { CodeViewContainer } from '../code/CodeViewContainer';
 import { DesignViewContainer } from '../design/DesignViewContainer';
 import { SubagentRequests } from './SubagentRequests';
 
-const LISTS_WAIT_MS = 1000;
-
-/** Thousands of sessions take a while: what is on screen goes first, and has come once the tabs are told. */
-function askForLists(): () => void {
-  const stop = () => {
-    unsubscribe();
-    clearTimeout(timer);
-  };
-  const ask = () => {
-    stop();
-    // Answered by `sessionMetasChanged` too, which fills the lists.
-    ipc.listSessionsMeta().catch(() => {});
-  };
-  const unsubscribe = ipc.onMessage(({ type }) => {
-    if (type === 'tabState') ask();
-  });
-  const timer = setTimeout(ask, LISTS_WAIT_MS);
-  return stop;
-}
-
 /** A conversation on screen no longer needs to call for attention; a question that waits in it still does. */
 function MarkSeen() {
   const sessionId = useSessionStore((state) =>
@@ -52,7 +32,6 @@ const VIEWS = {
 } as const;
 
 export function ViewSession() {
-  useEffect(askForLists, []);
   const [Provider, View] = VIEWS[useUiStore((state) => state.activeAppMode)];
 
   return (

@@ -1,11 +1,11 @@
 // The settings of a server that most people never open.
 import { ChevronDown } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { MCP_IDLE_TIMEOUT_UNIT } from '@/shared/constants/build';
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '@/ui/foundation/kit/Collapsible';
 import { CheckboxRow, SettingsField } from '../../layout';
 import { SelectField, TextField, TWO_COLUMNS } from './controls';
 import type { McpServerFormState } from './formState';
+import { LABELS } from './labels';
 import { DIRECT_TOOLS_OPTIONS, LIFECYCLE_OPTIONS } from './options';
 import { ProbeStateBlock } from './ProbeStateBlock';
 import { StdioAdvancedFields } from './StdioServerFields';
@@ -88,7 +88,7 @@ export function AdvancedSettingsSection(props: AdvancedProps) {
               type="number"
               min={0}
               step={1}
-              label={`Idle timeout (${MCP_IDLE_TIMEOUT_UNIT})`}
+              label={LABELS.idleTimeout}
               placeholder="optional"
               value={form.idleTimeout}
               onChange={(idleTimeout) => update.common({ idleTimeout })}

@@ -90,6 +90,31 @@ describe('saving and closing', () => {
     ]);
   });
 
+  it('leads to the field that is wrong, and announces the refusal each time', async () => {
+    await show(null);
+    const refused = () => ['aria-label', 'aria-invalid'].map((name) => document.activeElement?.getAttribute(name));
+    await press('Add server');
+    const alert = screen.getByRole('alert');
+    expect(refused()).toEqual(['Name', 'true']);
+    screen.getByRole('button', { name: 'Add server' }).focus();
+    await press('Add server');
+    expect(refused()).toEqual(['Name', 'true']);
+    expect(screen.getByRole('alert')).not.toBe(alert);
+
+    type('Name', 'mine');
+    expect(refused()).toEqual(['Name', null]);
+    await press('Add server');
+    expect(refused()).toEqual(['URL', 'true']);
+    await press('Local process (stdio)');
+    type('Command', 'run');
+    for (const row of [1, 2]) {
+      await press('+ Add env var');
+      await press('Add server');
+      expect(refused()).toEqual([`Environment variable ${row} name`, 'true']);
+      type(`Environment variable ${row} name`, `KEY${row}`);
+    }
+  });
+
   it('asks before it drops a refused change, also after a submit that did not pass validation', async () => {
     await addUnderTakenName();
     type('Name', '');

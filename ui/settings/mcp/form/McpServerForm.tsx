@@ -15,8 +15,9 @@ import {
 } from '@/ui/foundation/kit/Dialog';
 import { SettingsField } from '../../layout';
 import { AdvancedSettingsSection } from './AdvancedSettingsSection';
-import { TextField } from './controls';
+import { RefusedField, TextField } from './controls';
 import type { McpServerFormState, ServerKind } from './formState';
+import { LABELS } from './labels';
 import { StdioServerFields } from './StdioServerFields';
 import { focusOAuthFields, UrlServerFields } from './UrlServerFields';
 import { useMcpServerForm, type FormUpdates, type McpServerFormProps } from './useMcpServerForm';
@@ -66,7 +67,7 @@ function FormBody({ form, update }: { form: McpServerFormState; update: FormUpda
     >
       <div className="flex flex-col gap-3">
         <TextField
-          label="Name"
+          label={LABELS.name}
           placeholder="my-mcp-server"
           disabled={!form.isNew}
           value={form.id}
@@ -121,14 +122,16 @@ export function McpServerForm(props: McpServerFormProps) {
           <DialogDescription>Vexel saves this server and safely reloads the agent.</DialogDescription>
           <DialogCloseButton onClose={closeMcpServerForm} />
         </DialogHeader>
-        <FormBody form={form} update={update} />
+        <RefusedField value={error?.field}>
+          <FormBody form={form} update={update} />
+        </RefusedField>
         {/* Outside what scrolls, so that a refusal is seen wherever the form stands. */}
         {error && (
           <p
             role="alert"
             className="max-h-24 shrink-0 overflow-y-auto border-t bg-destructive/8 px-5 py-2 wrap-anywhere text-destructive"
           >
-            {error}
+            {error.message}
           </p>
         )}
         <DialogFooter className="static m-0 border-t border-foreground/10 px-5 py-3">

@@ -3,16 +3,16 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { RowList, STORED_PLACEHOLDER, TextInput } from './controls';
 import { NEW_SECRET_ROW, type SecretEntryRow } from './formState';
+import { secretLabel } from './labels';
 
 const TEXTS = {
   env: {
-    row: 'Environment variable',
     name: 'KEY',
     value: 'value',
     add: '+ Add env var',
     remove: 'Remove environment variable',
   },
-  headers: { row: 'HTTP header', name: 'Header', value: 'Value', add: '+ Add header', remove: 'Remove header' },
+  headers: { name: 'Header', value: 'Value', add: '+ Add header', remove: 'Remove header' },
 };
 
 interface SecretRowsProps {
@@ -43,14 +43,14 @@ export function SecretRows({ of, rows, onChange }: SecretRowsProps) {
       {(row, number, setRow) => (
         <>
           <TextInput
-            label={`${texts.row} ${number} name`}
+            label={secretLabel(of, number, 'name')}
             placeholder={texts.name}
             value={row.name}
             onChange={(name) => setRow({ ...row, name })}
           />
           <TextInput
             type="password"
-            label={`${texts.row} ${number} value`}
+            label={secretLabel(of, number, 'value')}
             placeholder={showsStoredValue(row) ? STORED_PLACEHOLDER : texts.value}
             className={row.clear && !isRenamed(row) ? 'placeholder:line-through' : undefined}
             value={row.value}

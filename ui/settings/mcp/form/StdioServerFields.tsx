@@ -4,6 +4,7 @@ import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { SettingsField } from '../../layout';
 import { RowList, TextField, TextInput } from './controls';
 import type { StdioFormState } from './formState';
+import { argumentLabel, LABELS } from './labels';
 import { SecretRows } from './SecretRows';
 import type { FormUpdates } from './useMcpServerForm';
 
@@ -20,7 +21,12 @@ export const StdioServerFields = ({ form, update }: StdioFieldsProps) => (
         This command will run on your computer when Vexel connects to the server. Only add MCP servers you trust.
       </AlertDescription>
     </Alert>
-    <TextField label="Command" placeholder="npx" value={form.command} onChange={(command) => update({ command })} />
+    <TextField
+      label={LABELS.command}
+      placeholder="npx"
+      value={form.command}
+      onChange={(command) => update({ command })}
+    />
     <SettingsField label="Arguments">
       <RowList
         rows={form.args}
@@ -30,7 +36,7 @@ export const StdioServerFields = ({ form, update }: StdioFieldsProps) => (
         removeLabel="Remove argument"
       >
         {(argument, number, setArgument) => (
-          <TextInput label={`Argument ${number}`} placeholder="argument" value={argument} onChange={setArgument} />
+          <TextInput label={argumentLabel(number)} placeholder="argument" value={argument} onChange={setArgument} />
         )}
       </RowList>
     </SettingsField>
@@ -39,12 +45,7 @@ export const StdioServerFields = ({ form, update }: StdioFieldsProps) => (
 
 export const StdioAdvancedFields = ({ form, update }: StdioFieldsProps) => (
   <>
-    <TextField
-      label="Working directory (optional)"
-      placeholder="/absolute/path"
-      value={form.cwd}
-      onChange={(cwd) => update({ cwd })}
-    />
+    <TextField label={LABELS.cwd} placeholder="/absolute/path" value={form.cwd} onChange={(cwd) => update({ cwd })} />
     <SettingsField label="Environment variables">
       <SecretRows of="env" rows={form.env} onChange={(env) => update({ env })} />
     </SettingsField>

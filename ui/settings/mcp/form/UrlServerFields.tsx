@@ -3,6 +3,7 @@ import type { FocusEventHandler, ReactNode } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { SelectField, STORED_PLACEHOLDER, TextField, TWO_COLUMNS } from './controls';
 import type { UrlFormState } from './formState';
+import { LABELS } from './labels';
 import { AUTH_OPTIONS, OAUTH_GRANT_OPTIONS } from './options';
 import { SecretRows } from './SecretRows';
 import type { FormUpdates } from './useMcpServerForm';
@@ -47,7 +48,7 @@ const SecretField = ({ noun, stored, onClear, ...field }: SecretFieldProps) => (
 
 const BearerTokenFields = ({ form, update }: UrlFieldsProps) => (
   <SecretField
-    label="Bearer token"
+    label={LABELS.bearerToken}
     noun="token"
     value={form.bearerToken}
     stored={form.bearerTokenStored}
@@ -58,7 +59,7 @@ const BearerTokenFields = ({ form, update }: UrlFieldsProps) => (
 
 const BearerEnvFields = ({ form, update }: UrlFieldsProps) => (
   <TextField
-    label="Bearer token environment variable name"
+    label={LABELS.bearerTokenEnv}
     placeholder="MCP_BEARER_TOKEN"
     value={form.bearerTokenEnv}
     onChange={(bearerTokenEnv) => update({ bearerTokenEnv })}
@@ -86,7 +87,7 @@ const OAuthFields = ({ form, update }: UrlFieldsProps) => (
     </div>
     <TextField label="Scope (optional)" value={form.oauthScope} onChange={(oauthScope) => update({ oauthScope })} />
     <TextField
-      label="Redirect URI (optional)"
+      label={LABELS.redirectUri}
       placeholder={DEFAULT_REDIRECT_URI}
       hint={`Set this when your OAuth app already has a redirect URI registered from another tool (e.g. Claude). Leave empty to use the default ${DEFAULT_REDIRECT_URI} and register that URI in your OAuth app instead.`}
       value={form.oauthRedirectUri}
@@ -106,7 +107,7 @@ const OAuthFields = ({ form, update }: UrlFieldsProps) => (
 export const UrlServerFields = ({ form, update, onUrlBlur }: UrlFieldsProps & { onUrlBlur: FocusEventHandler }) => (
   <>
     <TextField
-      label="URL"
+      label={LABELS.url}
       placeholder="https://example.com/mcp"
       value={form.url}
       onChange={(url) => update({ url })}

@@ -1,6 +1,6 @@
 // The fields and rows that the server form is made of.
 import { X } from 'lucide-react';
-import { useId, useRef, type ComponentProps, type ReactNode } from 'react';
+import { createContext, use, useId, useRef, type ComponentProps, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -14,6 +14,9 @@ import type { Choices } from './options';
 export const STORED_PLACEHOLDER = '••••• stored';
 export const TWO_COLUMNS = 'grid grid-cols-1 gap-3 @md:grid-cols-2';
 
+/** The label of the field that kept the form from being saved. */
+export const RefusedField = createContext<string | undefined>(undefined);
+
 interface TextInputProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
   label: string;
   value: string;
@@ -24,6 +27,7 @@ export const TextInput = ({ label, onChange, className, ...props }: TextInputPro
   <input
     type="text"
     aria-label={label}
+    aria-invalid={use(RefusedField) === label || undefined}
     autoComplete="off"
     spellCheck={false}
     onChange={(event) => onChange(event.target.value)}

@@ -1,9 +1,9 @@
 // The state of the server dialog: its input, its submit, and the questions that guard its closing.
 import { useRef, useState } from 'react';
-import type { HarnessMcpApplyResult, HarnessMcpChange, HarnessMcpServerView } from '@/shared/mcp/config';
+import { flushSync } from 'react-dom';
+import type { HarnessMcpApplyResult, HarnessMcpServerView } from '@/shared/mcp/config';
 import { errorMessage } from '@/ui/foundation/errorMessage';
-import { serverIn, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
-import { followFile } from '@/ui/foundation/stores/stagedMcpChanges';
+import type { StagedMcpChange } from '@/ui/foundation/stores/stagedMcpChanges';
 import { buildChange } from './buildChange';
 import {
   changeServerKind,
@@ -15,7 +15,7 @@ import {
   type StdioFields,
   type UrlFields,
 } from './formState';
-import { validateForm } from './validation';
+import { type Refusal, validateForm } from './validation';
 
 export interface McpServerFormProps {
   open: boolean;
@@ -23,7 +23,7 @@ export interface McpServerFormProps {
   /** The server as it was when the dialog opened, or null to add one. Another object starts the form afresh. */
   server: HarnessMcpServerView | null;
   /** Stages and applies the change; after an error it stays staged. */
-  onApply: (change: HarnessMcpChange) => Promise<HarnessMcpApplyResult>;
+  onApply: (change: StagedMcpChange) => Promise<HarnessMcpApplyResult>;
   /** The screen saves or reloads. */
   saving: boolean;
   onDiscardQueued: () => void;
@@ -39,7 +39,7 @@ export interface FormUpdates {
 interface Input {
   form: McpServerFormState;
   formDirty: boolean;
-  error: string | null;
+  error: Refusal | null;
 }
 
 type Opening = Pick<McpServerFormProps, 'open' | 'server'>;
@@ -64,7 +64,14 @@ function useInput({ open, server }: Opening) {
   /** With a kind, the fields are dropped unless the form is still of that kind. */
   const edit = (fields: Partial<BaseFormState & StdioFields & UrlFields>, kind?: ServerKind) =>
     setInput((now) =>
-      kind && kind !== now.form.kind ? now : { ...now, form: { ...now.form, ...fields }, formDirty: true },
+      kind && kind !== now.form.kind
+        ? now
+        : {
+            form: { ...now.form, ...fields },
+            formDirty: true,
+            // The message stays until the next try, but the field may be right by now.
+            error: now.error && { message: now.error.message },
+          },
     );
   const update: FormUpdates = {
     common: (fields) => edit(fields),
@@ -72,13 +79,7 @@ function useInput({ open, server }: Opening) {
     url: (fields) => edit(fields, 'url'),
     kind: (kind) => setInput(({ form }) => ({ form: changeServerKind(kind, form), formDirty: true, error: null })),
   };
-  return { ...input, update, setError: (error: string | null) => setInput((now) => ({ ...now, error })) };
-}
-
-/** The file may have changed since the dialog opened, also where the user changes nothing. */
-function buildCurrentChange(form: McpServerFormState, server: HarnessMcpServerView | null): HarnessMcpChange {
-  const change = buildChange(form, server);
-  return server ? followFile(change, server, serverIn(useHarnessMcpStore.getState().view, server.id)) : change;
+  return { ...input, update, setError: (error: Refusal | null) => setInput((now) => ({ ...now, error })) };
 }
 
 export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, onDiscardQueued }: McpServerFormProps) {
@@ -98,7 +99,7 @@ export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, 
   /** Gives the text of a failure. A conflict is none here: the screen recovers from it. */
   async function apply(): Promise<string | null> {
     try {
-      const result = await onApply(buildCurrentChange(form, server));
+      const result = await onApply({ ...buildChange(form, server), before: server ?? undefined });
       return result.status === 'error' ? result.error || 'Could not save the configuration.' : null;
     } catch (thrown) {
       return errorMessage(thrown);
@@ -107,9 +108,14 @@ export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, 
 
   async function submitMcpServerForm(): Promise<void> {
     if (submitLock.current || busy || !open) return;
-    const problem = validateForm(form);
-    setError(problem);
-    if (problem) return;
+    // Screen readers announce an alert when it appears, so the last one goes before the same one comes again.
+    flushSync(() => setError(null));
+    const refusal = validateForm(form);
+    if (refusal) {
+      flushSync(() => setError(refusal));
+      document.querySelector<HTMLElement>('[aria-invalid]')?.focus();
+      return;
+    }
     submitLock.current = true;
     setApplying(true);
     // Left staged, it would be applied beside this one, or be merged into it.
@@ -118,7 +124,7 @@ export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, 
     submitLock.current = false;
     setApplying(false);
     if (failure === null) return onOpenChange(false);
-    setError(failure);
+    setError({ message: failure });
     setLastApplyFailed(true);
   }
 

@@ -34,7 +34,7 @@ it.each([
   ['Bearer token is required', remote({ authMode: 'bearer', bearerToken: ' ' })],
   ['variable name is required', remote({ authMode: 'bearer-env' })],
   ['Each header row', remote({ headers: [NEW_SECRET_ROW] })],
-])('refuses with "%s"', (message, form) => expect(validateForm(form)).toContain(message));
+])('refuses with "%s"', (message, form) => expect(validateForm(form)?.message).toContain(message));
 
 it.each([
   ['Linux', [true, false, false, false]],
@@ -61,9 +61,8 @@ it.each([
   ['http://localhost:80', 'explicit port'],
   ['http://localhost:0', 'between 1 and 65535'],
 ])('judges the redirect URI %s', (oauthRedirectUri, message) => {
-  expect(validateForm(remote({ authMode: 'oauth', oauthRedirectUri }))).toEqual(
-    message && expect.stringContaining(message),
-  );
+  const refusal = validateForm(remote({ authMode: 'oauth', oauthRedirectUri }));
+  expect(refusal && refusal.message).toEqual(message && expect.stringContaining(message));
 });
 
 it('warns of plain HTTP that leaves the machine', () => {

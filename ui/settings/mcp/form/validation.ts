@@ -1,8 +1,18 @@
-// What keeps the server form from being saved, and what only earns a warning. Each rule gives its message, or null.
+// What keeps the server form from being saved, and what only earns a warning.
 import { MCP_IDLE_TIMEOUT_UNIT } from '@/shared/constants/build';
 import { harnessMcpSafeIdSchema, isConnectorManagedServerId, UNSAFE_RECORD_KEYS } from '@/shared/mcp/servers';
 import { isWindows } from '@/ui/foundation/kit/platform';
 import type { BaseFormState, McpServerFormState, SecretEntryRow, StdioFormState, UrlFormState } from './formState';
+import { argumentLabel, LABELS, secretLabel } from './labels';
+
+export interface Refusal {
+  message: string;
+  /** The label of the field that it is about, if it is about one. */
+  field?: string;
+}
+
+/** `message` is that of the field's rule, or null. */
+const about = (field: string, message: string | null): Refusal | null => (message === null ? null : { message, field });
 
 const NAME_PATTERN = /^[A-Za-z0-9 ._-]+$/;
 const URL_PATTERN = /^https?:\/\//;
@@ -31,16 +41,23 @@ function validateIdleTimeout(typed: string): string | null {
   return `Idle timeout must be a non-negative integer (${MCP_IDLE_TIMEOUT_UNIT}).`;
 }
 
-const hasNamelessRow = (rows: SecretEntryRow[]) => rows.some(({ name }) => !name.trim());
+function validateNames(of: 'env' | 'headers', rows: SecretEntryRow[], message: string): Refusal | null {
+  const nameless = rows.findIndex(({ name }) => !name.trim());
+  return nameless < 0 ? null : { message, field: secretLabel(of, nameless + 1, 'name') };
+}
 
 const isAbsoluteHere = (path: string) => path.startsWith('/') || (isWindows() && DRIVE_OR_SHARE_PATTERN.test(path));
 
-function validateStdio(state: StdioFormState): string | null {
-  if (!state.command.trim()) return 'Local process requires a non-empty command.';
-  if (state.args.includes('')) return 'Each argument row must be filled, or removed.';
-  if (hasNamelessRow(state.env)) return 'Each environment variable row needs a name, or remove the row.';
-  if (state.cwd && !isAbsoluteHere(state.cwd.trim())) return 'Working directory must be an absolute path.';
-  return null;
+function validateStdio({ command, args, env, cwd }: StdioFormState): Refusal | null {
+  if (!command.trim()) return about(LABELS.command, 'Local process requires a non-empty command.');
+  if (args.includes('')) {
+    return about(argumentLabel(args.indexOf('') + 1), 'Each argument row must be filled, or removed.');
+  }
+  const isUsable = !cwd || isAbsoluteHere(cwd.trim());
+  return (
+    validateNames('env', env, 'Each environment variable row needs a name, or remove the row.') ??
+    about(LABELS.cwd, isUsable ? null : 'Working directory must be an absolute path.')
+  );
 }
 
 /** The harness chooses the port; any will do for the checks. */
@@ -79,30 +96,32 @@ function validateOAuthRedirectUri(typed: string): string | null {
   return url.port === '0' ? 'Redirect URI port must be between 1 and 65535.' : null;
 }
 
-function validateUrlAuth(state: UrlFormState): string | null {
+function validateUrlAuth(state: UrlFormState): Refusal | null {
   if (state.authMode === 'bearer' && !state.bearerToken.trim() && !state.bearerTokenStored) {
-    return 'Bearer token is required (or stored from a previous edit).';
+    return about(LABELS.bearerToken, 'Bearer token is required (or stored from a previous edit).');
   }
   if (state.authMode === 'bearer-env' && !state.bearerTokenEnv.trim()) {
-    return 'Bearer token environment variable name is required.';
+    return about(LABELS.bearerTokenEnv, 'Bearer token environment variable name is required.');
   }
-  return state.authMode === 'oauth' ? validateOAuthRedirectUri(state.oauthRedirectUri) : null;
+  return state.authMode === 'oauth'
+    ? about(LABELS.redirectUri, validateOAuthRedirectUri(state.oauthRedirectUri))
+    : null;
 }
 
-function validateUrl(state: UrlFormState): string | null {
+function validateUrl(state: UrlFormState): Refusal | null {
   const url = state.url.trim();
-  if (!URL_PATTERN.test(url)) return 'Remote URL must start with http:// or https://.';
-  if (!URL.canParse(url)) return 'Remote URL is not a valid HTTP(S) URL.';
+  if (!URL_PATTERN.test(url)) return about(LABELS.url, 'Remote URL must start with http:// or https://.');
+  if (!URL.canParse(url)) return about(LABELS.url, 'Remote URL is not a valid HTTP(S) URL.');
   return (
     validateUrlAuth(state) ??
-    (hasNamelessRow(state.headers) ? 'Each header row needs a name, or remove the row.' : null)
+    validateNames('headers', state.headers, 'Each header row needs a name, or remove the row.')
   );
 }
 
-export const validateForm = (state: McpServerFormState): string | null =>
-  validateName(state) ??
+export const validateForm = (state: McpServerFormState): Refusal | null =>
+  about(LABELS.name, validateName(state)) ??
   (state.kind === 'stdio' ? validateStdio(state) : validateUrl(state)) ??
-  validateIdleTimeout(state.idleTimeout);
+  about(LABELS.idleTimeout, validateIdleTimeout(state.idleTimeout));
 
 export function computeHttpWarning(state: McpServerFormState): string | null {
   const url = state.kind === 'url' ? state.url.trim() : '';

@@ -1,0 +1,25 @@
+// A client that loads some time after the start, or not at all. What it is told before then waits for it.
+
+/** The latest are worth most. */
+const MAX_WAITING = 200;
+
+export class LateClient<Client> {
+  private client: Client | null | undefined;
+  private waiting: ((client: Client) => void)[] = [];
+  private settle: (client: Client | null) => void = () => {};
+  readonly provided = new Promise<Client | null>((resolve) => (this.settle = resolve));
+
+  /** Null when this run has none. */
+  provide(client: Client | null): void {
+    this.client = client;
+    const calls = this.waiting;
+    this.waiting = [];
+    if (client) for (const call of calls) call(client);
+    this.settle(client);
+  }
+
+  tell(call: (client: Client) => void): void {
+    if (this.client) call(this.client);
+    else if (this.client === undefined) this.waiting = [...this.waiting.slice(1 - MAX_WAITING), call];
+  }
+}

@@ -1,0 +1,68 @@
+// Working with the agent by keyboard, and knowing only what a screen reader is given.
+import type { Page } from 'playwright-core';
+import { expect, it } from 'vitest';
+import { hasFocus } from './keyboard';
+import { button, promptField, send, useChats } from './conversation';
+
+const { startShared } = useChats();
+
+/** Collects everything that is announced from now on. */
+async function listen(page: Page) {
+  const region = page.locator('body > [role=status]');
+  await region.evaluate((element) => {
+    const heard: (string | undefined)[] = [];
+    Object.assign(window, { heard });
+    const note = ({ addedNodes }: MutationRecord) =>
+      heard.push(...[...addedNodes].map((line) => (line as HTMLElement).dataset.text));
+    new MutationObserver((changes) => changes.forEach(note)).observe(element, { childList: true });
+  });
+  return { heard: () => page.evaluate<string[]>('heard') };
+}
+
+it('announces what is asked and answered, once each, and nothing that streams', async () => {
+  const { page } = await startShared({
+    delayMs: 20,
+    prompts: [
+      [
+        { say: 'I tidy up in two steps. ' },
+        { run: 'echo one' },
+        { run: 'echo two' },
+        { say: 'Only **one** was done.' },
+      ],
+    ],
+  });
+  const { heard } = await listen(page);
+  await send(page, 'Tidy up');
+
+  const asked = (command: string) => `Run command requests permission: command: ${command}`;
+  await expect.poll(heard).toEqual([asked('echo one')]);
+  const answerWith = async (name: string) => {
+    await expect.poll(() => hasFocus(promptField(page))).toBe(true);
+    while (!(await hasFocus(button(page, name)))) await page.keyboard.press('Shift+Tab');
+    await page.keyboard.press('Enter');
+  };
+  await answerWith('Allow once');
+  await expect.poll(heard).toEqual([asked('echo one'), asked('echo two')]);
+  await answerWith('Reject');
+  await expect.poll(heard).toEqual([asked('echo one'), asked('echo two'), 'Vexel: Only one was done.']);
+});
+
+it('tells who speaks, and which lines of a diff are new', async () => {
+  const diffs = [{ path: 'fees.ts', oldText: 'const fee = 1;', newText: 'const fee = 2;' }];
+  const { page } = await startShared({
+    prompts: [[{ tool: { name: 'edit', kind: 'edit', diffs } }, { say: 'The fee is higher now.' }]],
+  });
+  await send(page, 'Raise the fee');
+  await button(page, /^Edited/).press('Enter');
+  await expect
+    .poll(() => page.getByRole('region', { name: 'Conversation' }).ariaSnapshot())
+    .toMatch(
+      new RegExp(
+        [
+          'heading "You".*\\n.*Raise the fee',
+          'group "Changes in fees.ts": 1 removed const fee = 1; 1 added const fee = 2;',
+          'heading "Vexel".*\\n.*The fee is higher now',
+        ].join('[^]*'),
+      ),
+    );
+});

@@ -1,0 +1,32 @@
+import { act, render, screen } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { StatusRegion } from '../kit/StatusRegion';
+import { loaded, testSession } from './testing/testSession';
+import { announceTurnEnd } from './turnEndAnnouncement';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+it('says that a turn has ended, with the reply if that is short, and leaves a failure to its alert', () => {
+  render(<StatusRegion />);
+  const endTurn = (reply: string, { aborted = false, fails = false } = {}) => {
+    const test = testSession();
+    test.tell(loaded([{ type: 'user', messageId: 'u1', content: 'Hello' }]), { type: 'streamStart' });
+    if (reply) test.tell({ type: 'streamToken', messageId: 'a1', token: reply });
+    if (fails) test.tell({ type: 'error', text: 'No answer' });
+    test.tell({ type: 'agentDone', aborted });
+    document.body.insertAdjacentHTML('beforeend', `<p data-message-row="a1"><b data-copy-root>${reply}</b></p>`);
+    act(() => {
+      announceTurnEnd(test.session(), aborted);
+      vi.runAllTimers();
+    });
+    document.querySelector('[data-message-row]')!.remove();
+    return screen.getByRole('status').lastElementChild?.getAttribute('data-text');
+  };
+  expect(endTurn('All tests pass.')).toBe('Vexel: All tests pass.');
+  expect(endTurn('On and on. '.repeat(100))).toBe('Vexel has replied.');
+  expect(endTurn('')).toBe('Vexel has finished.');
+  expect(endTurn('I begin', { aborted: true })).toBe('Stopped');
+  // Nothing new.
+  expect(endTurn('I begin', { fails: true })).toBe('Stopped');
+});
