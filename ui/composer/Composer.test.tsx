@@ -6,10 +6,10 @@ import type { VexelApi } from '@/bridge/operations';
 import { COMPOSER_GESTURE_BINDINGS } from '@/shared/constants/preferences';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
+import { newSessionDraft } from '@/ui/foundation/session/testing/testSession';
 import { Dialog, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-import { composeDraft } from './composeDraft';
 import { Composer, type ComposerProps } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { EmptyStateComposer } from './EmptyStateComposer';
@@ -197,9 +197,11 @@ it('empties the composer of a new chat at once, and brings a prompt back that ma
     getUserProfile: async () => ({ ok: true }),
     prewarmCommandDiscovery: async () => ({ ok: true, data: { cwd: null } }),
   } as unknown as VexelApi;
-  const draft = composeDraft(useChatStore);
-  draft.setText(' first words ');
-  draft.attach({ path: 'a.md', content: '' });
+  const { id, write } = newSessionDraft(useChatStore);
+  const draft = () => useChatStore.getState().sessions[id];
+  const attachments = [{ path: 'a.md', content: '' }];
+  write(' first words ');
+  useChatStore.getState().addAttachment(id, attachments[0]!);
   let fail = (_error: Error) => {};
   const onSubmit = vi.fn(() => new Promise<void>((_resolve, reject) => (fail = reject)));
   render(
@@ -208,19 +210,15 @@ it('empties the composer of a new chat at once, and brings a prompt back that ma
     </ChatModeSessionProvider>,
   );
   await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
-  expect(onSubmit).toHaveBeenCalledWith(
-    expect.objectContaining({ description: 'first words', attachments: [{ path: 'a.md', content: '' }] }),
-  );
-  expect(draft.read()).toEqual({ text: '', attachments: [] });
+  expect(onSubmit).toHaveBeenCalledWith(expect.objectContaining({ description: 'first words', attachments }));
+  expect(draft()).toMatchObject({ draft: '', attachments: [] });
   screen.getByText('Preparing your session…');
   expect(screen.getByText('first words')).toBeTruthy();
-  act(() => draft.setText('typed since'));
+  act(() => write('typed since'));
   expect(screen.queryByText('first words')).toBeNull();
   await act(async () => fail(new Error('Failed to create conversation')));
-  expect(draft.read()).toEqual({ text: ' first words \ntyped since', attachments: [{ path: 'a.md', content: '' }] });
+  expect(draft()).toMatchObject({ draft: ' first words \ntyped since', attachments });
   expect(toast).toHaveBeenCalledWith('error', 'Failed to create conversation');
-  act(() => draft.moveTo('new'));
-  expect(draft.read().text).toBe('');
 });
 
 it('offers the permission modes of the agent and reports only a change', async () => {

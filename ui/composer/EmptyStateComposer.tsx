@@ -1,5 +1,6 @@
 // The composer of a session that does not exist yet: its first prompt, and how it starts.
-import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
+import { useShallow } from 'zustand/shallow';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/session';
 import { useOpenFile } from '@/ui/components/workspace/openFile';
@@ -7,18 +8,19 @@ import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { announceWhenSeen } from '@/ui/foundation/kit/StatusRegion';
+import { firstPromptId, newSessionDraftId } from '@/ui/foundation/session/drafts';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { useAutoModelTooltipOverlay } from './autoModelCard';
 import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
-import { choose, composeDraft, leaveChoices, useChoices, useSentPrompts, useSlotAttachments } from './composeDraft';
+import { useShownDraft, projectIdsWithDraft } from './composeDraft';
 import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
 import { CHECKED_OUT, useGitStart } from './launch/branches';
-import { useLaunchEnvironment } from './launch/environment';
+import { launchEnvironment } from './launch/environment';
 import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
 import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
 import { isLaunchProject, useLaunchProject } from './launch/projectState';
@@ -38,8 +40,8 @@ export interface EmptyStateComposerProps {
   mode: keyof typeof MODE_COPY;
   /**
    * Creates the session and hands it the first prompt; that may take as long as a checkout. The composer is emptied at
-   * once. What was typed since goes to the new session with `moveTo` of the same `composeDraft`. Fails when there is no
-   * session: text and attachments then come back, and the user is told.
+   * once; what is typed since belongs to the new session. Fails when there is none: the draft then comes back, and the
+   * user is told.
    */
   onSubmit(input: NewSessionInput): Promise<void> | void;
 }
@@ -50,25 +52,28 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const launch = useLaunchProject(mode);
   const project = mode === 'chat' ? undefined : launch;
   const projectId = project?.projectId;
-  const draft = useMemo(() => composeDraft(store, projectId), [store, projectId]);
-  const sentPrompt = useSentPrompts((slots) => slots[draft.slot]);
-  const isSubmitting = sentPrompt !== undefined;
-  const drafts = useSessionStore((state) => state.composeDrafts);
-  const text = drafts[draft.key] ?? '';
+  const draftId = newSessionDraftId(mode, projectId);
+  useShownDraft(store, draftId);
+  const draft = useSessionStore(({ sessions }) => sessions[draftId]);
+  const text = draft?.draft ?? '';
+  // While its session is being created.
+  const sentId = firstPromptId(draftId);
+  const sentText = useSessionStore(({ sessions }) => sessions[sentId]?.draft) ?? '';
+  const isSubmitting = sentText !== '';
+  const unsent = useSessionStore(useShallow(projectIdsWithDraft));
   const areProjectsKnown = useProjectStore((state) => state.loaded);
-  const orphan =
-    project && areProjectsKnown && Object.keys(drafts).find((id) => !isLaunchProject(project.projects, id));
+  const orphan = project && areProjectsKnown && unsent.find((id) => !isLaunchProject(project.projects, id));
   useEffect(() => {
     // Nobody could choose the deleted project any more to find what was typed for it.
-    if (orphan) draft.giveBack(composeDraft(store, orphan).take());
-  }, [store, draft, orphan]);
-  const attachments = useSlotAttachments(draft.slot);
+    if (orphan) store.getState().moveDraft(newSessionDraftId(mode, orphan), draftId);
+  }, [store, mode, draftId, orphan]);
   const { codeDefaults, chatDefaults, remoteWorkspace } = useConfig();
   const defaults = resolveModeDefaults(mode, codeDefaults, chatDefaults);
-  const { model = defaults.model, permissionMode = defaults.permissionMode, isWorktree = true } = useChoices(mode);
+  const { model = defaults.model, permissionMode = defaults.permissionMode, isWorktree = true } = draft?.choices ?? {};
   const codeFolder = mode === 'code' ? project?.folderPath : undefined;
-  const gitStart = useGitStart(codeFolder);
-  const environment = useLaunchEnvironment(mode, remoteWorkspace) ?? LOCAL_SESSION_ENVIRONMENT;
+  const gitStart = useGitStart(codeFolder, draft?.choices);
+  const environment =
+    launchEnvironment(mode, remoteWorkspace, draft?.choices?.environment) ?? LOCAL_SESSION_ENVIRONMENT;
   const paths = {
     fileSearchCwd: project?.folderPath,
     // With a checkout of its own, the agent works at the repository's top.
@@ -81,57 +86,55 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   // It would lie over what the user types.
   const hasRoomForCard = mode === 'code' && text === '' && !isSubmitting;
   const { result: folderTrust, trust } = usePathTrust(projectId);
-  useEffect(() => () => leaveChoices(store), [store]);
   const openFile = useOpenFile(project?.folderPath);
-  const chooseModel = useCallback((chosen: string) => choose(mode, { model: chosen }), [mode]);
-  const choosePermissionMode = useCallback(
-    (chosen: string) => choose(mode, { permissionMode: chosen as PermissionMode }),
-    [mode],
-  );
-
-  const stage = useCallback(
-    async (file: File, name: string) => {
-      const attachment = await stageAttachment(file, name);
-      draft.attach(attachment);
-      return attachment.path;
-    },
-    [draft],
-  );
+  const { stage, ...handlers } = useMemo(() => {
+    const { choose, addAttachment, removeAttachment } = store.getState();
+    return {
+      onModelChange: (chosen: string) => choose(draftId, { model: chosen }),
+      onPermissionModeChange: (chosen: string) => choose(draftId, { permissionMode: chosen as PermissionMode }),
+      onRemoveAttachment: (path: string) => removeAttachment(draftId, path),
+      async stage(file: File, name: string) {
+        const attachment = await stageAttachment(file, name);
+        addAttachment(draftId, attachment);
+        return attachment.path;
+      },
+    };
+  }, [store, draftId]);
   const attachFile = (file: File, name: string) =>
     // A remote agent cannot read a file of this machine by its path.
     environment.kind === 'remote' ? stage(file, name) : makeInlineAttachHandler(editor, paths, stage)(file, name);
 
   async function submit() {
     if (isSubmitting || text.trim() === '') return;
-    const prompt = draft.take();
-    const description = prompt.text.trim();
-    useSentPrompts.setState({ [draft.slot]: { text: description, attachments: prompt.attachments } });
+    const { moveDraft, discardDraft } = store.getState();
+    moveDraft(draftId, sentId);
+    const sent = store.getState().sessions[sentId]!;
     try {
       await onSubmit({
-        description,
+        description: sent.draft.trim(),
         permissionMode,
         model,
-        attachments: prompt.attachments,
+        attachments: sent.attachments,
         environment,
         projectId,
         // The main process looks for a repository itself. What is known here may be missing or old, and the session would
         // work in the user's own checkout.
         isWorktree: !!codeFolder && isWorktree,
-        baseRef: gitStart?.baseRef ?? (codeFolder ? CHECKED_OUT : undefined),
+        baseRef: codeFolder && (draft?.choices?.branch ?? gitStart?.baseRef ?? CHECKED_OUT),
       });
     } catch (error) {
       console.error('Failed to submit', withoutWords(error));
-      draft.giveBack(prompt);
+      moveDraft(sentId, draftId);
       showToast('error', errorMessage(error));
     } finally {
-      useSentPrompts.setState({ [draft.slot]: undefined });
+      discardDraft(sentId);
     }
   }
 
   function change(next: string) {
     // The project that a text is typed for stays, also when the list of projects changes: the text would go out of sight.
     project?.pick(project.projectId);
-    draft.setText(next);
+    store.getState().setDraft(draftId, next);
   }
 
   return (
@@ -141,10 +144,10 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         scope={mode}
         title={title}
         // Until the session shows it; an empty field would look as if the words were lost.
-        placeholder={sentPrompt === undefined ? placeholder : imageReferenceWireText(sentPrompt.text)}
+        placeholder={isSubmitting ? imageReferenceWireText(sentText.trim()) : placeholder}
         editorRef={editor}
         autoFocus
-        draftKey={draft.slot}
+        draftKey={draftId}
         value={text}
         onChange={change}
         onSubmit={() => void submit()}
@@ -154,12 +157,10 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         {...paths}
         model={model}
         modelSelectorOverlay={hasRoomForCard && autoModelCard}
-        onModelChange={chooseModel}
         permissionMode={permissionMode}
-        onPermissionModeChange={choosePermissionMode}
-        attachments={attachments}
+        attachments={draft?.attachments}
+        {...handlers}
         onAttachFile={attachFile}
-        onRemoveAttachment={draft.detach}
         onFileChipClick={(path) =>
           openFile(path.startsWith(paths.filePrefix) ? path.slice(paths.filePrefix.length) : path)
         }

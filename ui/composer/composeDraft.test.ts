@@ -1,12 +1,28 @@
+import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
-import { storeComposeDrafts } from '@/ui/foundation/session/drafts';
+import type { Project } from '@/shared/types/project';
 
-it('begins in a new page with the project that a text waits for', async () => {
-  storeComposeDrafts('code', { shop: 'half a pro', tools: '' });
+const newPage = async () => {
   vi.resetModules();
-  const { currentLaunchProjectId } = await import('./launch/projectState');
   const { useProjectStore } = await import('@/ui/foundation/stores/projectStore');
-  const project = { name: '', folderPath: '/work', repository: '', createdAt: 0, updatedAt: 0 };
-  useProjectStore.setState({ projects: ['first', 'shop', 'tools'].map((id) => ({ ...project, id })) });
-  expect([currentLaunchProjectId('code'), currentLaunchProjectId('design')]).toEqual(['shop', 'first']);
+  const projects = ['first', 'shop', 'tools'].map((id) => ({ id, folderPath: `/${id}` }) as Project);
+  useProjectStore.setState({ projects });
+  return {
+    ...(await import('./launch/projectState')),
+    ...(await import('@/ui/foundation/session/sessionStore')),
+    ...(await import('@/ui/foundation/session/testing/testSession')),
+  };
+};
+
+it('begins in a new page with an unsent draft, preferably the one that was open last', async () => {
+  const { newSessionDraft, useCodeSessionStore, useLaunchProject } = await newPage();
+  for (const projectId of ['shop', 'tools']) newSessionDraft(useCodeSessionStore, projectId).write('half a pro');
+  const { result } = renderHook(() => useLaunchProject('code'));
+  const seen: string[] = [];
+  for (const projectId of ['shop', 'tools', 'first']) {
+    act(() => result.current.pick(projectId));
+    const { currentLaunchProjectId } = await newPage();
+    seen.push(currentLaunchProjectId('code'), currentLaunchProjectId('design'));
+  }
+  expect(seen).toEqual(['shop', 'first', 'tools', 'first', expect.stringMatching(/shop|tools/), 'first']);
 });

@@ -9,11 +9,11 @@ import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCac
 import { queryClient } from '@/ui/foundation/queryClient';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
-import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { newSessionDraft, stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { showToast } from '@/ui/foundation/toast';
-import { composeDraft } from './composeDraft';
-import { EmptyStateComposer } from './EmptyStateComposer';
+import { EmptyStateComposer, type EmptyStateComposerProps } from './EmptyStateComposer';
 import type { NewSessionInput } from './newSession';
 
 vi.mock('@/ui/foundation/toast');
@@ -30,6 +30,9 @@ beforeEach(() => {
   vi.clearAllMocks();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   useProjectStore.setState({ projects });
+  // A change of the filter resets the project that the last test picked.
+  for (const projectId of ['tools', 'shop'])
+    useSessionUiStore.setState({ activeProject: { view: 'project', projectId } });
   branches = {
     current: 'main',
     detached: false,
@@ -50,16 +53,17 @@ beforeEach(() => {
   calls = stubBridge(answers);
 });
 afterEach(() => {
-  store.setState({ composeDrafts: {} });
+  for (const id of Object.keys(store.getState().sessions)) store.getState().discardDraft(id);
   cleanup();
+  store.setState({ sessions: {} });
   queryClient.clear();
 });
 
-const show = () =>
+const show = (onSubmit: EmptyStateComposerProps['onSubmit'] = (input) => void submitted.push(input)) =>
   act(async () => {
     render(
       <CodeModeSessionProvider>
-        <EmptyStateComposer mode="code" onSubmit={(input) => void submitted.push(input)} />
+        <EmptyStateComposer mode="code" onSubmit={onSubmit} />
       </CodeModeSessionProvider>,
     );
   });
@@ -69,7 +73,7 @@ const pick = async (menu: RegExp, row: string) => {
 };
 const shownBranch = (name: string) => screen.findByRole('button', { name: `Branch: ${name}` });
 const send = async (projectId: string) => {
-  act(() => composeDraft(store, projectId).setText('Fix it'));
+  act(() => newSessionDraft(store, projectId).write('Fix it'));
   await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
   const { isWorktree, baseRef } = submitted.at(-1)!;
   return { isWorktree, baseRef };
@@ -97,6 +101,41 @@ it('starts from what is checked out until a branch is picked, which holds for th
   await shownBranch('main');
 });
 
+it('keeps choices with the text that they were made for, and takes them along while there is none', async () => {
+  const worktree = () => screen.getByLabelText<HTMLInputElement>('Use worktree');
+  await show();
+  await shownBranch('main');
+  await pick(/^Branch/, 'fix');
+  fireEvent.click(worktree());
+  await pick(/^Project/, 'tools');
+  await shownBranch('main');
+  expect(worktree().checked).toBe(false);
+  act(() => newSessionDraft(store, 'tools').write('Fix it'));
+  await pick(/^Branch/, 'other');
+  await pick(/^Project/, 'shop');
+  await shownBranch('main');
+  expect(worktree().checked).toBe(true);
+  cleanup();
+  await show();
+  await pick(/^Project/, 'tools');
+  await shownBranch('other');
+  expect(worktree().checked).toBe(false);
+});
+
+it('brings a prompt without a session back with its branch, also when the user has looked elsewhere', async () => {
+  let fail = (_error: Error) => {};
+  await show(() => new Promise((_resolve, reject) => (fail = reject)));
+  await shownBranch('main');
+  await pick(/^Branch/, 'fix');
+  act(() => newSessionDraft(store, 'shop').write('Fix it'));
+  await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
+  await pick(/^Project/, 'tools');
+  await shownBranch('main');
+  await pick(/^Project/, 'shop');
+  await act(async () => fail(new Error('The disk is full.')));
+  await shownBranch('fix');
+});
+
 it('shows no branch and no worktree without a repository, and wants one all the same: it may be there by now', async () => {
   vi.useFakeTimers({ toFake: ['setInterval'] });
   let isRepo = false;
@@ -121,7 +160,7 @@ it('names files of a project inside a larger repository from the folder in which
   await screen.findByRole('button', { name: 'Open file notes.txt' });
   await act(async () => getNearestEditorFromDOMNode(field)!.update(() => $getSelection()!.insertText('@')));
   await act(async () => void fireEvent.click(await screen.findByRole('option')));
-  const text = () => composeDraft(store, 'shop').read().text;
+  const text = () => newSessionDraft(store, 'shop').read();
   expect(text()).toBe('packages/shop/notes.txt packages/shop/src/cart.ts ');
   await act(async () => void fireEvent.click(screen.getByLabelText('Use worktree')));
   expect(text()).toBe('notes.txt src/cart.ts ');
@@ -132,8 +171,8 @@ it('attaches pictures to the prompt that they were dropped on, and sends no othe
   answers!.stageImageAttachment = () =>
     new Promise((resolve) => finish.push(() => resolve({ blobId: 'a', mimeType: 'image/png' })));
   await show();
-  const drafts = ['shop', 'tools'].map((id) => composeDraft(store, id));
-  act(() => drafts.forEach(({ key, setText }) => setText(`For ${key}`)));
+  const drafts = ['shop', 'tools'].map((id) => newSessionDraft(store, id));
+  act(() => drafts.forEach(({ id, write }) => write(`For ${id}`)));
   const field = screen.getByRole('textbox');
   const files = ['a.png', 'b.png'].map((name) => new File([name], name));
   await act(async () => void fireEvent.drop(field, { dataTransfer: { files, types: ['Files'] } }));
@@ -144,7 +183,7 @@ it('attaches pictures to the prompt that they were dropped on, and sends no othe
     await expect.poll(() => finish.length).toBe(index + 1);
     await act(async () => finish[index]!());
   }
-  await expect.poll(() => drafts.map((draft) => draft.read().attachments.length)).toEqual([2, 0]);
+  await expect.poll(() => drafts.map(({ id }) => store.getState().sessions[id]!.attachments.length)).toEqual([2, 0]);
   expect(submitted).toEqual([]);
 });
 
@@ -153,6 +192,15 @@ it('starts from the commit that is checked out where the branches are not known'
   await show();
   await shownBranch('HEAD');
   expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'HEAD' });
+});
+
+it('starts from the branch of a stored draft also when it is sent before git has answered', async () => {
+  answers!.gitRepoInfo = () => new Promise(() => {});
+  const { id, write } = newSessionDraft(store, 'shop');
+  write('Fix it');
+  store.getState().choose(id, { branch: 'fix' });
+  await show();
+  expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'fix' });
 });
 
 it('begins with what the settings say of code sessions', async () => {
@@ -199,9 +247,9 @@ it('announces the auto model once, and not over what is being typed', async () =
   await show();
   const announcement = () => screen.queryByRole('button', { name: 'Got it' });
   expect(announcement()).toBeTruthy();
-  act(() => composeDraft(store, 'shop').setText('Fix it'));
+  act(() => newSessionDraft(store, 'shop').write('Fix it'));
   expect(announcement()).toBeNull();
-  act(() => composeDraft(store, 'shop').setText(''));
+  act(() => newSessionDraft(store, 'shop').write(''));
   await act(async () => void fireEvent.click(announcement()!));
   cleanup();
   await show();

@@ -9,23 +9,28 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { ChoiceMark, DropdownMenuItem, DropdownMenuSeparator } from '@/ui/foundation/kit/DropdownMenu';
 import { PathText } from '@/ui/foundation/kit/PathText';
 import { Separator } from '@/ui/foundation/kit/Separator';
+import { newSessionDraftId } from '@/ui/foundation/session/drafts';
+import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { DEFAULT_PROJECT_NAME } from '@/ui/foundation/stores/projectStore';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { useConfig } from '@/ui/foundation/useConfig';
-import { choose } from '../composeDraft';
 import { SelectorFrame, useDropdownOpenState } from '../selectors/SelectorFrame';
 import { buildMechanicsMessage, buildRemoteMechanicsMessage, useGitStart, type GitStart } from './branches';
 import { BranchSelector } from './BranchSelector';
 import { ComposerControlPill } from './ComposerControlPill';
-import { useLaunchEnvironment } from './environment';
+import { launchEnvironment } from './environment';
 import { EnvironmentToggle } from './EnvironmentToggle';
 import { useLaunchProject } from './projectState';
 
 /** Reads for itself what it shows: it is not drawn again while the user types. */
 export const EmptyStateProjectControls = memo(function EmptyStateProjectControls({ mode }: { mode: SessionScope }) {
   const { projects, projectId, folderPath, pick } = useLaunchProject(mode);
-  const start = useGitStart(mode === 'code' ? folderPath : undefined);
-  const environment = useLaunchEnvironment(mode, useConfig().remoteWorkspace);
+  const draftId = newSessionDraftId(mode, projectId);
+  const choices = useSessionStore(({ sessions }) => sessions[draftId]?.choices);
+  const { choose } = useSessionStoreRef().getState();
+  const start = useGitStart(mode === 'code' ? folderPath : undefined, choices);
+  const environment = launchEnvironment(mode, useConfig().remoteWorkspace, choices?.environment);
+  const isRemote = environment?.kind === 'remote';
   return (
     <div className="@container mb-2 shrink-0">
       <div className={cn('flex items-center gap-2', environment && '@max-xl:flex-wrap')}>
@@ -37,35 +42,37 @@ export const EmptyStateProjectControls = memo(function EmptyStateProjectControls
           className={start && 'max-w-2/5 shrink-0'}
         />
         {environment && (
-          <EnvironmentToggle value={environment.kind} onChange={(kind) => choose(mode, { environment: kind })} />
+          <EnvironmentToggle value={environment.kind} onChange={(kind) => choose(draftId, { environment: kind })} />
         )}
-        {start && <ComposerLaunchControls key={start.repoPath} {...start} isRemote={environment?.kind === 'remote'} />}
+        {start && <ComposerLaunchControls key={draftId} {...start} draftId={draftId} isRemote={isRemote} />}
       </div>
     </div>
   );
 });
 
-const ComposerLaunchControls = ({
-  repoPath,
-  options,
-  baseRef,
-  isWorktree,
-  isRemote,
-}: GitStart & { isRemote: boolean }) => (
-  <ComposerControlPill
-    tooltipLabel="How branch selection works"
-    tooltip={isRemote ? buildRemoteMechanicsMessage(baseRef) : buildMechanicsMessage(options, baseRef, isWorktree)}
-  >
-    <BranchSelector
-      repoPath={repoPath}
-      options={options}
-      selected={baseRef}
-      onSelect={(ref) => choose('code', { branch: { repoPath, ref } })}
-    />
-    <Separator orientation="vertical" className="mx-0.5 h-4" />
-    <WorktreeToggle checked={isWorktree} onCheckedChange={(checked) => choose('code', { isWorktree: checked })} />
-  </ComposerControlPill>
-);
+interface LaunchControlsProps extends GitStart {
+  draftId: string;
+  isRemote: boolean;
+}
+
+function ComposerLaunchControls({ draftId, isRemote, repoPath, options, baseRef, isWorktree }: LaunchControlsProps) {
+  const { choose } = useSessionStoreRef().getState();
+  return (
+    <ComposerControlPill
+      tooltipLabel="How branch selection works"
+      tooltip={isRemote ? buildRemoteMechanicsMessage(baseRef) : buildMechanicsMessage(options, baseRef, isWorktree)}
+    >
+      <BranchSelector
+        repoPath={repoPath}
+        options={options}
+        selected={baseRef}
+        onSelect={(branch) => choose(draftId, { branch })}
+      />
+      <Separator orientation="vertical" className="mx-0.5 h-4" />
+      <WorktreeToggle checked={isWorktree} onCheckedChange={(checked) => choose(draftId, { isWorktree: checked })} />
+    </ComposerControlPill>
+  );
+}
 
 interface WorktreeToggleProps {
   checked: boolean;

@@ -1,6 +1,5 @@
 // From which branch a new code session starts: what there is to choose from, and what becomes of a choice.
 import { useQuery } from '@tanstack/react-query';
-import { useEffect } from 'react';
 import type { BranchDrift, BranchesInfo, RepoInfo } from '@/shared/types/git';
 import { localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
 import { gitKeys } from '@/ui/components/workspace/queryKeys';
@@ -8,7 +7,7 @@ import { useRepoWatcher } from '@/ui/components/workspace/useRepoWatcher';
 import { ipc } from '@/ui/foundation/ipc';
 import type { SearchableOption } from '@/ui/foundation/kit/SearchableSelect';
 import { queryClient } from '@/ui/foundation/queryClient';
-import { choose, useChoices } from '../composeDraft';
+import type { LaunchChoices } from '@/ui/foundation/session/drafts';
 
 /** Whatever is checked out, with a branch or without. */
 export const CHECKED_OUT = 'HEAD';
@@ -100,7 +99,10 @@ export interface GitStart {
 }
 
 /** Nothing for a folder without a repository. */
-export function useGitStart(folderPath: string | undefined): GitStart | undefined {
+export function useGitStart(
+  folderPath: string | undefined,
+  { branch, isWorktree = true }: LaunchChoices = {},
+): GitStart | undefined {
   const repo = useRepoInfo(folderPath);
   const repoPath = repo && folderPath;
   useRepoWatcher(repoPath, { repoState: true });
@@ -112,13 +114,8 @@ export function useGitStart(folderPath: string | undefined): GitStart | undefine
     },
     queryClient,
   );
-  const { branch: pick, isWorktree = true } = useChoices('code');
-  useEffect(() => {
-    // A branch says nothing in another repository, and is not what the user expects when they come back.
-    if (pick && repoPath && pick.repoPath !== repoPath) choose('code', { branch: undefined });
-  }, [pick, repoPath]);
   if (!repo || !repoPath) return undefined;
   // Without a pick it follows what is checked out.
-  const baseRef = (pick?.repoPath === repoPath ? pick.ref : data?.current) ?? CHECKED_OUT;
+  const baseRef = branch ?? data?.current ?? CHECKED_OUT;
   return { repoPath, prefix: repo.prefix, options: data?.options ?? NO_OPTIONS, baseRef, isWorktree };
 }

@@ -1,12 +1,35 @@
 // The project in which a new session starts: the user's pick in the composer, or else what the session lists show.
+import { z } from 'zod';
+import { create } from 'zustand';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
 import type { SessionScope } from '@/shared/types/session';
+import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
-import { choose, type Choices, currentChoices, useChoices } from '../composeDraft';
+import { keepStored, readStored } from '@/ui/foundation/storedRecord';
+import { projectIdsWithDraft } from '../composeDraft';
 
 export const isSameProjectState = (a: ActiveProjectView, b: ActiveProjectView): boolean =>
   a.view === 'all' || b.view === 'all' ? a.view === b.view : a.projectId === b.projectId;
+
+const STORAGE_KEY = 'vexel-launch-projects';
+const lastPicks = readStored(STORAGE_KEY, z.record(z.string(), z.string())) ?? {};
+
+/** After a restart the composer opens a project with an unsent draft, which would otherwise stay out of sight. */
+function firstPick(scope: SessionScope): string | undefined {
+  const unsent = projectIdsWithDraft(streamStoreForScope(scope).getState());
+  return unsent.find((id) => id === lastPicks[scope]) ?? unsent[0];
+}
+
+/** For each mode, the project that the user picked or typed for. Filtering the session lists anew resets it. */
+const usePicks = create<Partial<Record<SessionScope, string>>>()(() => ({
+  code: firstPick('code'),
+  design: firstPick('design'),
+}));
+usePicks.subscribe((picks) => keepStored(STORAGE_KEY, picks));
+useSessionUiStore.subscribe(({ activeProject }, before) => {
+  if (!isSameProjectState(activeProject, before.activeProject)) usePicks.setState({}, true);
+});
 
 function defaultProjectId(projects: readonly Project[], filter: ActiveProjectView): string {
   const shown = filter.view === 'project' && projects.find(({ id }) => id === filter.projectId);
@@ -17,25 +40,22 @@ function defaultProjectId(projects: readonly Project[], filter: ActiveProjectVie
 export const isLaunchProject = (projects: readonly Project[], projectId: string): boolean =>
   projectId === HOME_PROJECT_ID || projects.some(({ id }) => id === projectId);
 
-const pickedProjectId = (
-  { project: pick }: Choices,
-  projects: readonly Project[],
-  filter: ActiveProjectView,
-): string | undefined =>
-  pick && isSameProjectState(pick.pickedUnder, filter) && isLaunchProject(projects, pick.id) ? pick.id : undefined;
+const launchProjectId = (pick: string | undefined, projects: readonly Project[], filter: ActiveProjectView): string =>
+  pick !== undefined && isLaunchProject(projects, pick) ? pick : defaultProjectId(projects, filter);
 
 /** What `useLaunchProject` would choose at this moment. */
-export function currentLaunchProjectId(scope: SessionScope): string {
-  const filter = useSessionUiStore.getState().activeProject;
-  const { projects } = useProjectStore.getState();
-  return pickedProjectId(currentChoices(scope), projects, filter) ?? defaultProjectId(projects, filter);
-}
+export const currentLaunchProjectId = (scope: SessionScope): string =>
+  launchProjectId(
+    usePicks.getState()[scope],
+    useProjectStore.getState().projects,
+    useSessionUiStore.getState().activeProject,
+  );
 
 export function useLaunchProject(scope: SessionScope) {
   const filter = useSessionUiStore((state) => state.activeProject);
   const projects = useProjectStore((state) => state.projects);
-  const picked = pickedProjectId(useChoices(scope), projects, filter);
-  const projectId = picked ?? defaultProjectId(projects, filter);
+  const pick = usePicks((picks) => picks[scope]);
+  const projectId = launchProjectId(pick, projects, filter);
   const project = projects.find(({ id, isDefault }) => id === projectId && !isDefault);
   return {
     projects,
@@ -44,7 +64,7 @@ export function useLaunchProject(scope: SessionScope) {
     /** None for the default project: its sessions work in the user's home. */
     folderPath: project?.folderPath.trim() || undefined,
     pick(id: string) {
-      if (id !== picked) choose(scope, { project: { id, pickedUnder: filter } });
+      if (id !== pick) usePicks.setState({ [scope]: id });
     },
   };
 }

@@ -1,5 +1,6 @@
 // Folds what the main process tells into a session store, each event in one synchronous update.
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
+import { isSessionId } from '@/shared/types/session';
 import { maybeShowMemoryNotice } from '../memoryNotice';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
@@ -157,18 +158,16 @@ function applyToRecord({ setState }: StoreAccess, sessionId: string, event: Main
 }
 
 function dropSentDrafts(
-  { scope, sessions, composeDrafts, setDraft, clearAttachments, clearComposeDraft }: SessionStoreState,
-  sessionId: string,
+  { sessions, discardDraft }: SessionStoreState,
+  loadedId: string,
   event: MainEventOf<'loadMessages'>,
 ): void {
-  if (isSentDraft(sessionId, sessions[sessionId]?.draft ?? '', event)) {
-    setDraft(sessionId, '');
-    clearAttachments(sessionId);
-  }
-  // A new session began with its first prompt.
+  // A draft for a new session can only have become this session's first prompt.
   const beginning = { ...event, messages: event.earlierId ? [] : event.messages.slice(0, 1) };
-  const sent = Object.keys(composeDrafts).filter((key) => isSentDraft(scope, composeDrafts[key]!, beginning));
-  for (const key of sent) clearComposeDraft(key);
+  for (const { sessionId, draft } of Object.values(sessions)) {
+    const sent = sessionId === loadedId ? event : !isSessionId(sessionId) && beginning;
+    if (sent && isSentDraft(sessionId, draft, sent)) discardDraft(sessionId);
+  }
 }
 
 /** To be called while the list of sessions still holds it. */

@@ -24,29 +24,28 @@ it('keeps for the next page what was typed and what was deleted, but not what a 
 
 const newStores = async () => {
   vi.resetModules();
-  return import('./sessionStore');
+  return { ...(await import('./sessionStore')), ...(await import('./testing/testSession')) };
 };
 
 it.each([
-  { what: 'what was sent and came back', sentAt: 3000, drafts: ['', undefined] },
-  { what: 'what was queued and came back', queuedAt: 3000, drafts: ['', undefined] },
+  { what: 'what was sent and came back', sentAt: 3000, drafts: ['', ''] },
+  { what: 'what was queued and came back', queuedAt: 3000, drafts: ['', ''] },
   { what: 'nothing that was typed again', sentAt: 1000, queuedAt: 1000, drafts: ['Tell me', 'Tell'] },
 ])('drops $what', async ({ sentAt, queuedAt, drafts }) => {
   vi.useFakeTimers({ toFake: ['Date'], now: 2000 });
-  const { useChatStore: earlier } = await newStores();
-  earlier.getState().setComposeDraft('chat', 'Tell');
+  const { useChatStore: earlier, newSessionDraft: earlierDraft } = await newStores();
+  earlierDraft(earlier).write('Tell');
   earlier.getState().setActiveSession('s');
   earlier.getState().setDraft('s', 'Tell me');
 
   vi.setSystemTime(4000);
-  const { useChatStore } = await newStores();
+  const { useChatStore, newSessionDraft } = await newStores();
   const [text, permissionMode] = ['Tell me more', 'default' as const];
   const messages = sentAt ? [{ type: 'user' as const, content: text, timestamp: sentAt }] : [];
   const queued = { id: 'q', prompt: text, attachments: [], modelId: 'm', permissionMode };
   const context = { permissionMode, modelHistory: [], queuedMessages: queuedAt ? [{ ...queued, queuedAt }] : [] };
   useChatStore.getState().applyEvent({ type: 'loadMessages', sessionId: 's', messages, context });
-  const { sessions, composeDrafts } = useChatStore.getState();
-  expect([sessions.s?.draft, composeDrafts.chat]).toEqual(drafts);
+  expect([useChatStore.getState().sessions.s?.draft, newSessionDraft(useChatStore).read()]).toEqual(drafts);
 });
 
 it.each([
@@ -84,26 +83,52 @@ it('keeps the attachments of a prompt that comes back to a session which is not 
   expect(useCodeSessionStore.getState().sessions.left).toMatchObject({ draft: 'Look', attachments });
 });
 
-it('keeps what was typed for new sessions for the next page, by mode', async () => {
-  const { setComposeDraft, clearComposeDraft } = (await newStores()).useCodeSessionStore.getState();
-  setComposeDraft('shop', 'half a pro');
-  setComposeDraft('tools', 'sent');
-  clearComposeDraft('tools');
+const picture = { path: 'red.png', mimeType: 'image/png', blobId: 'red' };
+
+it('keeps drafts for new sessions for the next page, with all that belongs to them', async () => {
+  const { useCodeSessionStore: earlier, newSessionDraft } = await newStores();
+  const [shop, tools] = ['shop', 'tools'].map((projectId) => newSessionDraft(earlier, projectId));
+  shop!.write('half a pro');
+  earlier.getState().addAttachment(shop!.id, picture);
+  earlier.getState().choose(shop!.id, { permissionMode: 'plan', branch: 'fix' });
+  tools!.write('sent');
+  tools!.write('');
   const { useCodeSessionStore, useChatStore } = await newStores();
-  expect(useCodeSessionStore.getState().composeDrafts).toEqual({ shop: 'half a pro' });
-  expect(useChatStore.getState().composeDrafts).toEqual({});
+  expect(Object.values(useCodeSessionStore.getState().sessions)).toMatchObject([
+    { draft: 'half a pro', attachments: [picture], choices: { permissionMode: 'plan', branch: 'fix' } },
+  ]);
+  expect(useChatStore.getState().sessions).toEqual({});
+});
+
+it('takes over the drafts for new sessions that earlier versions have stored', async () => {
+  localStorage.setItem('vexel-new-session-drafts:chat', '{"chat":"Hello"}');
+  localStorage.setItem('vexel-new-session-drafts:code', '{"shop":"half a pro","tools":""}');
+  localStorage.setItem('vexel-new-session-attachments', JSON.stringify({ 'code:shop': [picture], 'chat:chat': [] }));
+  // The second page finds them in today's form.
+  for (const _page of ['first', 'second']) {
+    const { useCodeSessionStore, useChatStore, newSessionDraft } = await newStores();
+    expect(newSessionDraft(useChatStore).read()).toBe('Hello');
+    expect(Object.values(useCodeSessionStore.getState().sessions)).toMatchObject([
+      { draft: 'half a pro', attachments: [picture] },
+    ]);
+  }
 });
 
 it('gives the next page what was attached to a first prompt while its session was being made', async () => {
-  const attachments = [{ path: 'red.png', mimeType: 'image/png', blobId: 'red' }];
-  await newPage();
-  const { useSentPrompts } = await import('@/ui/composer/composeDraft');
-  useSentPrompts.setState({ 'code:shop': { text: 'Look', attachments }, 'code:tools': { text: 'Read', attachments } });
-  useSentPrompts.setState({ 'code:tools': undefined });
+  const { useCodeSessionStore: earlier, newSessionDraft } = await newStores();
+  const { firstPromptId } = await import('./drafts');
+  const { addAttachment, moveDraft, discardDraft } = earlier.getState();
+  for (const text of ['Look', 'Read']) {
+    const { id, write } = newSessionDraft(earlier, text);
+    write(` ${text}`);
+    addAttachment(id, picture);
+    moveDraft(id, firstPromptId(id));
+    if (text === 'Read') discardDraft(firstPromptId(id));
+  }
 
   const { useCodeSessionStore } = await newStores();
   const { applyEvent } = useCodeSessionStore.getState();
   for (const text of ['Look', 'Read']) applyEvent({ type: 'restoreDraft', text, scope: 'code', sessionId: text });
   const { sessions } = useCodeSessionStore.getState();
-  expect([sessions.Look?.attachments, sessions.Read?.attachments]).toEqual([attachments, []]);
+  expect([sessions.Look?.attachments, sessions.Read?.attachments]).toEqual([[picture], []]);
 });

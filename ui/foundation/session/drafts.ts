@@ -1,29 +1,45 @@
 // What the user typed and has not sent, also before a reload or a restart: the latest draft that the page itself set for
-// each session, and the texts for new ones. When a session is opened, its draft goes to the main process, whose own copy
-// is older and never replaces it.
+// each session. When a session is opened, its draft goes to the main process, whose own copy is older and never replaces
+// it. What is typed for a new session is a draft like any other, under an id that no session can have.
 import { z } from 'zod';
 import type { MainEventOf } from '@/bridge/events';
 import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
-import type { SessionScope } from '@/shared/types/session';
+import { APP_MODES, isSessionId, permissionModeSchema, type SessionScope } from '@/shared/types/session';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
-import { keepStored, readStored } from '../storedRecord';
+import { forgetStoredOf, keepStored, readStored, storedIds } from '../storedRecord';
 
 const STORAGE_PREFIX = 'vexel-draft:';
-const NEW_SESSIONS_PREFIX = 'vexel-new-session-drafts:';
 const ATTACHMENTS_PREFIX = 'vexel-draft-attachments:';
-const FIRST_PROMPTS_KEY = 'vexel-first-prompts';
+const CHOICES_PREFIX = 'vexel-draft-choices:';
 
 /** When the drafts were last known to be as they are stored. What was sent before then did not come from them. */
 const CHANGED_KEY = 'vexel-drafts-changed';
 
-const newSessionDraftsSchema = z.record(z.string(), z.string());
-const firstPromptsSchema = z.array(
-  z.object({ text: z.string(), attachments: z.array(fileAttachmentSchema).readonly() }),
-);
+const choicesSchema = z
+  .object({
+    model: z.string(),
+    permissionMode: permissionModeSchema,
+    isWorktree: z.boolean(),
+    /** The ref that the session starts from. */
+    branch: z.string(),
+    /** "remote" holds for as long as a remote workspace is bound in the settings. */
+    environment: z.enum(['local', 'remote']),
+  })
+  .partial();
+
+/** What the user picked for a new session in place of the defaults. */
+export type LaunchChoices = z.output<typeof choicesSchema>;
+
+/** The id of the draft for a new session. Each mode has one draft per project; all chats share one. */
+export const newSessionDraftId = (scope: SessionScope, projectId: string = scope): string =>
+  `new:${scope}:${projectId}`;
+
+/** The id under which a first prompt is kept while its session is being created. */
+export const firstPromptId = (draftId: string): string => `sent-${draftId}`;
 
 const drafts = new Map<string, string>();
 
-/** The sessions, and the modes for new ones, whose drafts are this page's own. */
+/** The sessions whose drafts are this page's own. */
 const changedHere = new Set<string>();
 const pageBegan = Date.now();
 const lastChange = Number(localStorage.getItem(CHANGED_KEY) ?? NaN);
@@ -33,22 +49,17 @@ export const confirmDrafts = (): void => keepStored(CHANGED_KEY, Date.now());
 // A reload loses nothing of the storage.
 addEventListener('pagehide', confirmDrafts);
 
-function noteChange(owner: string): void {
-  changedHere.add(owner);
-  confirmDrafts();
-}
-
 /**
  * The browser writes the storage to the disk seconds later. When everything ends in between, a draft comes back that was
- * sent or queued meanwhile, or its beginning. `owner` is its session, or the mode for a new one.
+ * sent or queued meanwhile, or its beginning.
  */
 export function isSentDraft(
-  owner: string,
+  sessionId: string,
   draft: string,
   { messages, context: { queuedMessages = [] } }: MainEventOf<'loadMessages'>,
 ): boolean {
   const beginning = imageReferenceWireText(draft.trim());
-  if (beginning === '' || changedHere.has(owner)) return false;
+  if (beginning === '' || changedHere.has(sessionId)) return false;
   const isLater = (text: string, time = 0) =>
     time >= lastChange && time < pageBegan && imageReferenceWireText(text).startsWith(beginning);
   return (
@@ -59,7 +70,10 @@ export function isSentDraft(
 
 export function markDraftAuthoritative(sessionId: string, text: string): void {
   drafts.set(sessionId, text);
-  noteChange(sessionId);
+  changedHere.add(sessionId);
+  confirmDrafts();
+  // An empty draft is stored only for a session, of which the main process may still have an older draft.
+  if (text === '' && !isSessionId(sessionId)) return forgetStoredDraft(sessionId);
   try {
     localStorage.setItem(STORAGE_PREFIX + sessionId, text);
   } catch {
@@ -81,20 +95,32 @@ export const storedAttachments = (sessionId: string): readonly FileAttachment[] 
 export const storeAttachments = (sessionId: string, attachments: readonly FileAttachment[]): void =>
   keepStored(ATTACHMENTS_PREFIX + sessionId, attachments.length > 0 ? attachments : undefined);
 
-/** By the key that the mode's store has for them. */
-export const storedComposeDrafts = (scope: SessionScope): Readonly<Record<string, string>> =>
-  readStored(NEW_SESSIONS_PREFIX + scope, newSessionDraftsSchema) ?? {};
+export const storedChoices = (draftId: string): LaunchChoices | undefined =>
+  readStored(CHOICES_PREFIX + draftId, choicesSchema);
 
-export function storeComposeDrafts(scope: SessionScope, drafts: Readonly<Record<string, string>>): void {
-  noteChange(scope);
-  keepStored(NEW_SESSIONS_PREFIX + scope, drafts);
+export const storeChoices = (draftId: string, choices: LaunchChoices | undefined): void =>
+  keepStored(CHOICES_PREFIX + draftId, choices);
+
+// Earlier versions stored the drafts for new sessions together, by mode and project.
+for (const scope of APP_MODES) {
+  const key = `vexel-new-session-drafts:${scope}`;
+  const texts = readStored(key, z.record(z.string(), z.string())) ?? {};
+  localStorage.removeItem(key);
+  for (const [projectId, text] of Object.entries(texts))
+    markDraftAuthoritative(newSessionDraftId(scope, projectId), text);
 }
+const EARLIER_ATTACHMENTS_KEY = 'vexel-new-session-attachments';
+const earlierAttachments = readStored(EARLIER_ATTACHMENTS_KEY, z.record(z.string(), z.array(fileAttachmentSchema)));
+localStorage.removeItem(EARLIER_ATTACHMENTS_KEY);
+for (const [slot, files] of Object.entries(earlierAttachments ?? {})) storeAttachments(`new:${slot}`, files);
 
-/** The earlier page ended while their sessions were being made. The records of those sessions hold only the texts. */
-const leftFirstPrompts = readStored(FIRST_PROMPTS_KEY, firstPromptsSchema) ?? [];
-
-export const storeFirstPrompts = (prompts: z.input<typeof firstPromptsSchema>): void =>
-  keepStored(FIRST_PROMPTS_KEY, prompts.length > 0 ? prompts : undefined);
+const leftPromptIds = storedIds(firstPromptId('new:'));
+/** The previous page ended while their sessions were being created. The records of those sessions hold only the texts. */
+const leftFirstPrompts = leftPromptIds.map((id) => ({
+  text: authoritativeDraft(id)?.trim(),
+  attachments: storedAttachments(id),
+}));
+forgetStoredOf(leftPromptIds);
 
 export const attachmentsOfFirstPrompt = (text: string): readonly FileAttachment[] =>
   leftFirstPrompts.find((prompt) => prompt.text === text)?.attachments ?? [];

@@ -11,7 +11,7 @@ import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from 
 import { buildMessageInput } from './messageInput';
 import { persistQueue, type StoreAccess } from './messageQueue';
 import { bringSettings, restoreOwnSettings } from './queuedSettings';
-import { updateKnownSession } from './sessionRecord';
+import { hasDraft, updateKnownSession } from './sessionRecord';
 import { lastTimelineMessageId } from './timelineRows';
 import type { SessionStoreActions, SessionViewState } from './types';
 
@@ -83,9 +83,8 @@ export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): voi
   if (session.turnActivity?.compaction?.reason === 'manual') return;
   const meta = findSessionByAnyId(sessionId);
   if (meta && isInTerminal(meta)) return;
-  const { timeline, draft, attachments } = session;
   // An emptied composer edits nothing any more.
-  const queueEditIndex = draft.trim() === '' && attachments.length === 0 ? undefined : session.queueEditIndex;
+  const queueEditIndex = hasDraft(session) ? session.queueEditIndex : undefined;
   if (queueEditIndex !== undefined && queueEditIndex <= 0) return;
 
   const token = openDrainWindow(sessionId, head);
@@ -93,7 +92,7 @@ export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): voi
     queuedMessages: rest,
     queueEditIndex: queueEditIndex && queueEditIndex - 1,
     streamPhase: 'streaming',
-    turnStartIndex: timeline.length,
+    turnStartIndex: session.timeline.length,
     ratableMessageId: undefined,
   });
 

@@ -1,5 +1,5 @@
 // The record of one session in a session store: how it begins, how it is replaced, and small readings of it.
-import { authoritativeDraft, storedAttachments } from './drafts';
+import { authoritativeDraft, storedAttachments, storedChoices } from './drafts';
 import { RowMap } from './rowMap';
 import type { SessionStoreValues, SessionViewState } from './types';
 
@@ -37,7 +37,12 @@ type Change = (session: SessionViewState) => SessionViewState;
 export function withSession(sessions: Sessions, id: string, change: Change = (session) => session): Sessions {
   const before = sessions[id];
   const after = change(
-    before ?? { ...emptySession(id), draft: authoritativeDraft(id) ?? '', attachments: storedAttachments(id) },
+    before ?? {
+      ...emptySession(id),
+      draft: authoritativeDraft(id) ?? '',
+      attachments: storedAttachments(id),
+      choices: storedChoices(id),
+    },
   );
   return after === before ? sessions : { ...sessions, [id]: after };
 }
@@ -69,5 +74,6 @@ export const activeSession = ({
 export const isTurnLive = (session: Pick<SessionViewState, 'streamPhase' | 'awaitingResponse'>): boolean =>
   session.streamPhase !== 'idle' || session.awaitingResponse;
 
-export const composeDraftKey = (scope: SessionStoreValues['scope'], projectId?: string | null): string =>
-  scope === 'chat' ? 'chat' : projectId || 'chat';
+/** Whether the composer holds anything that has not been sent. */
+export const hasDraft = ({ draft, attachments }: Pick<SessionViewState, 'draft' | 'attachments'>): boolean =>
+  draft.trim() !== '' || attachments.length > 0;

@@ -69,7 +69,6 @@ it('gives the same state when there is nothing to change', () => {
   expect(store.getState().sessions[id]!.attachments).toEqual([{ path: 'a', size: 2 }, { path: 'b' }]);
   const before = store.getState();
   actions.removeAttachment(id, 'x');
-  actions.clearComposeDraft('chat');
   actions.clearApproval(id);
   actions.dismissError(id);
   actions.setRatedSentiment(id, 'x', 'positive');

@@ -2,17 +2,17 @@
 // sessions; what it tells comes in through `applyEvent`.
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
-import { changesOf, withEntry, withoutKeys } from '../stores/storeUpdates';
+import { storedIds } from '../storedRecord';
 import { applySessionEvent } from './applyEvent';
 import { rememberDismissal } from './dismissedErrors';
-import { markDraftAuthoritative, storeAttachments, storeComposeDrafts, storedComposeDrafts } from './drafts';
+import { markDraftAuthoritative, newSessionDraftId, storeAttachments, storeChoices } from './drafts';
 import { messageQueueActions } from './messageQueue';
 import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
 import { queueDrainActions } from './queueDrain';
 import { rowSubscriptions, type SubscribeToRow } from './rowSubscriptions';
 import { withAttachment } from './sessionEvents';
-import { updateKnownSession, updateSession, withSession } from './sessionRecord';
-import { withBouncedDraft, withoutSteerSubmission, withUserMessage } from './steering';
+import { hasDraft, updateKnownSession, updateSession, withSession } from './sessionRecord';
+import { withBouncedDraft, withMovedDraft, withoutSteerSubmission, withUserMessage } from './steering';
 import { withoutMessages } from './timelineRows';
 import { withCompactionFailure } from './turnProblems';
 import type { SessionStoreState, SessionViewState } from './types';
@@ -28,20 +28,14 @@ export function createSessionStore(scope: SessionScope): SessionStore {
 
     return {
       scope,
-      sessions: {},
+      // All drafts for new sessions, so that the composer can find unsent ones of other projects.
+      sessions: storedIds(newSessionDraftId(scope, '')).reduce((sessions, id) => withSession(sessions, id), {}),
       openIds: [],
       streamingSessionIds: [],
       isComposingNew: false,
-      composeDrafts: storedComposeDrafts(scope),
 
       ...messageQueueActions(access),
       ...queueDrainActions(access),
-
-      getComposeDraft: (key) => getState().composeDrafts[key] ?? '',
-      setComposeDraft: (key, text) =>
-        setState((state) => changesOf(state, { composeDrafts: withEntry(state.composeDrafts, key, text) })),
-      clearComposeDraft: (key) =>
-        setState((state) => changesOf(state, { composeDrafts: withoutKeys(state.composeDrafts, [key]) })),
 
       // The chosen session has its record at once, so that what is typed or attached before it is loaded has its place.
       setActiveSession: (sessionId, { fallback = false } = {}) =>
@@ -72,8 +66,19 @@ export function createSessionStore(scope: SessionScope): SessionStore {
           const attachments = session.attachments.filter((attachment) => attachment.path !== path);
           return attachments.length === session.attachments.length ? session : { ...session, attachments };
         }),
-      clearAttachments: (sessionId) =>
-        change(sessionId, (session) => (session.attachments.length === 0 ? session : { ...session, attachments: [] })),
+      discardDraft: (sessionId) => {
+        getState().setDraft(sessionId, '');
+        change(sessionId, (session) => ({ ...session, attachments: [], choices: undefined }));
+      },
+      moveDraft: (fromId, toId) => {
+        const from = getState().sessions[fromId];
+        if (!from || !hasDraft(from)) return;
+        setState((state) => updateSession(state, toId, (session) => withMovedDraft(session, from)));
+        change(fromId, (session) => ({ ...session, draft: '', attachments: [] }));
+        for (const id of [fromId, toId]) markDraftAuthoritative(id, getState().sessions[id]!.draft);
+      },
+      choose: (draftId, choices) =>
+        change(draftId, (session) => ({ ...session, choices: { ...session.choices, ...choices } })),
 
       addUserMessage: (sessionId, text, options) =>
         setState((state) => updateSession(state, sessionId, (session) => withUserMessage(session, text, options))),
@@ -135,11 +140,12 @@ export function createSessionStore(scope: SessionScope): SessionStore {
       applyEvent: (event) => applySessionEvent(access, event),
     };
   });
-  store.subscribe(({ composeDrafts, sessions }, before) => {
-    if (composeDrafts !== before.composeDrafts) storeComposeDrafts(scope, composeDrafts);
+  store.subscribe(({ sessions }, before) => {
     if (sessions === before.sessions) return;
-    for (const { sessionId, attachments } of Object.values(sessions)) {
-      if (attachments !== before.sessions[sessionId]?.attachments) storeAttachments(sessionId, attachments);
+    for (const { sessionId, attachments, choices } of Object.values(sessions)) {
+      const earlier = before.sessions[sessionId];
+      if (attachments !== earlier?.attachments) storeAttachments(sessionId, attachments);
+      if (choices !== earlier?.choices) storeChoices(sessionId, choices);
     }
   });
   return Object.assign(store, { subscribeToRow: rowSubscriptions(store) });

@@ -20,7 +20,7 @@ const happenings = {
       return actions.dropSteerSubmit(id, STEER);
     }
     actions.addUserMessage(id, STEER, { steerPending: true, attachments: [FILE] });
-    actions.clearAttachments(id);
+    actions.removeAttachment(id, FILE.path);
     if (session().draft === STEER) actions.setDraft(id, '');
   },
   echo: ({ tell }: Test) => tell({ type: 'steerAcknowledged', text: STEER }),

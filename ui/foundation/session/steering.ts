@@ -3,6 +3,7 @@
 // any order; each steer ends as one bubble or as text in the composer.
 import type { MainEventOf } from '@/bridge/events';
 import type { FileAttachment } from '@/shared/types/attachment';
+import { isSessionId } from '@/shared/types/session';
 import { isImageAttachment, makeUniqueAttachmentPath } from '@/shared/utils/attachments';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
 import { renumberImageReferenceTags, sameSteerText } from '@/shared/utils/imageReferences';
@@ -162,6 +163,12 @@ export function withRestoredDraft(
   const restored = restoreDraft({ text: session.draft, attachments: session.attachments }, { text, attachments });
   return { ...session, draft: restored.text, attachments: restored.attachments };
 }
+
+/** A draft for a new session keeps its choices, except those that the user has made anew in the target. */
+export const withMovedDraft = (session: SessionViewState, moved: SessionViewState): SessionViewState => ({
+  ...withRestoredDraft(session, moved.draft, moved.attachments),
+  ...(!isSessionId(session.sessionId) && { choices: { ...moved.choices, ...session.choices } }),
+});
 
 interface Draft {
   text: string;

@@ -7,6 +7,7 @@ import type { QueuedMessage, SessionScope, SessionUsage } from '@/shared/types/s
 import type { ToolCall } from '@/shared/types/toolCall';
 import type { MessageFeedback, StopReason, SubagentRecord, TodoItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
+import type { LaunchChoices } from './drafts';
 import type { RowMap } from './rowMap';
 
 export type Sentiment = MessageFeedback['sentiment'];
@@ -158,6 +159,8 @@ export interface SessionViewState {
   // The composer
   draft: string;
   attachments: readonly FileAttachment[];
+  /** Set only in drafts for new sessions. */
+  choices?: LaunchChoices;
   /** A prompt that was refused waits in the draft. */
   draftRecovered?: boolean;
   queuedMessages: readonly QueuedMessage[];
@@ -195,7 +198,7 @@ export type RowOf<C extends RowCollection> = SessionViewState[C] extends RowMap<
 
 export interface SessionStoreValues {
   scope: SessionScope;
-  /** Records come with the first need and stay as long as the page. */
+  /** Records come with the first need and stay as long as the page. Drafts for new sessions have records too. */
   sessions: Readonly<Record<string, SessionViewState>>;
   activeSessionId?: string;
   /** The active session, when it was selected for want of another. */
@@ -206,8 +209,6 @@ export interface SessionStoreValues {
   streamingSessionIds: readonly string[];
   /** The composer for a new session shows instead of a session. */
   isComposingNew: boolean;
-  /** By `composeDraftKey`. */
-  composeDrafts: Readonly<Record<string, string>>;
 }
 
 export interface AddUserMessageOptions {
@@ -237,17 +238,17 @@ export interface SessionStoreActions {
   /** After a send that could not be delivered: the queue goes on. */
   restartQueueDrain(sessionId: string): void;
 
-  getComposeDraft(key: string): string;
-  setComposeDraft(key: string, text: string): void;
-  clearComposeDraft(key: string): void;
-
   setActiveSession(sessionId?: string | null, options?: { fallback?: boolean }): void;
   startComposingNew(): void;
 
   setDraft(sessionId: string, text: string): void;
   addAttachment(sessionId: string, attachment: FileAttachment): void;
   removeAttachment(sessionId: string, path: string): void;
-  clearAttachments(sessionId: string): void;
+  /** Clears the text, the attachments and the choices. */
+  discardDraft(sessionId: string): void;
+  /** Moves a draft to another composer, ahead of what was typed there. Creates the target's record if it is missing. */
+  moveDraft(fromId: string, toId: string): void;
+  choose(draftId: string, choices: LaunchChoices): void;
 
   /** The user signed in: the queues go on. */
   authLoginSucceeded(): void;

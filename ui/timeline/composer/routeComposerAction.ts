@@ -77,6 +77,5 @@ export function routeComposerAction(route: ComposerRoute, action: ComposerAction
     });
     actions.consumeQueueEditIndex(sessionId);
   }
-  actions.clearAttachments(sessionId);
-  actions.setDraft(sessionId, '');
+  actions.discardDraft(sessionId);
 }

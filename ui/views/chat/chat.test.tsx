@@ -6,6 +6,7 @@ import type { SessionMetaView } from '@/bridge/events';
 import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatSessionStore as store } from '@/ui/foundation/session/sessionStore';
+import { newSessionDraft } from '@/ui/foundation/session/testing/testSession';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { ViewSession } from '../shell/ViewSession';
 import { ChatViewContainer } from './ChatViewContainer';
@@ -231,9 +232,11 @@ it('sends the first prompt into a chat made for it, and what was typed meanwhile
   // Told before the reply; there is nothing to show in it yet.
   tell(tabState([chat('new')], 'new'));
   expect(store.getState().activeSessionId).toBeUndefined();
-  store.getState().setComposeDraft('chat', 'and more');
+  const draft = newSessionDraft(store);
+  draft.write('and more');
   await made.resolve({ sessionId: 'new' });
-  expect(store.getState()).toMatchObject({ activeSessionId: 'new', composeDrafts: {} });
+  expect(store.getState()).toMatchObject({ activeSessionId: 'new' });
+  expect(draft.read()).toBe('');
   expect(store.getState().sessions.new).toMatchObject({ draft: 'and more', timelineHydrated: true });
   expect(words('new')).toEqual(['Hello']);
   expect(callsOf('send')).toEqual([
@@ -250,10 +253,12 @@ it('leaves the user at another chat that was opened while the new one was made',
   answers.newSession = made.answer;
   const sent = handleNewChat(PROMPT);
   store.getState().setActiveSession('other');
-  store.getState().setComposeDraft('chat', 'for later');
+  const draft = newSessionDraft(store);
+  draft.write('for later');
   await made.resolve({ sessionId: 'new' });
   await sent;
-  expect(store.getState()).toMatchObject({ activeSessionId: 'other', composeDrafts: { chat: 'for later' } });
+  expect(store.getState()).toMatchObject({ activeSessionId: 'other' });
+  expect(draft.read()).toBe('for later');
   expect(words('new')).toEqual(['Hello']);
 });
 

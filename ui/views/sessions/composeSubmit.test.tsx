@@ -4,12 +4,11 @@ import { $getRoot, getNearestEditorFromDOMNode } from 'lexical';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent, SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
-import { composeDraft } from '@/ui/composer/composeDraft';
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { route } from '@/ui/foundation/eventDispatcher';
 import { CodeModeSessionProvider, useSessionStore } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
-import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { newSessionDraft, stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
 import { showToast } from '@/ui/foundation/toast';
@@ -49,6 +48,8 @@ beforeEach(() => {
   vi.clearAllMocks();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   useProjectStore.setState({ projects: [project('a'), project('b')], defaultProject: undefined, loaded: true });
+  // A change of the filter resets the project that the last test picked.
+  filterBy({ view: 'project', projectId: 'none' });
   filterBy({ view: 'all' });
   creation = held();
   turn = held();
@@ -61,16 +62,15 @@ beforeEach(() => {
   });
 });
 afterEach(() => {
-  // It outlasts the page.
-  store.getState().setDraft('new', '');
-  // What was chosen for a text goes with it.
+  // They outlast the page.
+  for (const id of ['new', ...Object.keys(store.getState().sessions)]) store.getState().setDraft(id, '');
   store.setState(INITIAL, true);
   cleanup();
 });
 
 const filterBy = (activeProject: ActiveProjectView) => act(() => useSessionUiStore.setState({ activeProject }));
-const drafts = () => store.getState().composeDrafts;
-const write = (text: string, projectId = 'a') => act(() => composeDraft(store, projectId).setText(text));
+const drafts = () => ['a', 'b'].map((projectId) => newSessionDraft(store, projectId).read());
+const write = (text: string, projectId = 'a') => act(() => newSessionDraft(store, projectId).write(text));
 const words = () =>
   store.getState().sessions.new?.timeline.map(({ id }) => store.getState().sessions.new!.messages.get(id)?.text);
 
@@ -121,14 +121,16 @@ it('makes one session for a prompt, and keeps the composer until the prompt can 
         permissionMode: 'default',
         model: 'vexel-dev/auto',
         environment: { kind: 'local' },
-        isWorktree: false,
+        isWorktree: true,
+        baseRef: 'HEAD',
       },
     ],
   ]);
   expect(callsOf('send')).toEqual([
     [{ text: 'Fix it \nnow' }, { scope: 'code', permissionMode: 'default', modelId: 'vexel-dev/auto', cwd: '' }, 'new'],
   ]);
-  expect(store.getState()).toMatchObject({ activeSessionId: 'new', isComposingNew: false, composeDrafts: {} });
+  expect(store.getState()).toMatchObject({ activeSessionId: 'new', isComposingNew: false });
+  expect(drafts()).toEqual(['', '']);
   expect(store.getState().sessions.new).toMatchObject({ draft: 'and more', timelineHydrated: true });
   expect([words(), screen.queryByRole('textbox')]).toEqual([['Fix it \nnow'], null]);
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'a' });
@@ -140,7 +142,7 @@ it('keeps what was typed on for a next session when the agent works in a termina
   await pressSend();
   write('and more');
   await creation.resolve({ ...created, codeMode: 'cli' });
-  expect(store.getState()).toMatchObject({ activeSessionId: 'new', composeDrafts: { a: 'and more' } });
+  expect([store.getState().activeSessionId, ...drafts()]).toEqual(['new', 'and more', '']);
   expect(callsOf('send')).toEqual([]);
 });
 
@@ -164,7 +166,7 @@ it('brings a prompt without a session back to the project that it was typed for,
   await choose(/^B/);
   write('other words', 'b');
   await creation.reject(new Error('The folder is gone.'));
-  expect(drafts()).toEqual({ a: 'Fix it', b: 'other words' });
+  expect(drafts()).toEqual(['Fix it', 'other words']);
   expect(vi.mocked(showToast).mock.calls).toEqual([['error', expect.stringContaining('The folder is gone.')]]);
   expect(callsOf('send')).toEqual([]);
   expect(screen.getByRole('button', { name: 'Project: B' })).toBeTruthy();
@@ -181,8 +183,18 @@ it('goes on while the user is at another session or in another mode, and takes t
   cleanup();
   await creation.resolve(created);
   expect(words()).toEqual(['Fix it']);
-  expect(store.getState()).toMatchObject({ activeSessionId: 'other', composeDrafts: { a: 'for later' } });
+  expect([store.getState().activeSessionId, ...drafts()]).toEqual(['other', 'for later', '']);
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'b' });
+});
+
+it('opens the new session for a user who looked at another mode while it was being made', async () => {
+  show();
+  await choose(/^B/);
+  write('Fix it', 'b');
+  await pressSend();
+  cleanup();
+  await creation.resolve({ ...created, projectId: 'b' });
+  expect(store.getState().activeSessionId).toBe('new');
 });
 
 it('leaves the user at the words for another project, and takes those on their way too', async () => {
@@ -194,7 +206,7 @@ it('leaves the user at the words for another project, and takes those on their w
   write('other words', 'b');
   await creation.resolve(created);
   expect(words()).toEqual(['Fix it']);
-  expect(store.getState()).toMatchObject({ isComposingNew: true, composeDrafts: { b: 'other words' } });
+  expect([store.getState().isComposingNew, ...drafts()]).toEqual([true, '', 'other words']);
   await pressSend();
   expect(callsOf('createAndOpenSession')).toMatchObject([[{ projectId: 'a' }], [{ projectId: 'b' }]]);
 });
@@ -240,9 +252,9 @@ it('brings what was typed for a deleted project to another one', async () => {
   await pressSend();
   write('and more', 'b');
   act(() => useProjectStore.setState({ projects: [project('a')] }));
-  expect(drafts()).toEqual({ a: 'and more' });
+  expect(drafts()).toEqual(['and more', '']);
   await creation.reject(new Error('The session was deleted.'));
-  expect(drafts()).toEqual({ a: 'for B\nand more' });
+  expect(drafts()).toEqual(['for B\nand more', '']);
   expect(screen.getByRole('button', { name: 'Project: A' })).toBeTruthy();
 });
 
@@ -250,7 +262,7 @@ it('leaves what was typed before a restart with its project while the projects a
   useProjectStore.setState({ projects: [], loaded: false });
   write('for B', 'b');
   show();
-  expect(drafts()).toEqual({ b: 'for B' });
+  expect(drafts()).toEqual(['', 'for B']);
 });
 
 it('makes the default project with the first session that needs it', async () => {

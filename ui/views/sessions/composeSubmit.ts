@@ -3,10 +3,9 @@ import { useCallback } from 'react';
 import type { SessionMetaView } from '@/bridge/events';
 import type { SessionScope } from '@/shared/types/session';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
-import { composeDraft } from '@/ui/composer/composeDraft';
 import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
-import { forgetStoredDraft } from '@/ui/foundation/session/drafts';
+import { forgetStoredDraft, newSessionDraftId } from '@/ui/foundation/session/drafts';
 import type { SessionStore } from '@/ui/foundation/session/sessionStore';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import type { SessionStoreValues } from '@/ui/foundation/session/types';
@@ -84,7 +83,7 @@ export function seedPromptOnCreate(
   hasTerminal = false,
 ): void {
   const { description, model, permissionMode, attachments, projectId } = input;
-  const { scope, sessions, applyEvent, setActiveSession, setDraft, addAttachment } = store.getState();
+  const { scope, sessions, applyEvent, setActiveSession, setDraft, addAttachment, moveDraft } = store.getState();
   // The conversation is known to be empty: nothing of it has to be loaded.
   if (!sessions[sessionId]?.timelineHydrated)
     applyEvent({ type: 'loadMessages', sessionId, messages: [], context: { permissionMode, modelHistory: [] } });
@@ -110,9 +109,14 @@ export function seedPromptOnCreate(
   if (!store.getState().sessions[sessionId]?.draft) forgetStoredDraft(sessionId);
   if (shouldSelectCreatedSession(store.getState(), sessionId, input)) {
     setActiveSession(sessionId);
-    const draft = composeDraft(store, projectId);
-    if (!hasTerminal) draft.moveTo(sessionId);
+    const composerId = newSessionDraftId(scope, projectId);
+    if (!hasTerminal) {
+      // What was typed here meanwhile goes to the session, after what was typed in the session itself.
+      moveDraft(sessionId, composerId);
+      moveDraft(composerId, sessionId);
+    }
     // There is no composer that it could go on in.
-    else if (draft.read().text) showToast('info', 'What you typed meanwhile is kept under "New session".');
+    else if (store.getState().sessions[composerId]?.draft)
+      showToast('info', 'What you typed meanwhile is kept under "New session".');
   }
 }

@@ -3,7 +3,9 @@ import type { MainEvent, MainEventOf } from '@/bridge/events';
 import type { VexelApi } from '@/bridge/operations';
 import type { LoadMessagesContext } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
-import { createSessionStore } from '../sessionStore';
+import { newSessionDraftId } from '../drafts';
+import { updateSession } from '../sessionRecord';
+import { createSessionStore, type SessionStore } from '../sessionStore';
 import type { SessionViewState } from '../types';
 
 type EventOf<E> = E extends { sessionId: unknown } ? Omit<E, 'sessionId'> & { sessionId?: string } : E;
@@ -25,6 +27,17 @@ export function testSession(id = `session-${++sessions}`) {
       events.forEach((event) => actions.applyEvent({ sessionId: id, ...event } as MainEvent)),
     /** The timeline as short texts: messages with their words, other rows with their kind and id. */
     rows: () => session().timeline.map((row) => session().messages.get(row.id)?.text ?? `${row.kind} ${row.id}`),
+  };
+}
+
+/** What is typed for a new session, as its composer keeps it. */
+export function newSessionDraft(store: SessionStore, projectId?: string) {
+  const id = newSessionDraftId(store.getState().scope, projectId);
+  store.setState((state) => updateSession(state, id));
+  return {
+    id,
+    read: () => store.getState().sessions[id]!.draft,
+    write: (text: string) => store.getState().setDraft(id, text),
   };
 }
 
