@@ -28,7 +28,7 @@ async function watchNotifications(page: Page) {
   };
 }
 
-it('shows a card for each of two requests about one tool call', async () => {
+it('shows a card for each of two requests about one tool call, with its answers in reach at 400 %', async () => {
   const asking = (command: string) => ({
     request: 'session/request_permission',
     params: {
@@ -42,6 +42,7 @@ it('shows a card for each of two requests about one tool call', async () => {
   const { page } = await startShared({ prompts: [[{ together: [asking('ls -l'), asking('rm -rf work')] }]] });
   await send(page, 'Tidy up');
   await page.getByText('ls -l').waitFor();
+  await page.setViewportSize({ width: 320, height: 200 });
   await button(page, 'Allow').click();
   await page.getByText('rm -rf work').waitFor();
   await button(page, 'Reject').click();

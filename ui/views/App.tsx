@@ -43,10 +43,11 @@ function RootScreen() {
   return <Suspense>{showsOnboarding ? <OnboardingFlow /> : <ApplicationScreen />}</Suspense>;
 }
 
+/** With less height, the agent's questions would have no room above the composer. */
 function ApplicationScreen() {
   useAppAnalyticsAutoCapturing();
   return (
-    <div className="flex h-screen flex-col bg-background text-foreground">
+    <div className="relative flex h-full min-h-95 flex-col overflow-clip bg-background text-foreground">
       <Topbar />
       <ViewSession />
       <Snackbar />

@@ -18,9 +18,12 @@ function follow(placeholder: HTMLElement): () => void {
     sent = bounds;
   };
 
+  const followed = new AbortController();
   const sizes = new ResizeObserver(place);
-  for (let box: HTMLElement | null = placeholder; box && box !== document.body; box = box.parentElement)
+  for (let box: HTMLElement | null = placeholder; box && box !== document.body; box = box.parentElement) {
     sizes.observe(box);
+    box.addEventListener('scroll', place, { signal: followed.signal });
+  }
   const sight = new IntersectionObserver(
     (entries) => {
       isWhole = entries.at(-1)!.intersectionRatio === 1;
@@ -34,6 +37,7 @@ function follow(placeholder: HTMLElement): () => void {
   );
   sight.observe(placeholder);
   return () => {
+    followed.abort();
     sizes.disconnect();
     sight.disconnect();
   };
