@@ -25,7 +25,7 @@ export const ScopeSelect = ({ scope, onChange }: ScopeSelectProps) => (
       const chosen = CHANGE_SCOPES.find((known) => known === id);
       if (chosen) onChange(chosen);
     }}
-    className="h-7 w-29 shrink-0 gap-1 border-transparent bg-transparent px-1.5 font-medium hover:border-transparent hover:bg-hover"
+    className="h-7 w-29 gap-1 border-transparent bg-transparent px-1.5 font-medium hover:border-transparent hover:bg-hover"
   />
 );
 

@@ -59,7 +59,7 @@ export function CodeViewContainer() {
           defaultWidth={256}
           primaryMinWidth={160}
           primaryMaxWidth={400}
-          secondaryMinWidth={400}
+          secondaryMinWidth={480}
           collapsed={collapsed}
           onCollapsedChange={setCollapsed}
         />
