@@ -83,7 +83,9 @@ export async function readMetas(dir: string, names: readonly string[]): Promise<
     try {
       const meta = extractMetaFromFile(`${dir}${path.sep}${name}`, buffer);
       const id = idOfFile(name);
-      if (meta && isSessionId(id)) metas.push({ ...meta, id });
+      if (!meta || !isSessionId(id)) continue;
+      meta.id = id;
+      metas.push(meta);
     } catch (error) {
       if (!isEnoent(error)) unreadable++;
     }

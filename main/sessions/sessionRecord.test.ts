@@ -68,9 +68,16 @@ it('writes a record as it was read, but for what has changed', async () => {
 const AGES: [age: string, record: Stored, expected: Stored][] = [
   [
     'from before most members',
-    { id: 'a', environment, createdAt: 5, description: 'Card' },
+    { id: 'a', environment, createdAt: Date.parse(time(1)), description: 'Card' },
     // The terminal takes no description of that age for a first prompt.
-    { scope: 'code', codeMode: 'cli', lastUserPromptAt: 5, model: AUTO_MODEL_REF, permissionMode: 'default' },
+    {
+      scope: 'code',
+      codeMode: 'cli',
+      createdAt: time(1),
+      lastUserPromptAt: time(1),
+      model: AUTO_MODEL_REF,
+      permissionMode: 'default',
+    },
   ],
   [
     'with the names of the first layout',

@@ -196,6 +196,10 @@ export const sessionPatchSchema = sessionSchema
 
 /** Only the conversation itself needs these. */
 export const UNLISTED_MEMBERS = {
+  description: true,
+  files: true,
+  additions: true,
+  deletions: true,
   repo: true,
   project: true,
   blockedBy: true,
@@ -206,9 +210,10 @@ export const UNLISTED_MEMBERS = {
   chosenAt: true,
   takenBack: true,
   turnError: true,
+  messages: true,
 } as const;
 /** What lists know of a session. */
-export type SessionMeta = Omit<Session, keyof typeof UNLISTED_MEMBERS | 'messages'>;
+export type SessionMeta = Omit<Session, keyof typeof UNLISTED_MEMBERS>;
 
 /** The model that a session uses now: that of its last history entry. */
 export const getSessionModel = (session: { modelHistory?: readonly ModelHistoryEntry[] }): string | undefined =>

@@ -2,7 +2,8 @@
 // counts as missing and gets its default, and members that only another version knows are kept.
 import { z } from 'zod';
 import { AUTO_MODEL_REF, MULTI_MODEL_ID } from '@/shared/constants/models';
-import { ifUsable, openRecord, usableItems } from '@/shared/utils/tolerant';
+import { asEpochMs } from '@/shared/utils/timestamps';
+import { openRecord, usableItems } from '@/shared/utils/tolerant';
 import {
   DEFAULT_PERMISSION_MODE,
   LEGACY_CODE_MODE,
@@ -21,7 +22,7 @@ import { storedMessagesSchema, storedQueueSchema } from './storedMessages';
 export type RawSession = Record<string, unknown>;
 
 /** Every member that a session cannot be without has one, or the sessions from before it would be lost. */
-const DEFAULTS: Omit<Session, 'id' | 'environment' | 'messages'> = {
+const DEFAULTS: Partial<Session> & Omit<Session, 'id' | 'environment'> = {
   title: '',
   createdAt: '',
   updatedAt: '',
@@ -43,43 +44,28 @@ const DEFAULTS: Omit<Session, 'id' | 'environment' | 'messages'> = {
   baseRef: '',
   isWorktree: false,
   modelHistory: [],
+  messages: [],
 };
 
-/** Old records hold times as numbers; whoever compares them reads both. */
-const time = z.string().or(z.number());
-
-const members = sessionSchema.extend({
-  createdAt: time,
-  updatedAt: time,
-  lastUserPromptAt: time.optional(),
+const MEMBERS: Record<keyof Session, z.ZodType> = {
+  ...sessionSchema.shape,
   baseRef: z.string(),
+  // Of these lists, each item may be unusable by itself.
   modelHistory: usableItems(
     openRecord({ modelId: z.string().transform(healModelId), messageIndex: z.number().catch(0) }),
   ),
   queuedMessages: storedQueueSchema.optional(),
   waitingSteers: usableItems(z.string()).optional(),
   takenBack: usableItems(takenBackSchema).optional(),
-});
-
-const listedSession = members.omit(UNLISTED_MEMBERS);
-export const LISTED_MEMBERS = Object.keys(listedSession.shape) as (keyof SessionMeta)[];
-
-/** What earlier versions knew, and no version needs. */
-const gone = ifUsable(z.never());
-const storedSession = openRecord({
-  ...members.shape,
-  id: z.string().catch(() => crypto.randomUUID()),
-  // One that only a later version knows stays in the record, but the lists leave its session out.
-  environment: z.custom<SessionEnvironment>(),
-  reviewReason: gone,
-  reviewSince: gone,
-  deliveryMode: gone,
-  prs: gone,
   messages: storedMessagesSchema,
-});
+};
+const MEMBER_NAMES = Object.keys(MEMBERS) as (keyof Session)[];
+export const LISTED_MEMBERS = MEMBER_NAMES.filter((name) => !(name in UNLISTED_MEMBERS)) as (keyof SessionMeta)[];
 
 /** What earlier versions called some members. */
 const OLD_NAMES = { conversationId: 'id', sessionId: 'acpSessionId', mode: 'scope', reviewSince: 'needsInputSince' };
+/** Earlier versions knew these too, and no version needs them. */
+const DROPPED = ['reviewReason', 'reviewSince', 'deliveryMode', 'prs'];
 
 /** The mode in which several models shared a session was once stored as "multi". */
 function healModelId<T>(modelId: T): T | typeof MULTI_MODEL_ID {
@@ -87,27 +73,49 @@ function healModelId<T>(modelId: T): T | typeof MULTI_MODEL_ID {
 }
 
 /** Changes the given record: with thousands of them at each start, copies would take longer than the reading. */
-function read<Schema extends z.ZodType>(schema: Schema, raw: RawSession): z.output<Schema> | undefined {
+function bringUpToDate(raw: RawSession): void {
   for (const [old, name] of Object.entries(OLD_NAMES)) if (old in raw) raw[name] ??= raw[old];
   if (raw.reviewReason === 'needs-input') raw.needsInput = true;
   // In a record of that age the description is no first prompt that the agent's terminal has still to begin with.
   if (!raw.codeMode) raw.lastUserPromptAt ??= raw.createdAt;
+  for (const name of ['createdAt', 'updatedAt', 'lastUserPromptAt']) {
+    const time = asEpochMs(raw[name]);
+    if (time !== undefined) raw[name] = new Date(time).toISOString();
+  }
   raw.model = healModelId(raw.model);
   raw.environment ??= LOCAL_SESSION_ENVIRONMENT;
   raw.codeMode = codeModeIn(raw.environment as SessionEnvironment, raw.codeMode as CodeMode);
-  const defaults: RawSession = DEFAULTS;
-  for (const key in defaults) raw[key] ??= defaults[key];
-  const parsed = schema.safeParse(raw);
-  if (parsed.success) return parsed.data;
-  for (const { path } of parsed.error.issues) raw[String(path[0])] = defaults[String(path[0])];
-  return schema.safeParse(raw).data;
 }
 
-export const readSession = (raw: RawSession): Session => read(storedSession, raw) as unknown as Session;
+/** Without those that are missing or unusable and have no default. */
+function usableMembers<Name extends keyof Session>(
+  raw: RawSession,
+  names: readonly Name[],
+): Partial<Pick<Session, Name>> {
+  const usable: RawSession = {};
+  for (const name of names) {
+    const { data = DEFAULTS[name] } = MEMBERS[name].safeParse(raw[name] ?? DEFAULTS[name]);
+    if (data !== undefined) usable[name] = data;
+  }
+  return usable as Partial<Pick<Session, Name>>;
+}
+
+export function readSession(raw: RawSession): Session {
+  bringUpToDate(raw);
+  const foreign = Object.entries(raw).filter(([name]) => !(name in MEMBERS || DROPPED.includes(name)));
+  const session = { ...usableMembers(raw, MEMBER_NAMES), ...Object.fromEntries(foreign) } as Session;
+  session.id ??= crypto.randomUUID();
+  // One that only a later version knows stays, but the lists leave its session out.
+  session.environment ??= raw.environment as SessionEnvironment;
+  return session;
+}
 
 /** What lists know of a stored session; nothing without an id or a known environment. */
-export const readListedSession = (raw: RawSession): SessionMeta | undefined =>
-  read(listedSession, raw) as SessionMeta | undefined;
+export function readListedSession(raw: RawSession): SessionMeta | undefined {
+  bringUpToDate(raw);
+  const listed = usableMembers(raw, LISTED_MEMBERS);
+  return listed.id !== undefined && listed.environment ? (listed as SessionMeta) : undefined;
+}
 
 /** The agent's own interface would work in the folders of this machine: a session elsewhere is always a chat. */
 export const codeModeIn = (environment: SessionEnvironment, codeMode: CodeMode): CodeMode =>
