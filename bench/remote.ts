@@ -96,7 +96,7 @@ export const benchRemoteFlood = (): Promise<Measurement> =>
           await page.getByRole('tab', { name: 'Code', exact: true }).click();
           const flood = (environment: SessionEnvironment) => async () => {
             const title = `Flood ${count++}`;
-            const session = { projectId, title, mode: 'code', isWorktree: false, environment };
+            const session = { projectId, title, scope: 'code', isWorktree: false, environment };
             await page.evaluate(`vexel.createAndOpenSession(${JSON.stringify(session)})`);
             await page.getByRole('navigation', { name: 'Sessions' }).getByTitle(title, { exact: true }).click();
             await page.getByRole('heading', { name: title, exact: true }).waitFor();

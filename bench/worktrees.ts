@@ -29,7 +29,7 @@ export function benchWorktrees(): Promise<Measurement> {
 
     const projects = new ProjectStore(path.join(dir, 'data/app-data/projects.json'));
     const { id: projectId } = await projects.createProject({ name: 'Large', folderPath });
-    const session = { projectId, title: 'New', mode: 'code', baseRef: 'main', isWorktree: true };
+    const session = { projectId, title: 'New', scope: 'code', baseRef: 'main', isWorktree: true };
     return withApplication(dir, async ({ page }) => {
       const create = async () => {
         const reply = await page.evaluate<IpcResult>(`vexel.createSession(${JSON.stringify(session)})`);

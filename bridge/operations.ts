@@ -68,7 +68,7 @@ import type { Appearance, EarlierMessages, MainEvent, SessionMetaView } from './
 export type IpcResult<T = unknown> = { ok: true; data: T } | { ok: false; error: { code: string; message: string } };
 
 export type CreateSessionInput = z.infer<typeof createSessionSchema>;
-export type NewSessionOptions = z.infer<typeof newSessionSchema>;
+export type NewSessionOptions = Omit<z.infer<typeof newSessionSchema>, 'scope'>;
 export type SessionPatch = z.input<typeof sessionPatchSchema>;
 
 export interface ClearArchiveOptions {

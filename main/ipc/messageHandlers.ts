@@ -83,10 +83,7 @@ const elicitationResponseSchema = z.object({
   id: z.string().min(1),
   value: z.object({ value: z.union([z.string(), z.boolean()]).optional(), cancelled: z.boolean() }),
 });
-const newSessionPayload = newSessionSchema.extend({
-  draft: z.string().optional(),
-  scope: sessionScopeSchema.optional(),
-});
+const newSessionPayload = newSessionSchema.extend({ draft: z.string().optional() });
 const switchTabSchema = z.object({ sessionId: id, draft: z.string().optional() });
 
 function permissionOptionKind(kind: string): PermissionOptionKind {

@@ -84,7 +84,7 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
     }),
     registerHandler(channels, 'createAndOpenSession', async (payload) => {
       const input = validate('createAndOpenSession', createSessionSchema, payload);
-      const open = sessionSwitch.expectSession(input.mode ?? 'code');
+      const open = sessionSwitch.expectSession(input.scope ?? 'code');
       const session = await createSession(services, input, ({ id }) => open(id));
       return toMetaView(toMeta(session));
     }),
@@ -111,13 +111,13 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
 
 async function createSession(
   services: SessionHandlerServices,
-  { mode, ...input }: CreateSessionInput,
+  input: CreateSessionInput,
   open?: (session: Session) => Promise<unknown>,
 ): Promise<Session> {
   const { configManager, emit, sessionStore } = services;
-  const codeMode = mode === 'code' ? configManager.getConfig().preferences.code?.defaultCodeMode : undefined;
+  const codeMode = input.scope === 'code' ? configManager.getConfig().preferences.code?.defaultCodeMode : undefined;
   try {
-    const created = await sessionStore.createSession({ ...input, scope: mode, codeMode }).catch((cause: unknown) => {
+    const created = await sessionStore.createSession({ ...input, codeMode }).catch((cause: unknown) => {
       throw notStored('The session', cause);
     });
     const session = await placeNewSession(services, created);

@@ -30,7 +30,7 @@ async function projectSession(title: string, name = 'Parser'): Promise<string> {
   const folderPath = path.join(dir(), name);
   await fs.mkdir(folderPath, { recursive: true });
   const { id: projectId } = await main.ask('createProject', { name, folderPath });
-  const session = await main.ask('createAndOpenSession', { projectId, title, mode: 'code', isWorktree: false });
+  const session = await main.ask('createAndOpenSession', { projectId, title, scope: 'code', isWorktree: false });
   expect(session).toMatchObject({ projectId, title, scope: 'code', cwd: folderPath, codeMode: 'chat' });
   return session.id;
 }
@@ -172,7 +172,7 @@ it('takes nothing here for that of a remote session, whose folder has the same n
   const { id: remote } = await main.ask('createAndOpenSession', {
     projectId: 'parser',
     title: 'There',
-    mode: 'code',
+    scope: 'code',
     isWorktree: true,
     environment: { kind: 'remote', workspaceId: 'ws-1' },
   });

@@ -23,7 +23,7 @@ const create = (title: string, fields: { isWorktree?: boolean; baseRef?: string 
     projectId: 'shop',
     title,
     description: title,
-    mode: 'code',
+    scope: 'code',
     isWorktree: true,
     baseRef: 'main',
     ...fields,
@@ -100,7 +100,7 @@ describe('deleting', () => {
   it('leaves the worktree of a remote session to its workspace, and looks into no folder here of the same name', async () => {
     const environment = { kind: 'remote', workspaceId: 'harbour' } as const;
     const remote = async (title: string, isWorktree: boolean) => {
-      const input = { projectId: 'shop', title, mode: 'code', environment, isWorktree: false } as const;
+      const input = { projectId: 'shop', title, scope: 'code', environment, isWorktree: false } as const;
       const { id } = await main.ask('createSession', input);
       await main.root.sessionStore.update(id, { cwd: root(), isWorktree });
       return id;

@@ -13,7 +13,6 @@ import {
   type PermissionMode,
   type QueuedMessage,
   type Session,
-  type SessionEnvironment,
   type SessionMeta,
   type SessionScope,
   type SessionUsage,
@@ -27,16 +26,6 @@ const log = createLogger('sessionManager');
 const OPEN_TABS_KEY = 'vexel.openTabs';
 const ACTIVE_TAB_KEY = 'vexel.activeTab';
 const ACTIVE_SCOPE_KEY = 'vexel.activeScope';
-
-export interface NewSessionOptions {
-  isWorktree: boolean;
-  projectId?: string;
-  environment?: SessionEnvironment;
-  baseRef?: string;
-  title?: string;
-  /** The first prompt, until it is sent. */
-  description?: string;
-}
 
 /** The tab to open next after the active one was closed. */
 export interface ClosedTab {
@@ -179,8 +168,8 @@ export class SessionManager {
   }
 
   /** Null when the session could not be stored. */
-  async newSession(scope: SessionScope, options: NewSessionOptions): Promise<Session | null> {
-    const draft = this.store.create({ scope, ...options });
+  async newSession(scope: SessionScope, given: Partial<Session>): Promise<Session | null> {
+    const draft = this.store.create({ scope, ...given });
     const session = await this.store.save(draft);
     if (session) this.activate(session);
     else this.store.evict(draft.id);

@@ -158,10 +158,9 @@ const text = z.string().min(1);
 
 /** What the page says of a session for a project. */
 export const createSessionSchema = sessionSchema
-  .pick({ description: true, model: true, repo: true, environment: true, baseRef: true })
+  .pick({ scope: true, description: true, model: true, repo: true, environment: true, baseRef: true })
   .partial()
   .extend({
-    mode: sessionScopeSchema.optional(),
     projectId: text,
     title: text,
     isWorktree: z.boolean(),
@@ -171,7 +170,7 @@ export const createSessionSchema = sessionSchema
 
 /** What the page says of a session that begins with a prompt, or empty. */
 export const newSessionSchema = createSessionSchema
-  .pick({ isWorktree: true, environment: true, baseRef: true })
+  .pick({ scope: true, environment: true, baseRef: true, isWorktree: true })
   .extend({ projectId: z.string().optional() });
 
 const idIfGiven = z

@@ -117,7 +117,7 @@ it('makes one session for a prompt, and keeps the composer until the prompt can 
         projectId: 'a',
         title: 'Fix it',
         description: 'Fix it \nnow',
-        mode: 'code',
+        scope: 'code',
         permissionMode: 'default',
         model: 'vexel-dev/auto',
         environment: { kind: 'local' },

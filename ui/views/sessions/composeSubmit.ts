@@ -39,7 +39,7 @@ async function submitNewSession(scope: SessionScope, input: NewSessionInput): Pr
 const createNewSessionFromInput = (
   { description, permissionMode, model, environment, isWorktree, baseRef }: NewSessionInput,
   projectId: string,
-  mode: SessionScope,
+  scope: SessionScope,
 ): Promise<SessionMetaView> =>
   useSessionDataStore.getState().createAndOpenSession({
     projectId,
@@ -50,7 +50,7 @@ const createNewSessionFromInput = (
     environment,
     isWorktree,
     baseRef,
-    mode,
+    scope,
   });
 
 /**
