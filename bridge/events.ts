@@ -21,8 +21,8 @@ import type { UpdateStatus } from '@/shared/types/updates';
 
 export const MAIN_EVENT_CHANNEL = 'main-event';
 
-/** A session as the page sees it: without a project its `projectId` is the empty text. */
-export type SessionMetaView = SessionMeta & { projectId: string };
+/** @alias */
+export type SessionMetaView = SessionMeta;
 
 /** Shown in the agent's order, under its own label. */
 export interface ApprovalOption {

@@ -116,7 +116,7 @@ async function findInProject(
   const session = await sessionStore.getSession(projectId, id);
   if (session || (await sessionStore.get(id))) return session;
   const meta = sessionStore.findMetaSync(id);
-  return meta && (meta.projectId ?? '') === projectId ? meta : null;
+  return meta && meta.projectId === projectId ? meta : null;
 }
 
 /** By its id alone only a session may be deleted that no project owns any more. */
@@ -126,7 +126,7 @@ async function resolveGhostSession(
 ): Promise<Session | SessionMeta | null> {
   const { sessionStore, projectStore } = services;
   const meta = sessionStore.findMetaSync(id);
-  const session = meta && (await findInProject(services, meta.projectId ?? '', id));
+  const session = meta && (await findInProject(services, meta.projectId, id));
   if (!session) return null;
   const { projectId } = session;
   if (!(await projectStore.listProjects()).some((project) => project.id === projectId)) return session;

@@ -8,7 +8,7 @@ import { notStored } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { withFileInside } from '@/main/core/openFile';
 import type { MessageSender } from '@/main/messageSender/messageSender';
-import { emitSessionMetas, type SessionListServices, toMetaView } from '@/main/orchestration/sessionLists';
+import { emitSessionMetas, type SessionListServices } from '@/main/orchestration/sessionLists';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { harnessSessionsRoot } from '@/main/sessions/harnessLog';
@@ -58,14 +58,9 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
   return [
     registerHandler(channels, 'listSessions', (payload) => {
       const { projectId } = validate('listSessions', z.object({ projectId: text }), payload);
-      return sessionStore.listProjectSessionMetas(projectId).map(toMetaView);
+      return sessionStore.listProjectSessionMetas(projectId);
     }),
-    registerHandler(channels, 'listAllSessionsMetas', async () =>
-      (await sessionStore.listAllSessionsMetas()).map(({ projectId, sessions }) => ({
-        projectId,
-        sessions: sessions.map(toMetaView),
-      })),
-    ),
+    registerHandler(channels, 'listAllSessionsMetas', () => sessionStore.listAllSessionsMetas()),
     registerHandler(channels, 'readSessionJson', (payload) =>
       sessionStore.readSessionJson(validate('readSessionJson', sessionFileSchema, payload).sessionId),
     ),
@@ -80,20 +75,20 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
     ),
     registerHandler(channels, 'createSession', async (payload) => {
       const session = await createSession(services, validate('createSession', createSessionSchema, payload));
-      return toMetaView(toMeta(session));
+      return toMeta(session);
     }),
     registerHandler(channels, 'createAndOpenSession', async (payload) => {
       const input = validate('createAndOpenSession', createSessionSchema, payload);
       const open = sessionSwitch.expectSession(input.scope ?? 'code');
       const session = await createSession(services, input, ({ id }) => open(id));
-      return toMetaView(toMeta(session));
+      return toMeta(session);
     }),
     registerHandler(channels, 'updateSession', async (payload) => {
       const { projectId, id, patch } = validate('updateSession', updateSessionSchema, payload);
       const session = await sessionStore.updateSession(projectId, id, patch);
       if (!session) log.warn({ sessionId: id, projectId }, 'updateSession rejected — no session matched');
       emit({ type: 'sessionsChanged', projectId });
-      return session && toMetaView(toMeta(session));
+      return session && toMeta(session);
     }),
     registerHandler(channels, 'updateQueuedMessages', (payload) =>
       withRecoveredAttachments(services, payload, async (recovered) => {

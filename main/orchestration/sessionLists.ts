@@ -1,5 +1,5 @@
 // What the page's session lists and tab rails show: every session's meta, and the open tabs of one mode.
-import type { Emit, SessionMetaView } from '@/bridge/events';
+import type { Emit } from '@/bridge/events';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { APP_MODES, type SessionMeta, type SessionScope } from '@/shared/types/session';
 import type { SessionManager } from './sessionManager';
@@ -17,29 +17,12 @@ export interface SessionListServices extends TabServices {
 /** The whole list is some hundred bytes for each session, so a long one may not follow every change at once. */
 const PAUSE_PER_SESSION_MS = 0.05;
 
-const views = new WeakMap<SessionMeta, SessionMetaView>();
-
-/**
- * What the page gets of a session. Keys without a value are left out: JSON knows no undefined, and writing it out for
- * thousands of sessions costs the page more than the rest of the list.
- */
-export function toMetaView(meta: SessionMeta): SessionMetaView {
-  const known = views.get(meta);
-  if (known) return known;
-  const fields = Object.entries({ ...meta, projectId: meta.projectId ?? '' }).filter(
-    ([, value]) => value !== undefined,
-  );
-  const view = Object.fromEntries(fields) as unknown as SessionMetaView;
-  views.set(meta, view);
-  return view;
-}
-
 export function emitTabState({ emit, sessionManager, messageSender }: TabServices, scope: SessionScope): void {
   const tabs = sessionManager.tabsForScope(scope).flatMap((id) => sessionManager.findSessionMeta(id) ?? []);
   emit({
     type: 'tabState',
     scope,
-    tabs: tabs.map(toMetaView),
+    tabs,
     activeSessionId: sessionManager.activeSessionIdForScope(scope) ?? null,
     streamingSessionIds: messageSender.streamingSessionIds,
   });
@@ -50,8 +33,8 @@ export function emitTabStates(services: TabServices): void {
   for (const scope of APP_MODES) emitTabState(services, scope);
 }
 
-export function emitSessionMetas({ emit, sessionStore }: SessionListServices): SessionMetaView[] {
-  const sessions = sessionStore.listMeta().map(toMetaView);
+export function emitSessionMetas({ emit, sessionStore }: SessionListServices): SessionMeta[] {
+  const sessions = sessionStore.listMeta();
   emit({ type: 'sessionMetasChanged', sessions });
   return sessions;
 }

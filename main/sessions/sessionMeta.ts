@@ -4,6 +4,10 @@ import type { Session, SessionMeta } from '@/shared/types/session';
 import { LISTED_MEMBERS } from '@/shared/types/storedSession';
 import { timestampMs } from '@/shared/utils/timestamps';
 
+/**
+ * Keys without a value are left out: JSON knows no undefined, and writing it out for thousands of sessions costs the page
+ * more than the rest of the list.
+ */
 export const toMeta = (session: Session): SessionMeta =>
   Object.fromEntries(
     LISTED_MEMBERS.flatMap((key) => (session[key] === undefined ? [] : [[key, session[key]]])),

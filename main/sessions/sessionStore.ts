@@ -399,7 +399,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   listProjectSessionMetas(projectId: string): SessionMeta[] {
-    return this.listMeta().filter((meta) => (meta.projectId ?? '') === projectId);
+    return this.listMeta().filter((meta) => meta.projectId === projectId);
   }
 
   /** One group for each known project, in their order, then one for each other project id that sessions name. */
@@ -407,10 +407,9 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     const groups = new Map<string, SessionMeta[]>();
     for (const { id } of await this.getKnownProjects()) groups.set(id, []);
     for (const meta of this.listMeta()) {
-      const projectId = meta.projectId ?? '';
-      const sessions = groups.get(projectId);
+      const sessions = groups.get(meta.projectId);
       if (sessions) sessions.push(meta);
-      else groups.set(projectId, [meta]);
+      else groups.set(meta.projectId, [meta]);
     }
     return [...groups].map(([projectId, sessions]) => ({ projectId, sessions }));
   }
