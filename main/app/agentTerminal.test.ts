@@ -77,7 +77,7 @@ it('begins in the terminal, which keeps the record and its status in step', asyn
   };
   await begin('é'.repeat(70_000));
   await expect(openTerminal()).rejects.toThrow('too long');
-  expect((await stored()).description).toHaveLength(70_000);
+  expect((await stored()).firstPrompt).toHaveLength(70_000);
   await begin('--help me');
   await openTerminal();
   await nextStatus('agent_done');

@@ -103,7 +103,7 @@ async function takeConversation(
   const cwd = live?.cwd || (await terminalCwd(services, session));
   const acpSessionId = live?.acpSessionId ?? session?.acpSessionId;
   if (acpSessionId && (await hasBegun(session, cwd, acpSessionId))) return { acpSessionId, cwd };
-  const prompt = session?.lastUserPromptAt ? undefined : imageReferenceWireText(session?.description ?? '');
+  const prompt = session?.lastUserPromptAt ? undefined : imageReferenceWireText(session?.firstPrompt ?? '');
   const systemPrompt = session ? await provideSystemPrompt(services.host.paths.artifactsDir(), session) : '';
   return { systemPrompt, prompt, cwd };
 }

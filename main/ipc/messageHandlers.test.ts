@@ -132,7 +132,7 @@ describe('newSession', () => {
     })) as { sessionId: string };
     expect(await store.get(sessionId)).toMatchObject({
       title: 'Fix the loader',
-      description: '\n Fix the loader \nsoon',
+      firstPrompt: '\n Fix the loader \nsoon',
       cwd: dir(),
       environment: { kind: 'local' },
     });

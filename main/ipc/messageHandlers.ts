@@ -226,7 +226,7 @@ async function createSession(
   const session = await sessionManager.newSession(scope, {
     ...options,
     // Written with the record, so that a sudden end does not take the prompt along.
-    ...(draft !== undefined && { title: deriveSessionTitle(draft), description: draft }),
+    ...(draft !== undefined && { title: deriveSessionTitle(draft), firstPrompt: draft }),
   });
   if (!session) throw new Error('Failed to create conversation');
   try {

@@ -5,7 +5,6 @@ import type { OperationName } from '@/bridge/operations';
 import { KeyedQueue } from '@/main/core/keyedWriteQueue';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import { findHarnessSession, searchSessions, warmSearchCache } from '@/main/sessions/search/sessionSearch';
-import { IMPORTED_DESCRIPTION } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { LOCAL_SESSION_ENVIRONMENT, type SessionScope } from '@/shared/types/session';
 import { sessionDisplayTitle } from '@/shared/utils/sessions';
@@ -70,7 +69,6 @@ async function adopt({ sessionStore, projectStore }: SessionSearchServices, acpS
     projectId: await projectOf(found.cwd, found.scope, projectStore),
     scope: found.scope,
     title: sessionDisplayTitle(found.title),
-    description: IMPORTED_DESCRIPTION,
     environment: LOCAL_SESSION_ENVIRONMENT,
     isWorktree: false,
   });

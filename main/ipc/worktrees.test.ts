@@ -22,7 +22,7 @@ const create = (title: string, fields: { isWorktree?: boolean; baseRef?: string 
   main.ask('createAndOpenSession', {
     projectId: 'shop',
     title,
-    description: title,
+    firstPrompt: title,
     scope: 'code',
     isWorktree: true,
     baseRef: 'main',

@@ -95,7 +95,7 @@ it('shows one conversation after the other, each with its own draft', async () =
 });
 
 it('gives the first prompt back that never left a session that was made for it', async () => {
-  const { id } = await sessionStore.createSession({ scope: 'code', title: 'Fix', description: 'Fix\nit' });
+  const { id } = await sessionStore.createSession({ scope: 'code', title: 'Fix', firstPrompt: 'Fix\nit' });
   await sessionSwitch.switch(id);
   expect(events).toContainEqual({ type: 'restoreDraft', text: 'Fix\nit', scope: 'code', sessionId: id });
 

@@ -11,7 +11,6 @@ import {
 } from '@/main/sessions/loadConversation';
 import type { ParsedSession } from '@/main/sessions/parseSessionLog';
 import { makeRemoteSessionTranscriptReader, type RemoteExec } from '@/main/sessions/remoteTranscript';
-import { IMPORTED_DESCRIPTION } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
 import type { ChatMessage } from '@/shared/types/transcript';
@@ -212,8 +211,7 @@ export class SessionSwitchService {
     // The first prompt of a session was never sent when the page or the application ended just before.
     // A terminal begins with it by itself.
     const isUnused = conversation.messages.length === 0 && !unsent && !isInTerminal(session);
-    const firstPrompt = session.description === IMPORTED_DESCRIPTION ? '' : session.description;
-    const draft = sessionManager.getDraft(id) ?? (isUnused && firstPrompt);
+    const draft = sessionManager.getDraft(id) ?? (isUnused && session.firstPrompt);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
     if (unsent) emit(unsent);
     // The application has ended in the middle of their turn.

@@ -26,7 +26,7 @@ const whole: Stored = {
   repo: 'ana/shop',
   project: 'Shop',
   environment,
-  description: 'First prompt',
+  firstPrompt: 'First',
   status: 'review',
   blockedBy: ['other'],
   permissionMode: 'plan',
@@ -106,6 +106,16 @@ it.each(AGES)('lists and opens a record %s', async (_age, record, expected) => {
   await sessions.store.bootstrapIndex();
   expect(sessions.store.findMetaSync(id)).toMatchObject(expected);
   expect(await sessions.store.get(id)).toMatchObject(expected);
+});
+
+it.each([
+  ['Fix the loader', 'Fix the loader'],
+  ['Imported from a harness log by session search', ''],
+])('reads the description %j of an earlier version as the first prompt %j', async (description, firstPrompt) => {
+  sessions.put({ id: 'a', description, environment, codeMode: 'chat', messages: [] });
+  const session = await sessions.store.get('a');
+  expect(session).toMatchObject({ firstPrompt });
+  expect(session).not.toHaveProperty('description');
 });
 
 it('loses no more than the member that is damaged, and the lists say the same as the opened record', async () => {

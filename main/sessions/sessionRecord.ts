@@ -9,9 +9,6 @@ import type { ChatMessage } from '@/shared/types/transcript';
 
 const log = createLogger('sessionStore');
 
-/** Of a session that was made from one of the agent's logs. Other sessions have their first prompt there. */
-export const IMPORTED_DESCRIPTION = 'Imported from a harness log by session search';
-
 /** What is not given gets its default. */
 export function newSessionRecord(given: Partial<Session>): Session {
   const now = new Date().toISOString();

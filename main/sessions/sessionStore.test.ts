@@ -301,7 +301,7 @@ describe('old records', () => {
   it.each([
     [
       'fields that are longer than the head of the file',
-      { id: 'a', environment: legacy.environment, description: 'x'.repeat(9000), messages: [] },
+      { id: 'a', environment: legacy.environment, firstPrompt: 'x'.repeat(9000), messages: [] },
       true,
     ],
     [

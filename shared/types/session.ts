@@ -112,7 +112,8 @@ export const sessionSchema = z.object({
   /** Project name in records of the first storage layout. */
   project: z.string().optional(),
   environment: sessionEnvironmentSchema,
-  description: z.string(),
+  /** The prompt that the session was made with, whether or not it has been sent. Empty for none. */
+  firstPrompt: z.string(),
   status: sessionStatusSchema,
   blockedBy: z.array(z.string()),
   permissionMode: permissionModeSchema,
@@ -158,7 +159,7 @@ const text = z.string().min(1);
 
 /** What the page says of a session for a project. */
 export const createSessionSchema = sessionSchema
-  .pick({ scope: true, description: true, model: true, repo: true, environment: true, baseRef: true })
+  .pick({ scope: true, firstPrompt: true, model: true, repo: true, environment: true, baseRef: true })
   .partial()
   .extend({
     projectId: text,
@@ -182,7 +183,7 @@ const idIfGiven = z
 export const sessionPatchSchema = sessionSchema
   .pick({
     title: true,
-    description: true,
+    firstPrompt: true,
     permissionMode: true,
     codeMode: true,
     model: true,
@@ -195,7 +196,7 @@ export const sessionPatchSchema = sessionSchema
 
 /** Only the conversation itself needs these. */
 export const UNLISTED_MEMBERS = {
-  description: true,
+  firstPrompt: true,
   files: true,
   additions: true,
   deletions: true,

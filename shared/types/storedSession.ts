@@ -29,7 +29,7 @@ const DEFAULTS: Partial<Session> & Omit<Session, 'id' | 'environment'> = {
   scope: 'code',
   projectId: '',
   repo: '',
-  description: '',
+  firstPrompt: '',
   status: 'backlog',
   blockedBy: [],
   permissionMode: DEFAULT_PERMISSION_MODE,
@@ -63,9 +63,17 @@ const MEMBER_NAMES = Object.keys(MEMBERS) as (keyof Session)[];
 export const LISTED_MEMBERS = MEMBER_NAMES.filter((name) => !(name in UNLISTED_MEMBERS)) as (keyof SessionMeta)[];
 
 /** What earlier versions called some members. */
-const OLD_NAMES = { conversationId: 'id', sessionId: 'acpSessionId', mode: 'scope', reviewSince: 'needsInputSince' };
+const OLD_NAMES = {
+  conversationId: 'id',
+  sessionId: 'acpSessionId',
+  mode: 'scope',
+  reviewSince: 'needsInputSince',
+  description: 'firstPrompt',
+};
+/** Once the description of a session that was made from one of the agent's logs. */
+const IMPORTED = 'Imported from a harness log by session search';
 /** Earlier versions knew these too, and no version needs them. */
-const DROPPED = ['reviewReason', 'reviewSince', 'deliveryMode', 'prs'];
+const DROPPED = ['description', 'reviewReason', 'reviewSince', 'deliveryMode', 'prs'];
 
 /** The mode in which several models shared a session was once stored as "multi". */
 function healModelId<T>(modelId: T): T | typeof MULTI_MODEL_ID {
@@ -76,7 +84,8 @@ function healModelId<T>(modelId: T): T | typeof MULTI_MODEL_ID {
 function bringUpToDate(raw: RawSession): void {
   for (const [old, name] of Object.entries(OLD_NAMES)) if (old in raw) raw[name] ??= raw[old];
   if (raw.reviewReason === 'needs-input') raw.needsInput = true;
-  // In a record of that age the description is no first prompt that the agent's terminal has still to begin with.
+  if (raw.firstPrompt === IMPORTED) raw.firstPrompt = '';
+  // Or the agent's terminal would begin with the description that a record of that age has.
   if (!raw.codeMode) raw.lastUserPromptAt ??= raw.createdAt;
   for (const name of ['createdAt', 'updatedAt', 'lastUserPromptAt']) {
     const time = asEpochMs(raw[name]);

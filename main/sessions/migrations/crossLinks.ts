@@ -102,7 +102,7 @@ export function mergeStubIntoTarget(stub: Session, target: Session): Session {
   return {
     ...target,
     title: stub.title || target.title,
-    description: stub.description,
+    firstPrompt: stub.firstPrompt,
     status: stub.status,
     needsInput: stub.needsInput,
     needsInputSince: stub.needsInputSince,

@@ -58,7 +58,7 @@ it('joins a conversation with its task, and makes a session of a task alone', as
   expect(await sessions.store.get('alone')).toMatchObject({
     ...times,
     title: 'alone',
-    description: 'Later',
+    firstPrompt: 'Later',
     // Or the terminal would send the description as soon as it opens.
     lastUserPromptAt: times.createdAt,
     messages: [],

@@ -52,7 +52,7 @@ it('leaves a first prompt that was never sent in the composer', async () => {
   act(() => streamStoreForScope('code').getState().applyEvent(draft));
   act(() => now().request('cli'));
   await waitFor(() => expect(now().isBusy).toBe(false));
-  expect(calls).toContainEqual(['updateSession', 'p', 's', { codeMode: 'cli', description: '' }]);
+  expect(calls).toContainEqual(['updateSession', 'p', 's', { codeMode: 'cli', firstPrompt: '' }]);
   expect(authoritativeDraft('s')).toBe('Fix it');
 });
 

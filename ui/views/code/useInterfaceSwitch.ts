@@ -54,7 +54,7 @@ async function storeMode({ id, projectId, lastUserPromptAt }: SessionMetaView, c
   const live = sessions[id];
   const isUnsent = codeMode === 'cli' && !lastUserPromptAt && live !== undefined;
   if (isUnsent && live.draft) setDraft(id, live.draft);
-  const patch = { codeMode, ...(isUnsent && { description: '' }) };
+  const patch = { codeMode, ...(isUnsent && { firstPrompt: '' }) };
   const stored = await useSessionDataStore.getState().updateSession(projectId, id, patch);
   if (stored?.codeMode !== codeMode) throw new Error('The choice could not be stored.');
 }

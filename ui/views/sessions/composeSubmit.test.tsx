@@ -116,7 +116,7 @@ it('makes one session for a prompt, and keeps the composer until the prompt can 
       {
         projectId: 'a',
         title: 'Fix it',
-        description: 'Fix it \nnow',
+        firstPrompt: 'Fix it \nnow',
         scope: 'code',
         permissionMode: 'default',
         model: 'vexel-dev/auto',

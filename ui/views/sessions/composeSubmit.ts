@@ -44,7 +44,7 @@ const createNewSessionFromInput = (
   useSessionDataStore.getState().createAndOpenSession({
     projectId,
     title: deriveSessionTitle(description),
-    description,
+    firstPrompt: description,
     permissionMode,
     model,
     environment,
