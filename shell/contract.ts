@@ -120,7 +120,7 @@ export interface Schemes {
 // --- Messages between the main process and the page
 
 /** Who sent a message, as the shell knows it; nothing of it comes from the message. */
-export interface MessageSender {
+export interface ChannelSender {
   /** Address of the sending frame; null when it has none of its own (a sandboxed frame, a `data:` page). */
   frameUrl: string | null;
   page: Page;
@@ -132,9 +132,9 @@ export interface MessageSender {
  */
 export interface Channels {
   /** Answers requests; a later handler of the same channel replaces the earlier one. Requests never time out. */
-  handle(channel: string, handler: (sender: MessageSender, payload: unknown) => unknown): void;
+  handle(channel: string, handler: (sender: ChannelSender, payload: unknown) => unknown): void;
   /** Receives one-way messages. */
-  on(channel: string, listener: (sender: MessageSender, payload: unknown) => void): Unsubscribe;
+  on(channel: string, listener: (sender: ChannelSender, payload: unknown) => void): Unsubscribe;
 }
 
 // --- Windows

@@ -35,7 +35,7 @@ export function createInteractiveTerminals(deps: InteractiveTerminalDeps) {
     (sessionId, ptyKey) =>
       resolveTerminalTarget(
         {
-          loadSession: (id) => sessionManager.loadSession(id),
+          getSession: (id) => sessionManager.getSession(id),
           getUiState: () => uiStateStore.getState(),
           localCwd: (session) => resolveLocalTerminalCwd(deps, session),
         },

@@ -38,7 +38,7 @@ export function registerAcpHandlers({
     }),
     registerHandler(channels, 'invalidateAcpSession', async (payload) => {
       const { sessionId } = validate('invalidateAcpSession', sessionTargetSchema, payload);
-      const session = await sessionManager.loadSession(sessionId);
+      const session = await sessionManager.getSession(sessionId);
       await acpHandler.closeSession(sessionId, session?.acpSessionId);
     }),
   ];

@@ -99,7 +99,7 @@ async function takeConversation(
   const { acpHandler, sessionManager } = services;
   const live = acpHandler.getLocalSessionState(sessionId);
   if (live) await acpHandler.closeSession(sessionId, live.acpSessionId);
-  const session = await sessionManager.loadSession(await sessionManager.resolveFileId(sessionId));
+  const session = await sessionManager.getSession(await sessionManager.resolveFileId(sessionId));
   const cwd = live?.cwd || (await terminalCwd(services, session));
   const acpSessionId = live?.acpSessionId ?? session?.acpSessionId;
   if (acpSessionId && (await hasBegun(session, cwd, acpSessionId))) return { acpSessionId, cwd };

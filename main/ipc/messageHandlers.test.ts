@@ -10,12 +10,12 @@ import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import type { Session } from '@/shared/types/session';
-import type { Channels, MessageSender as Sender } from '@/shell/contract';
+import type { Channels, ChannelSender } from '@/shell/contract';
 import { useTempDir } from '@/test/support/tempDir';
 import { type MessageServices, registerMessageHandlers } from './messageHandlers';
 
 const dir = useTempDir();
-let channels: Map<string, (sender: Sender, payload: unknown) => unknown>;
+let channels: Map<string, (sender: ChannelSender, payload: unknown) => unknown>;
 let events: MainEvent[];
 let store: SessionStore;
 let services: MessageServices;
@@ -28,7 +28,7 @@ beforeEach(() => {
   const unused = {} as never;
   services = {
     channels: {
-      handle: (channel: string, handler: (sender: Sender, payload: unknown) => unknown) =>
+      handle: (channel: string, handler: (sender: ChannelSender, payload: unknown) => unknown) =>
         void channels.set(channel, handler),
     } as unknown as Channels,
     emit: (event) => events.push(event),
@@ -61,7 +61,10 @@ beforeEach(() => {
 
 async function call(channel: string, payload?: unknown): Promise<unknown> {
   registerMessageHandlers(services);
-  const result = (await channels.get(channel)!({ frameUrl: 'vexel://app/index.html' } as Sender, payload)) as IpcResult;
+  const result = (await channels.get(channel)!(
+    { frameUrl: 'vexel://app/index.html' } as ChannelSender,
+    payload,
+  )) as IpcResult;
   return result.ok ? result.data : result.error.message;
 }
 

@@ -196,7 +196,7 @@ async function resolveBoundAcpSessionId(services: MessageServices, sessionId: st
   const { acpHandler, messageSender, sessionManager, getDefaultCwd } = services;
   const bound = acpHandler.getSessionState(sessionId);
   if (bound) return bound.acpSessionId;
-  const session = await sessionManager.loadSession(sessionId);
+  const session = await sessionManager.getSession(sessionId);
   const acpSessionId = session?.acpSessionId;
   if (!session || !acpSessionId) throw new Error(`no active ACP session for ${sessionId}`);
   if (session.environment.kind === 'remote') {

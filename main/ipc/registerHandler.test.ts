@@ -3,7 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { z } from 'zod';
 import { PAYLOADS } from '@/bridge/operations';
 import { GitWorktreeError } from '@/main/core/errors';
-import type { Channels, MessageSender } from '@/shell/contract';
+import type { Channels, ChannelSender } from '@/shell/contract';
 import { registerHandler, registerListener, registerPlainHandler } from './registerHandler';
 import { registerIpcHandlers } from './registerIpcHandlers';
 
@@ -16,7 +16,7 @@ const registry = {
   on: (channel: string, listener: never) => void handlers.set(channel, listener),
 } as unknown as Channels;
 const ask = (channel: string, payload?: unknown, frameUrl: string | null = OWN) =>
-  handlers.get(channel)!({ frameUrl } as MessageSender, payload) as Promise<unknown>;
+  handlers.get(channel)!({ frameUrl } as ChannelSender, payload) as Promise<unknown>;
 const failure = (code: string, message: string) => ({ ok: false, error: { code, message } });
 
 it('answers the application’s own page and no other', async () => {

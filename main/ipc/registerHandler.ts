@@ -14,7 +14,7 @@ import { createLogger } from '@/main/core/logging';
 import { isDevelopmentRendererUrl } from '@/main/core/schemes/appScheme';
 import { APP_HOST, APP_SCHEME } from '@/shared/constants/schemes';
 import { isRecord } from '@/shared/utils/unknownValues';
-import type { Channels, MessageSender } from '@/shell/contract';
+import type { Channels, ChannelSender } from '@/shell/contract';
 
 const log = createLogger('ipc');
 
@@ -62,7 +62,7 @@ export function isTrustedRendererUrl(address: string | null): boolean {
   return protocol === `${APP_SCHEME}:` ? host === APP_HOST : isDevelopmentRendererUrl(address);
 }
 
-export function assertTrustedRenderer(sender: MessageSender, channel: string): void {
+export function assertTrustedRenderer(sender: ChannelSender, channel: string): void {
   if (!isTrustedRendererUrl(sender.frameUrl)) throw new Error(`Invalid IPC sender for channel "${channel}"`);
 }
 
@@ -71,7 +71,7 @@ const CANCELLED: ReadonlySet<string> = new Set(['AUTH_ABORTED', 'SSO_REQUEST_NOT
 
 type Handler<O extends RequestOperation> = (
   payload: unknown,
-  sender: MessageSender,
+  sender: ChannelSender,
 ) => OperationReply<O> | Promise<OperationReply<O>>;
 
 /** Registers an operation's channel and answers the operation's name. */

@@ -97,10 +97,6 @@ export class SessionManager {
     return this.store.get(id);
   }
 
-  loadSession(id: string): Promise<Session | null> {
-    return this.store.get(id);
-  }
-
   async getActiveSession(): Promise<Session | null> {
     const id = this.activeSessionId;
     return id === undefined ? null : this.store.get(id);

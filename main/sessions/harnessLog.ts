@@ -7,7 +7,7 @@ import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { harnessSessionsDir, resolveBaseDirs } from '@/shared/constants/paths';
-import { STOP_REASONS, type StopReason } from '@/shared/types/transcript';
+import { LOGGED_STOP_REASONS, type LoggedStopReason } from '@/shared/types/transcript';
 import { asEpochMs } from '@/shared/utils/timestamps';
 import { isTooDeep } from '@/shared/utils/tolerant';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
@@ -66,7 +66,7 @@ export interface HarnessMessage {
   details?: Record<string, unknown>;
   isError?: boolean;
   errorMessage?: string;
-  stopReason?: StopReason;
+  stopReason?: LoggedStopReason;
   requestedModel?: string;
   responseModel?: string;
   timestamp?: number;
@@ -98,7 +98,7 @@ const readMessage = (raw: Record<string, unknown>, role: string): HarnessMessage
   details: isRecord(raw.details) ? raw.details : undefined,
   isError: typeof raw.isError === 'boolean' ? raw.isError : undefined,
   errorMessage: asText(raw.errorMessage),
-  stopReason: STOP_REASONS.find((known) => known === raw.stopReason),
+  stopReason: LOGGED_STOP_REASONS.find((known) => known === raw.stopReason),
   requestedModel: asText(raw.model),
   responseModel: asText(raw.responseModel),
   timestamp: asEpochMs(raw.timestamp),

@@ -6,7 +6,7 @@ import { asEpochMs } from '@/shared/utils/timestamps';
 import { anyRecord, ifUsable, openRecord, optionalText, usableItems } from '@/shared/utils/tolerant';
 import { DEFAULT_PERMISSION_MODE, permissionModeSchema, storedAttachmentSchema } from './session';
 import { TOOL_CALL_SHAPE } from './toolCall';
-import { STOP_REASONS, type ChatMessage } from './transcript';
+import { LOGGED_STOP_REASONS, type ChatMessage } from './transcript';
 
 const common = {
   // It marks the entries that only a log has.
@@ -37,7 +37,7 @@ const message = z.discriminatedUnion('role', [
     role: z.literal('assistant'),
     content: z.string().nullable().catch(null),
     tool_calls: ifUsable(usableItems(toolCall)),
-    stopReason: ifUsable(z.enum(STOP_REASONS)),
+    stopReason: ifUsable(z.enum(LOGGED_STOP_REASONS)),
     feedback: ifUsable(openRecord({ sentiment: z.enum(['positive', 'negative']), reason: optionalText })),
     ...common,
   }),

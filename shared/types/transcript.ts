@@ -5,9 +5,9 @@ import type { TodoStatus, ToolName } from '@/shared/tools/toolNames';
 import type { FileAttachment } from './attachment';
 import type { ToolCall, ToolDiff } from './toolCall';
 
-export const STOP_REASONS = ['pending', 'stop', 'length', 'toolUse', 'error', 'aborted', 'deferred'] as const;
+export const LOGGED_STOP_REASONS = ['pending', 'stop', 'length', 'toolUse', 'error', 'aborted', 'deferred'] as const;
 /** How the harness's log says that a reply ended. */
-export type StopReason = (typeof STOP_REASONS)[number];
+export type LoggedStopReason = (typeof LOGGED_STOP_REASONS)[number];
 
 export interface TodoItem {
   id?: number;
@@ -53,7 +53,7 @@ export interface AssistantChatMessage {
   tool_calls?: ChatToolCall[];
   requestedModelId?: string;
   responseModelId?: string;
-  stopReason?: StopReason;
+  stopReason?: LoggedStopReason;
   feedback?: MessageFeedback;
   timestamp?: number;
 }
@@ -147,7 +147,7 @@ export interface AssistantTranscriptItem {
   messageId?: string;
   timestamp?: number;
   feedback?: MessageFeedback;
-  stopReason?: StopReason;
+  stopReason?: LoggedStopReason;
 }
 
 export interface ToolTranscriptItem extends Omit<ToolCall, 'content'> {

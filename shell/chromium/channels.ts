@@ -1,7 +1,7 @@
 // The named channels on which the page reaches the main process.
-import type { Channels, MessageSender, Unsubscribe } from '../contract';
+import type { Channels, ChannelSender, Unsubscribe } from '../contract';
 
-type Handler = (sender: MessageSender, payload: unknown) => unknown;
+type Handler = (sender: ChannelSender, payload: unknown) => unknown;
 
 export class ChannelRegistry implements Channels {
   private readonly handlers = new Map<string, Handler>();
@@ -18,7 +18,7 @@ export class ChannelRegistry implements Channels {
   }
 
   /** Gives the handler's answer to a request, and nothing for a one-way message. */
-  receive(channel: string, sender: MessageSender, payload: unknown, isRequest: boolean): unknown {
+  receive(channel: string, sender: ChannelSender, payload: unknown, isRequest: boolean): unknown {
     if (!isRequest) {
       for (const listener of [...(this.listeners.get(channel) ?? [])]) listener(sender, payload);
       return undefined;

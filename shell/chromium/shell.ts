@@ -19,7 +19,7 @@ import { DesktopNotifications } from './notifications';
 import { SchemeRegistry } from './requests';
 import { FileStore } from './store';
 import { systemOpener } from './system';
-import { LAUNCHER, ReleaseUpdater, type UpdateSettings } from './updates/updater';
+import { LAUNCHER, ReleaseUpdater, type Installation } from './updates/updater';
 import { ChromiumViews } from './views/views';
 import { ChromiumWindow } from './window';
 
@@ -34,7 +34,7 @@ export interface ChromiumShellOptions {
   /** The page may also come from here (unpackaged builds). */
   devServerUrl?: string;
   /** Of an installation that updates itself. */
-  updates?: UpdateSettings & {
+  updates?: Installation & {
     /** The running program, where Node.js has found it behind all links. */
     program: string;
   };

@@ -16,11 +16,11 @@ import { composeApp, type CompositionRoot } from '@/main/app/composition';
 import { shutdownSteps } from '@/main/app/shutdown';
 import { runStartupMaintenance } from '@/main/app/startupMaintenance';
 import { registerIpcHandlers } from '@/main/ipc/registerIpcHandlers';
-import type { Channels, MessageSender, Shell } from '@/shell/contract';
+import type { Channels, ChannelSender, Shell } from '@/shell/contract';
 import { harnessExecutable } from '@/test/doubles/harness/executable';
 import type { Script } from '@/test/doubles/harness/script';
 
-const sender = { frameUrl: 'vexel://app/index.html' } as MessageSender;
+const sender = { frameUrl: 'vexel://app/index.html' } as ChannelSender;
 
 export interface MainProcess {
   root: CompositionRoot;

@@ -24,7 +24,7 @@ type Activity = Exclude<AgentStatus, { type: 'session_start' | 'session_title' }
 export type TerminalAttention = Map<string, Activity>;
 
 interface RecordDeps {
-  sessionManager: Pick<SessionManager, 'loadSession' | 'renameSession'>;
+  sessionManager: Pick<SessionManager, 'getSession' | 'renameSession'>;
   sessionStore: Pick<SessionStore, 'update'>;
 }
 
@@ -87,7 +87,7 @@ async function persistCliSessionStart(
   { sessionId, piSessionId, cwd }: SessionStart,
 ): Promise<void> {
   try {
-    const session = await sessionManager.loadSession(sessionId);
+    const session = await sessionManager.getSession(sessionId);
     if (session?.acpSessionId === piSessionId && session.cwd === cwd) return;
     // Its folder and its conversation are in the workspace.
     if (session?.environment.kind === 'remote') return;

@@ -19,7 +19,7 @@ it.each([
   const tabs = { s: { instances: kind ? [{ id: 't', kind }] : [], activeTabId: 't' } };
   const target = resolveTerminalTarget(
     {
-      loadSession: async () => session as Session | null,
+      getSession: async () => session as Session | null,
       getUiState: () => uiStateSchema.parse({ chatWorkPanelTabs: tabs }),
       localCwd: async () => '/project',
     },

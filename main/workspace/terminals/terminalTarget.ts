@@ -5,18 +5,18 @@ import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import type { LocalTerminal, RemoteTerminal } from './terminalSessionManager';
 
 export interface TerminalTargetDeps {
-  loadSession(sessionId: string): Promise<Session | null>;
+  getSession(sessionId: string): Promise<Session | null>;
   getUiState(): UiState;
   /** The folder on this machine. */
   localCwd(session: Session): Promise<string>;
 }
 
 export async function resolveTerminalTarget(
-  { loadSession, getUiState, localCwd }: TerminalTargetDeps,
+  { getSession, getUiState, localCwd }: TerminalTargetDeps,
   sessionId: string,
   ptyKey: string,
 ): Promise<LocalTerminal | RemoteTerminal> {
-  const session = await loadSession(sessionId);
+  const session = await getSession(sessionId);
   if (!session) {
     throw new Error(
       `Could not open terminal for session '${sessionId}': its record was not found. Reopen the session and retry.`,

@@ -7,7 +7,7 @@ import { Emitter } from '../emitter';
 import type { Feed } from './feed';
 import type { Release } from './release';
 
-export interface UpdateSettings {
+export interface Installation {
   /** The running version. */
   version: string;
   /** The publisher's Ed25519 key, as PEM. */
@@ -24,7 +24,7 @@ const INSTALL_KEY = 'shell.install';
 
 export interface UpdaterContext {
   /** Without them, as in a checkout, there is never an update. */
-  settings?: UpdateSettings;
+  settings?: Installation;
   userDataDir(): string;
   store: KeyValueStore;
   /** Quits, and starts the application again. */

@@ -26,7 +26,7 @@ import type {
   TimelineItem,
   TimelineMessage,
   ToolCallState,
-  ToolCallStatus,
+  ToolStateStatus,
 } from './types';
 
 const createdAt = ({ timestamp }: { timestamp?: number }) => (timestamp === undefined ? {} : { createdAt: timestamp });
@@ -62,7 +62,7 @@ const thought = (item: ToolTranscriptItem): ThoughtState => ({
   ...startedAt(item),
 });
 
-function restoredToolStatus(success: boolean | undefined, keepBackgroundRunning: boolean): ToolCallStatus {
+function restoredToolStatus(success: boolean | undefined, keepBackgroundRunning: boolean): ToolStateStatus {
   if (keepBackgroundRunning) return 'running';
   return success === false ? 'error' : 'done';
 }

@@ -1,10 +1,10 @@
 // A session's tool calls: announced, updated, finished, or left running in the background.
 import type { MainEventOf } from '@/bridge/events';
-import type { ToolCallStatus as AcpStatus } from '@/shared/acp/protocol';
+import type { ToolCallStatus } from '@/shared/acp/protocol';
 import { mergeToolCall } from '@/shared/types/toolCall';
 import type { RowMap } from './rowMap';
 import { placeRow, subagentTimelineId } from './timelineRows';
-import type { BackgroundSettle, SessionStoreValues, SessionViewState, ToolCallState, ToolCallStatus } from './types';
+import type { BackgroundSettle, SessionStoreValues, SessionViewState, ToolCallState, ToolStateStatus } from './types';
 
 type ToolCalls = RowMap<ToolCallState>;
 
@@ -62,15 +62,15 @@ export function toolCall(current: SessionViewState, event: MainEventOf<'toolCall
   return withToolCall(before ? session : placeCall(session, id, event.subagentSessionId), call);
 }
 
-const STATUSES: Partial<Record<string, ToolCallStatus>> = {
+const STATUSES: Partial<Record<string, ToolStateStatus>> = {
   pending: 'pending',
   in_progress: 'running',
   completed: 'done',
   failed: 'error',
-} satisfies Record<AcpStatus, ToolCallStatus>;
+} satisfies Record<ToolCallStatus, ToolStateStatus>;
 
 /** From the harness's word; nothing for one that isn't known. */
-export const toolStateStatus = (status: string | null | undefined): ToolCallStatus | undefined =>
+export const toolStateStatus = (status: string | null | undefined): ToolStateStatus | undefined =>
   STATUSES[status ?? ''];
 
 /** Once more conversation is there, for updates of restored calls that came before it. */

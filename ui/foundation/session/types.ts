@@ -5,7 +5,7 @@ import type { GeneratedArtifact } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { QueuedMessage, SessionScope, SessionUsage } from '@/shared/types/session';
 import type { ToolCall } from '@/shared/types/toolCall';
-import type { MessageFeedback, StopReason, SubagentRecord, TodoItem } from '@/shared/types/transcript';
+import type { MessageFeedback, LoggedStopReason, SubagentRecord, TodoItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 import type { LaunchChoices } from './drafts';
 import type { RowMap } from './rowMap';
@@ -31,7 +31,7 @@ export interface AssistantTimelineMessage {
   requestedModelId?: string;
   responseModelId?: string;
   /** Loaded messages only. */
-  stopReason?: StopReason;
+  stopReason?: LoggedStopReason;
   ratedSentiment?: Sentiment;
 }
 
@@ -45,13 +45,13 @@ export interface ThoughtState {
   createdAt?: number;
 }
 
-export type ToolCallStatus = 'pending' | 'running' | 'done' | 'error';
+export type ToolStateStatus = 'pending' | 'running' | 'done' | 'error';
 
 export interface ToolCallState extends ToolCall {
   id: string;
   /** Empty until the tool has said something. */
   content: string;
-  status: ToolCallStatus;
+  status: ToolStateStatus;
   /** A handed-off call that outlived the turn that started it. */
   backgrounded?: boolean;
   createdAt?: number;

@@ -1,7 +1,7 @@
 // What a card calls a tool call, by how far it is.
 import { todoToolTitle } from '@/shared/tools/todoTitles';
 import { isTodoToolName, isToolName, TOOL_VERBS } from '@/shared/tools/toolNames';
-import type { ToolCallState, ToolCallStatus } from '@/ui/foundation/session/types';
+import type { ToolCallState, ToolStateStatus } from '@/ui/foundation/session/types';
 
 /** Families of tools. */
 export const EXECUTE_NAMES: readonly string[] = ['execute', 'bash'];
@@ -10,7 +10,7 @@ export const EDIT_NAMES: readonly string[] = ['edit', 'write'];
 const verbsOf = (name: string) => TOOL_VERBS[isToolName(name) ? name : 'other'];
 
 /** A failed call has its plain name. */
-function toolVerb(name: string, status: ToolCallStatus): string {
+function toolVerb(name: string, status: ToolStateStatus): string {
   const { label, running, done } = verbsOf(name);
   if (status === 'error') return label;
   return status === 'done' ? done : running;

@@ -1,13 +1,13 @@
 // The line that names a card of the agent's work, and opens the card when there is more to see.
 import { ChevronRight } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { ToolCallStatus } from '@/ui/foundation/session/types';
+import type { ToolStateStatus } from '@/ui/foundation/session/types';
 import { cn } from '@/ui/foundation/kit/cn';
 
 interface ToolCallHeaderProps {
   open: boolean;
   onToggle: () => void;
-  status: ToolCallStatus;
+  status: ToolStateStatus;
   expandable?: boolean;
   children: ReactNode;
 }

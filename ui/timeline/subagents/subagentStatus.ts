@@ -1,6 +1,6 @@
 // How it is said what a subagent does, or what became of it.
 import type { SubagentStatus } from '@/shared/types/transcript';
-import type { ToolCallStatus } from '@/ui/foundation/session/types';
+import type { ToolStateStatus } from '@/ui/foundation/session/types';
 import { durationPhrase } from '../controls/durationPhrase';
 
 const LABELS: Partial<Record<SubagentStatus, string>> = {
@@ -18,5 +18,5 @@ export function statusDetail(status: SubagentStatus, durationMs: number | undefi
 
 export type NativeStatus = 'running' | 'completed' | 'failed';
 
-export const nativeStatus = (status: ToolCallStatus): NativeStatus =>
+export const nativeStatus = (status: ToolStateStatus): NativeStatus =>
   status === 'done' ? 'completed' : status === 'error' ? 'failed' : 'running';
