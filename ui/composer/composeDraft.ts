@@ -1,7 +1,7 @@
 // The drafts for new sessions: which projects have one, and how long the choices made for it last.
 import { useLayoutEffect, useRef } from 'react';
 import { type LaunchChoices, firstPromptId, newSessionDraftId } from '@/ui/foundation/session/drafts';
-import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { hasDraft, updateSession } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStoreValues } from '@/ui/foundation/session/types';
 
@@ -17,7 +17,7 @@ export function projectIdsWithDraft({ scope, sessions }: SessionStoreValues): re
  * Choices belong to the draft that they were made for. While that draft is empty, they follow the user to another
  * project, and they are forgotten when the composer closes.
  */
-export function useShownDraft(store: SessionStore, draftId: string): void {
+export function useShownDraft(store: ModeSessionStore, draftId: string): void {
   const carried = useRef<LaunchChoices>(undefined);
   useLayoutEffect(() => {
     store.setState((state) =>

@@ -8,7 +8,7 @@ import { withoutWords } from './errorMessage';
 import { ipc } from './ipc';
 import { applyCopyToChat } from './panel/copyToChat';
 import { getEventSessionId, type SessionEvent } from './session/applyEvent';
-import { type SessionStore, useChatStore } from './session/sessionStore';
+import { type ModeSessionStore, useChatStore } from './session/sessionStore';
 import { announceTurnEnd } from './session/turnEndAnnouncement';
 import { commitActiveSession, streamStoreForScope, streamStoreOwningSessionId } from './session/sessionStores';
 import { useAuthStore } from './stores/authStore';
@@ -296,7 +296,7 @@ export function resolveSessionScope(event: MainEvent): SessionScope | undefined 
   return findSessionByAnyId(getEventSessionId(event))?.scope;
 }
 
-export function streamStoreForEvent(event: MainEvent): SessionStore | undefined {
+export function streamStoreForEvent(event: MainEvent): ModeSessionStore | undefined {
   if ('scope' in event && event.scope) return streamStoreForScope(event.scope);
   const owner = streamStoreOwningSessionId(getEventSessionId(event));
   if (owner) return owner;

@@ -4,7 +4,7 @@ import type { MainEventOf } from '@/bridge/events';
 import { toAbsolutePath } from '@/shared/utils/filePaths';
 import { errorMessage, withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
-import type { SessionStore } from '../session/sessionStore';
+import type { ModeSessionStore } from '../session/sessionStore';
 import { streamStoreOwningSessionId } from '../session/sessionStores';
 import { showToast } from '../toast';
 import { allWorkPanelStores } from './workPanelStores';
@@ -58,7 +58,7 @@ export async function copyPreviewToChat(
 }
 
 /** Below what the user has typed by now. */
-function insertPreviewQuote(store: SessionStore, sessionId: string, text: string): void {
+function insertPreviewQuote(store: ModeSessionStore, sessionId: string, text: string): void {
   const { sessions, setDraft } = store.getState();
   const draft = sessions[sessionId]?.draft;
   setDraft(sessionId, draft ? `${draft}\n\n${quoteBlock(text)}` : quoteBlock(text));

@@ -13,11 +13,11 @@ import { createStore, useStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
 import { rowSubscriptions } from './rowSubscriptions';
 import { activeSession } from './sessionRecord';
-import { useChatSessionStore, useCodeSessionStore, useDesignSessionStore, type SessionStore } from './sessionStore';
+import { useChatSessionStore, useCodeSessionStore, useDesignSessionStore, type ModeSessionStore } from './sessionStore';
 import type { RowCollection, RowOf, SessionStoreState, SessionViewState } from './types';
 
 export interface ModeSession {
-  store: SessionStore;
+  store: ModeSessionStore;
   scope: SessionScope;
 }
 
@@ -52,11 +52,11 @@ function useModeSession(hook: string): ModeSession {
 }
 
 /** The store itself, to read its current state and call its actions outside of rendering. */
-export const useSessionStoreRef = (): SessionStore => useModeSession('useSessionStore').store;
+export const useSessionStoreRef = (): ModeSessionStore => useModeSession('useSessionStore').store;
 export const useSessionScope = (): SessionScope => useModeSession('useSessionScope').scope;
 
 /** The mode's store as a read-only timeline sees it: the shown session is the active one. */
-type ShownSessionStore = Pick<SessionStore, 'getState' | 'getInitialState' | 'subscribe' | 'subscribeToRow'>;
+type ShownSessionStore = Pick<ModeSessionStore, 'getState' | 'getInitialState' | 'subscribe' | 'subscribeToRow'>;
 
 const ShownSessionContext = createContext<ShownSessionStore | null>(null);
 

@@ -14,7 +14,7 @@ import { readJsonLines } from '@/test/support/jsonLines';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { removeDir } from '@/test/support/tempDir';
 import { getEventSessionId } from './applyEvent';
-import { createSessionStore, type SessionStore } from './sessionStore';
+import { createSessionStore, type ModeSessionStore } from './sessionStore';
 import { stubBridge } from './testing/testSession';
 import type { SessionViewState } from './types';
 
@@ -31,7 +31,7 @@ vi.hoisted(() => {
 const dir = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tavrin-test-')));
 let main: MainProcess;
 /** By session id: each session has a page of its own. */
-const pages = new Map<string, SessionStore>();
+const pages = new Map<string, ModeSessionStore>();
 
 beforeAll(async () => {
   main = await startMainProcess(dir, {}, hear);

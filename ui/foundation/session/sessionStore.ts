@@ -17,9 +17,9 @@ import { withoutMessages } from './timelineRows';
 import { withCompactionFailure } from './turnProblems';
 import type { SessionStoreState, SessionViewState } from './types';
 
-export type SessionStore = UseBoundStore<StoreApi<SessionStoreState>> & { subscribeToRow: SubscribeToRow };
+export type ModeSessionStore = UseBoundStore<StoreApi<SessionStoreState>> & { subscribeToRow: SubscribeToRow };
 
-export function createSessionStore(scope: SessionScope): SessionStore {
+export function createSessionStore(scope: SessionScope): ModeSessionStore {
   const store = create<SessionStoreState>()((setState, getState) => {
     const access = { setState, getState };
     /** Changes a session that the store holds; nothing happens when the change gives the record itself back. */

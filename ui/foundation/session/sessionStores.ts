@@ -4,17 +4,17 @@ import { withoutWords } from '../errorMessage';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { useSessionUiStore } from '../stores/sessionUiStore';
 import { whileOpening } from './openRequests';
-import { type SessionStore, useChatStore, useCodeSessionStore, useDesignSessionStore } from './sessionStore';
+import { type ModeSessionStore, useChatStore, useCodeSessionStore, useDesignSessionStore } from './sessionStore';
 
-export function streamStoreForScope(scope: SessionScope): SessionStore {
+export function streamStoreForScope(scope: SessionScope): ModeSessionStore {
   if (scope === 'design') return useDesignSessionStore;
   return scope === 'code' ? useCodeSessionStore : useChatStore;
 }
 
-export const forEachSessionStreamStore = (fn: (store: SessionStore) => void): void =>
+export const forEachSessionStreamStore = (fn: (store: ModeSessionStore) => void): void =>
   [useChatStore, useDesignSessionStore, useCodeSessionStore].forEach(fn);
 
-export function streamStoreOwningSessionId(id: string | null | undefined): SessionStore | undefined {
+export function streamStoreOwningSessionId(id: string | null | undefined): ModeSessionStore | undefined {
   if (!id) return undefined;
   return [useChatStore, useDesignSessionStore, useCodeSessionStore].find((store) => id in store.getState().sessions);
 }

@@ -5,10 +5,10 @@ import { checkAttachmentSize, stageAttachment } from '@/ui/composer/stageAttachm
 import type { AttachFile } from '@/ui/composer/useAttachFiles';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 
 export const makeAttachHandler =
-  (store: SessionStore, sessionId: string): AttachFile =>
+  (store: ModeSessionStore, sessionId: string): AttachFile =>
   async (file, suggestedName) => {
     const path = await ipc.getPathForFile(file);
     if (path) {

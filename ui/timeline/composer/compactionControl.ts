@@ -7,7 +7,7 @@ import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
-import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { COMPACTION_FAILED } from '@/ui/foundation/session/turnProblems';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 
@@ -30,14 +30,14 @@ function resolveCompactionControl(facts: CompactionFacts): CompactionControl {
 }
 
 /** Only into an empty composer: ahead of a begun prompt, the command would take that for its instructions. */
-function returnInstructions(store: SessionStore, sessionId: string, instructions: string | undefined): void {
+function returnInstructions(store: ModeSessionStore, sessionId: string, instructions: string | undefined): void {
   const { sessions, setDraft } = store.getState();
   if (instructions && sessions[sessionId]?.draft === '')
     setDraft(sessionId, `${COMPACT_COMMAND_TOKEN} ${instructions}`);
 }
 
 /** Ends when the compaction has; the agent's events of its start and end come before that. Never fails. */
-async function compact(store: SessionStore, sessionId: string, instructions?: string): Promise<void> {
+async function compact(store: ModeSessionStore, sessionId: string, instructions?: string): Promise<void> {
   const { setPendingCompaction, setCompactionFailure } = store.getState();
   const shownError = () => store.getState().sessions[sessionId]?.error;
   const errorBefore = shownError();
@@ -57,7 +57,7 @@ async function compact(store: SessionStore, sessionId: string, instructions?: st
   }
 }
 
-function abort(store: SessionStore, sessionId: string): void {
+function abort(store: ModeSessionStore, sessionId: string): void {
   const { markCompactionAbortRequested, setCompactionFailure } = store.getState();
   markCompactionAbortRequested(sessionId);
   ipc.abortCompaction(sessionId).catch((error: unknown) => setCompactionFailure(sessionId, errorMessage(error)));

@@ -3,7 +3,7 @@ import type { ComposerAction } from '@/shared/constants/preferences';
 import type { QueuedMessage } from '@/shared/types/session';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
-import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import type { SessionViewState } from '@/ui/foundation/session/types';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
@@ -13,7 +13,7 @@ import { sendPrompt } from './sendPrompt';
 import { submitSteer } from './submitSteer';
 
 export interface ComposerRoute extends SessionTarget {
-  store: SessionStore;
+  store: ModeSessionStore;
 }
 
 /** A compaction runs or was asked for. */

@@ -5,12 +5,12 @@ import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from '@/ui/foundation/session/drainWindows';
 import { buildMessageInput } from '@/ui/foundation/session/messageInput';
-import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { lastTimelineMessageId } from '@/ui/foundation/session/timelineRows';
 import { useSessionConfigStore, type ModelTurnPair } from '@/ui/foundation/stores/sessionConfigStore';
 
 export interface PromptToSend {
-  store: SessionStore;
+  store: ModeSessionStore;
   sessionId: string;
   text: string;
   attachments: readonly FileAttachment[];

@@ -3,12 +3,12 @@ import type { QueuedMessage } from '@/shared/types/session';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { keepUnwritten } from '@/ui/foundation/session/unwritten';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 
 interface Steer {
-  store: SessionStore;
+  store: ModeSessionStore;
   sessionId: string;
   prompt: string;
   /** It has its place in the conversation. */
@@ -53,7 +53,7 @@ function keepSteered(sessionId: string, messages: readonly QueuedMessage[]): voi
 }
 
 /** A prompt that waits joins the running turn instead. It comes back to its place when the agent does not take it. */
-export function steerQueued(store: SessionStore, sessionId: string, message: QueuedMessage): void {
+export function steerQueued(store: ModeSessionStore, sessionId: string, message: QueuedMessage): void {
   const { sessions, promoteQueuedMessage, restoreQueuedMessage } = store.getState();
   const session = sessions[sessionId];
   if (session?.streamPhase !== 'streaming' || !useSessionConfigStore.getState().steeringSupported) return;

@@ -4,7 +4,7 @@ import { toast } from 'sonner';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { ToastCard, ToastCardBody } from '@/ui/foundation/kit/ToastCard';
-import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import type { Sentiment } from '@/ui/foundation/session/types';
 
 /** A new one takes the place of one that still shows. */
@@ -25,7 +25,7 @@ function showFeedbackThanksToast(): void {
 
 /** Rates a message of the session on screen. False when it was not saved. */
 export async function rateReply(
-  store: SessionStore,
+  store: ModeSessionStore,
   messageId: string,
   sentiment: Sentiment,
   reason: string | undefined,

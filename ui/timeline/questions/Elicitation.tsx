@@ -5,7 +5,7 @@ import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
-import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { withRestoredDraft } from '@/ui/foundation/session/steering';
 import type { ElicitationRequest } from '@/ui/foundation/session/types';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
@@ -38,7 +38,7 @@ const watched = new Set<string>();
  * What was typed for a question that goes unanswered (withdrawn, stopped, its agent ended) goes on as a prompt. That may
  * happen while another session is on screen, so it is the question that is watched, not its card.
  */
-function rescueAnswer(store: SessionStore, sessionId: string, id: string): void {
+function rescueAnswer(store: ModeSessionStore, sessionId: string, id: string): void {
   if (watched.has(id)) return;
   watched.add(id);
   const check = (): void => {

@@ -6,7 +6,7 @@ import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
 import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
 import { forgetStoredDraft, newSessionDraftId } from '@/ui/foundation/session/drafts';
-import type { SessionStore } from '@/ui/foundation/session/sessionStore';
+import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import type { SessionStoreValues } from '@/ui/foundation/session/types';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
@@ -77,7 +77,7 @@ const textAfter = (prompt: string, text = ''): string | undefined =>
  * with it by itself.
  */
 export function seedPromptOnCreate(
-  store: SessionStore,
+  store: ModeSessionStore,
   sessionId: string,
   input: NewSessionInput,
   hasTerminal = false,

@@ -5,7 +5,7 @@ import type { LoadMessagesContext } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import { newSessionDraftId } from '../drafts';
 import { updateSession } from '../sessionRecord';
-import { createSessionStore, type SessionStore } from '../sessionStore';
+import { createSessionStore, type ModeSessionStore } from '../sessionStore';
 import type { SessionViewState } from '../types';
 
 type EventOf<E> = E extends { sessionId: unknown } ? Omit<E, 'sessionId'> & { sessionId?: string } : E;
@@ -31,7 +31,7 @@ export function testSession(id = `session-${++sessions}`) {
 }
 
 /** What is typed for a new session, as its composer keeps it. */
-export function newSessionDraft(store: SessionStore, projectId?: string) {
+export function newSessionDraft(store: ModeSessionStore, projectId?: string) {
   const id = newSessionDraftId(store.getState().scope, projectId);
   store.setState((state) => updateSession(state, id));
   return {
