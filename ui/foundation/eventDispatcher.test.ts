@@ -1,7 +1,10 @@
 // The road of pushed events: what reaches which store, in which order.
+import { act, render, screen } from '@testing-library/react';
+import { createElement } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { dispatch, startEventDispatcher } from './eventDispatcher';
+import { StatusRegion } from './kit/StatusRegion';
 import { useChatStore, useCodeSessionStore } from './session/sessionStore';
 import { useSessionConfigStore } from './stores/sessionConfigStore';
 import { useSessionDataStore } from './stores/sessionDataStore';
@@ -144,6 +147,21 @@ it.each([
   useUiStore.setState({ activeAppMode: mode });
   dispatch({ type: 'agentDone', sessionId: 's1', aborted });
   expect(bridge.markSessionSeen).toHaveBeenCalledTimes(times);
+});
+
+it('names the session that asks while another one is on the screen', () => {
+  render(createElement(StatusRegion));
+  useChatStore.setState({ activeSessionId: 'other', tabs: [{ id: 's1', title: 'Fees' } as never] });
+  useUiStore.setState({ activeAppMode: 'chat' });
+  const announcementAfterRequest = () => {
+    act(() => dispatch({ type: 'requestApproval', sessionId: 's1', toolCallId: 't', options: [] }));
+    return screen.getByRole('status').lastElementChild;
+  };
+  const announcement = announcementAfterRequest();
+  expect(announcement?.getAttribute('data-text')).toBe('Needs you: Fees');
+  // Its card tells more.
+  useChatStore.setState({ activeSessionId: 's1' });
+  expect(announcementAfterRequest()).toBe(announcement);
 });
 
 it('leads to a session in the mode that is really shown', () => {

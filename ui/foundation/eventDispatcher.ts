@@ -6,6 +6,7 @@ import type { SubagentNotification } from '@/shared/acp/subagents';
 import type { SessionScope } from '@/shared/types/session';
 import { withoutWords } from './errorMessage';
 import { ipc } from './ipc';
+import { announce } from './kit/StatusRegion';
 import { applyCopyToChat } from './panel/copyToChat';
 import { getEventSessionId, type SessionEvent } from './session/applyEvent';
 import { type ModeSessionStore, useChatStore } from './session/sessionStore';
@@ -319,8 +320,14 @@ export function routeSessionEvent(event: SessionEvent): void {
       ? event.status.type === 'agent_done' && event.status.stopReason !== 'aborted'
       : event.type === 'agentDone' && !event.aborted;
   if (finished && sessionId) sendSeenIfOnScreen(sessionId);
-  if (event.type === 'agentDone' && store && isSessionOnScreen(event.sessionId))
-    announceTurnEnd(store.getState().sessions[event.sessionId], event.aborted);
+  if (!store || !sessionId) return;
+  const { sessions, tabs } = store.getState();
+  if (isSessionOnScreen(sessionId)) {
+    if (event.type === 'agentDone') announceTurnEnd(sessions[sessionId], event.aborted);
+  } else if (event.type === 'requestApproval' || event.type === 'elicitationRequest') {
+    // The request on the screen is announced by its card. Of this one, only the list of sessions shows a mark.
+    announce(`Needs you: ${tabs.find(({ id }) => id === sessionId)?.title || 'New chat'}`);
+  }
 }
 
 export function routeNavigateToSession(event: MainEventOf<'navigateToSession'>): void {
