@@ -210,7 +210,7 @@ it('empties the composer of a new chat at once, and brings a prompt back that ma
     </ChatModeSessionProvider>,
   );
   await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
-  expect(onSubmit).toHaveBeenCalledWith(expect.objectContaining({ description: 'first words', attachments }));
+  expect(onSubmit).toHaveBeenCalledWith(expect.objectContaining({ firstPrompt: 'first words', attachments }));
   expect(draft()).toMatchObject({ draft: '', attachments: [] });
   screen.getByText('Preparing your session…');
   expect(screen.getByText('first words')).toBeTruthy();

@@ -111,7 +111,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     const sent = store.getState().sessions[sentId]!;
     try {
       await onSubmit({
-        description: sent.draft.trim(),
+        firstPrompt: sent.draft.trim(),
         permissionMode,
         model,
         attachments: sent.attachments,

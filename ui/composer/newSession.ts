@@ -1,18 +1,13 @@
 // What the composer of a new session hands to its view.
+import type { CreateSessionInput } from '@/bridge/operations';
 import type { FileAttachment } from '@/shared/types/attachment';
-import type { PermissionMode, SessionEnvironment } from '@/shared/types/session';
 
-export interface NewSessionInput {
-  /** The first prompt, trimmed and never empty. */
-  description: string;
-  permissionMode: PermissionMode;
-  model: string;
-  attachments: readonly FileAttachment[];
-  environment: SessionEnvironment;
-  /** A project's, or `HOME_PROJECT_ID`; chats have none. */
-  projectId?: string;
-  /** The session gets a worktree of its own. */
-  isWorktree: boolean;
-  /** The branch that it starts from; absent for none. */
-  baseRef?: string;
-}
+/** The session as it is to be made. The view knows its mode, and makes its title. */
+export type NewSessionInput = Required<
+  Pick<CreateSessionInput, 'firstPrompt' | 'permissionMode' | 'model' | 'environment'>
+> &
+  Pick<CreateSessionInput, 'isWorktree' | 'baseRef'> & {
+    /** A project's, or `HOME_PROJECT_ID`; chats have none. */
+    projectId?: string;
+    attachments: readonly FileAttachment[];
+  };

@@ -213,7 +213,7 @@ it('begins a new chat at the click, and an older list of tabs does not take it a
 });
 
 const PROMPT = {
-  description: 'Hello',
+  firstPrompt: 'Hello',
   model: 'm',
   permissionMode: 'plan',
   attachments: [],

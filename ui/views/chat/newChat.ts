@@ -9,15 +9,15 @@ import { seedPromptOnCreate } from '../sessions/composeSubmit';
 const store = useChatSessionStore;
 
 /** The chat that the prompt begins: the one on screen while nothing was said in it, else one made for it. */
-async function openTarget(description: string): Promise<string> {
+async function openTarget(firstPrompt: string): Promise<string> {
   const open = activeSession(store.getState());
   if (open && open.timeline.length === 0) {
-    await ipc.switchTab(open.sessionId, description);
+    await ipc.switchTab(open.sessionId, firstPrompt);
     return open.sessionId;
   }
   // The composer stays until the prompt can stand in the new chat, whatever is told of the tabs meanwhile.
   store.getState().startComposingNew();
-  const { sessionId } = await ipc.newSession(description, 'chat', {
+  const { sessionId } = await ipc.newSession(firstPrompt, 'chat', {
     isWorktree: false,
     environment: LOCAL_SESSION_ENVIRONMENT,
   });
@@ -26,5 +26,5 @@ async function openTarget(description: string): Promise<string> {
 
 /** Ends when the chat has its prompt. It fails when there is no chat to send the prompt to; nothing has changed then. */
 export async function handleNewChat(input: NewSessionInput): Promise<void> {
-  seedPromptOnCreate(store, await openTarget(input.description), input);
+  seedPromptOnCreate(store, await openTarget(input.firstPrompt), input);
 }

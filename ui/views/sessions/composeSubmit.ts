@@ -37,19 +37,14 @@ async function submitNewSession(scope: SessionScope, input: NewSessionInput): Pr
 }
 
 const createNewSessionFromInput = (
-  { description, permissionMode, model, environment, isWorktree, baseRef }: NewSessionInput,
+  { attachments, ...input }: NewSessionInput,
   projectId: string,
   scope: SessionScope,
 ): Promise<SessionMetaView> =>
   useSessionDataStore.getState().createAndOpenSession({
+    ...input,
     projectId,
-    title: deriveSessionTitle(description),
-    firstPrompt: description,
-    permissionMode,
-    model,
-    environment,
-    isWorktree,
-    baseRef,
+    title: deriveSessionTitle(input.firstPrompt),
     scope,
   });
 
@@ -82,7 +77,7 @@ export function seedPromptOnCreate(
   input: NewSessionInput,
   hasTerminal = false,
 ): void {
-  const { description, model, permissionMode, attachments, projectId } = input;
+  const { firstPrompt, model, permissionMode, attachments, projectId } = input;
   const { scope, sessions, applyEvent, setActiveSession, setDraft, addAttachment, moveDraft } = store.getState();
   // The conversation is known to be empty: nothing of it has to be loaded.
   if (!sessions[sessionId]?.timelineHydrated)
@@ -101,9 +96,9 @@ export function seedPromptOnCreate(
   } else if (opened?.draftRecovered) {
     for (const attachment of attachments) addAttachment(sessionId, attachment);
   } else if (!isSent || attachments.length > 0) {
-    const added = isSent ? undefined : textAfter(description, opened?.draft.trim());
+    const added = isSent ? undefined : textAfter(firstPrompt, opened?.draft.trim());
     if (added !== undefined) setDraft(sessionId, added);
-    void sendPrompt({ store, sessionId, text: description, attachments, context });
+    void sendPrompt({ store, sessionId, text: firstPrompt, attachments, context });
   }
   // If the prompt does not even reach the main process, the next page gets it back.
   if (!store.getState().sessions[sessionId]?.draft) forgetStoredDraft(sessionId);
