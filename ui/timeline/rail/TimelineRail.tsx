@@ -17,9 +17,8 @@ function focusPrompt(part: Element): void {
   drawPagesAround(part);
   const prompt = part.querySelector<HTMLElement>(`[${MESSAGE_ROW_ATTR}]`);
   if (!prompt) return;
-  // Only now, as a click should leave the focus where the user types.
+  // By itself, a message takes no focus.
   prompt.tabIndex = -1;
-  prompt.addEventListener('blur', () => prompt.removeAttribute('tabindex'), { once: true });
   prompt.focus({ preventScroll: true });
 }
 
