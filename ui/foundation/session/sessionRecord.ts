@@ -3,11 +3,8 @@ import { authoritativeDraft, storedAttachments, storedChoices } from './drafts';
 import { RowMap } from './rowMap';
 import type { SessionStoreValues, SessionViewState } from './types';
 
-export const DEFAULT_RECORD_TITLE = 'New chat';
-
-export const emptySession = (id: string, title = DEFAULT_RECORD_TITLE): SessionViewState => ({
+export const emptySession = (id: string): SessionViewState => ({
   sessionId: id,
-  title,
   messages: RowMap.of(),
   thoughts: RowMap.of(),
   toolCalls: RowMap.of(),

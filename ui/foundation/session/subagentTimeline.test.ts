@@ -66,7 +66,6 @@ it('folds the updates of a child into a conversation', () => {
   });
   expect(session.toolCalls.get('c2')).toMatchObject({ name: 'read', status: 'pending' });
   expect(session).toMatchObject({
-    title: 'Subagent',
     streamPhase: 'streaming',
     usage: { used: 5 },
     todos: [{ content: 'Look' }],

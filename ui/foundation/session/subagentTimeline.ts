@@ -15,12 +15,8 @@ import { emptySession } from './sessionRecord';
 import { toolStateStatus } from './toolCallEvents';
 import type { SessionViewState, TimelineItem, ToolCallState } from './types';
 
-const UNTITLED = 'Subagent';
 /** A message between sessions that comes in pieces. */
 const SESSION_MESSAGE_CHUNK = 'session_message_chunk';
-
-/** A session whose transcript has not come yet. */
-export const emptyTranscriptSession = (id = 'subagent'): SessionViewState => emptySession(id, UNTITLED);
 
 /** A session that only shows a stored transcript; none of its replies can be rated. */
 export function projectTranscriptState(
@@ -66,7 +62,7 @@ class ToldConversation {
   private shown: SessionViewState;
 
   constructor(private readonly childSessionId: string) {
-    this.shown = { ...emptyTranscriptSession(childSessionId), timelineHydrated: true };
+    this.shown = { ...emptySession(childSessionId), timelineHydrated: true };
   }
 
   upTo({ all, length }: GrowingList<SubagentNotification>): SessionViewState {
@@ -209,13 +205,12 @@ const conversations = new WeakMap<readonly SubagentNotification[], ToldConversat
 export function projectSubagentTimeline(child: SubagentChild | undefined): SessionViewState | undefined {
   if (!child) return undefined;
   const { association, notifications, usage, workingSince } = child;
-  const { sessionId, title, cwd } = association;
+  const { sessionId, cwd } = association;
   const conversation = conversations.get(notifications.all) ?? new ToldConversation(sessionId);
   conversations.set(notifications.all, conversation);
   const isWorking = isSubagentWorking(child);
   return {
     ...conversation.upTo(notifications),
-    title: title || UNTITLED,
     cwd,
     usage,
     streamPhase: isWorking ? 'streaming' : 'idle',

@@ -106,7 +106,6 @@ export interface BackgroundSettle {
 
 export interface SessionViewState {
   sessionId: string;
-  title: string;
 
   // The conversation. A component that draws one row reads it with `useSessionRow`.
   messages: RowMap<TimelineMessage>;

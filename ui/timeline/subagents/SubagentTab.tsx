@@ -11,12 +11,8 @@ import type { TranscriptItem } from '@/shared/types/transcript';
 import { ipc } from '@/ui/foundation/ipc';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { TimelineSessionProvider } from '@/ui/foundation/session/modeSession';
-import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
-import {
-  emptyTranscriptSession,
-  projectSubagentTimeline,
-  projectTranscriptState,
-} from '@/ui/foundation/session/subagentTimeline';
+import { emptySession, isTurnLive } from '@/ui/foundation/session/sessionRecord';
+import { projectSubagentTimeline, projectTranscriptState } from '@/ui/foundation/session/subagentTimeline';
 import type { SessionViewState } from '@/ui/foundation/session/types';
 import type { SubagentChild } from '@/ui/foundation/stores/subagentProjection';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
@@ -45,10 +41,7 @@ export const SubagentTab = ({ subagentId, path, parentSessionId }: SubagentTabPr
 
 function LiveSubagent({ parentSessionId, subagentId }: { parentSessionId: string; subagentId: string }) {
   const child = useSubagentStore(({ parents }) => parents[parentSessionId]?.children[subagentId]);
-  const session = useMemo(
-    () => projectSubagentTimeline(child) ?? emptyTranscriptSession(subagentId),
-    [child, subagentId],
-  );
+  const session = useMemo(() => projectSubagentTimeline(child) ?? emptySession(subagentId), [child, subagentId]);
   return (
     <div
       data-disconnected={child?.connectionStatus === 'disconnected' || undefined}
@@ -101,7 +94,7 @@ function useTranscript(path: string | undefined): readonly TranscriptItem[] | nu
 
 function RecordedSubagent({ path }: { path: string | undefined }) {
   const items = useTranscript(path);
-  const session = useMemo(() => items && projectTranscriptState(emptyTranscriptSession(), items), [items]);
+  const session = useMemo(() => items && projectTranscriptState(emptySession('subagent'), items), [items]);
   if (!path) return <PaneNotice>No transcript for this subagent.</PaneNotice>;
   if (items === undefined) return <PaneNotice isLoading>Loading transcript…</PaneNotice>;
   if (!session) return <PaneNotice>Could not read this subagent's transcript.</PaneNotice>;
