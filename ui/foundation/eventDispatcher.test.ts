@@ -24,7 +24,7 @@ const word = (token: string, more = {}): MainEvent => ({
   ...more,
 });
 const thought = (token: string): MainEvent => ({ type: 'thinkToken', sessionId: 's1', messageId: 'm1', token });
-const meta = (id: string, scope: string) => ({ id, scope, projectId: 'p' }) as never;
+const meta = (id: string, scope: string, title = '') => ({ id, scope, title, projectId: 'p' }) as never;
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['requestAnimationFrame', 'cancelAnimationFrame'] });
@@ -151,7 +151,8 @@ it.each([
 
 it('names the session that asks while another one is on the screen', () => {
   render(createElement(StatusRegion));
-  useChatStore.setState({ activeSessionId: 'other', tabs: [{ id: 's1', title: 'Fees' } as never] });
+  useSessionDataStore.setState({ sessions: [meta('s1', 'chat', 'Fees')] });
+  useChatStore.setState({ activeSessionId: 'other' });
   useUiStore.setState({ activeAppMode: 'chat' });
   const announcementAfterRequest = () => {
     act(() => dispatch({ type: 'requestApproval', sessionId: 's1', toolCallId: 't', options: [] }));

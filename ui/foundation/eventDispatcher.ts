@@ -321,12 +321,11 @@ export function routeSessionEvent(event: SessionEvent): void {
       : event.type === 'agentDone' && !event.aborted;
   if (finished && sessionId) sendSeenIfOnScreen(sessionId);
   if (!store || !sessionId) return;
-  const { sessions, tabs } = store.getState();
   if (isSessionOnScreen(sessionId)) {
-    if (event.type === 'agentDone') announceTurnEnd(sessions[sessionId], event.aborted);
+    if (event.type === 'agentDone') announceTurnEnd(store.getState().sessions[sessionId], event.aborted);
   } else if (event.type === 'requestApproval' || event.type === 'elicitationRequest') {
     // The request on the screen is announced by its card. Of this one, only the list of sessions shows a mark.
-    announce(`Needs you: ${tabs.find(({ id }) => id === sessionId)?.title || 'New chat'}`);
+    announce(`Needs you: ${findSessionByAnyId(sessionId)?.title || 'New chat'}`);
   }
 }
 
