@@ -191,7 +191,7 @@ export class SessionManager {
       throw new Error('This conversation is on the disk but cannot be read. Restart the application to try again.');
     }
     const scope = this.findScopeForSessionId(id) ?? 'chat';
-    const record = { ...newSessionRecord({ scope, codeMode: LEGACY_CODE_MODE }), id };
+    const record = newSessionRecord({ id, scope, codeMode: LEGACY_CODE_MODE });
     return (await this.store.save(record)) ?? record;
   }
 

@@ -94,8 +94,9 @@ export const scheduledRunMarkerSchema = z.object({
 export type ScheduledRunMarker = z.infer<typeof scheduledRunMarkerSchema>;
 
 /**
- * What a session holds, in the order that its file has. `storedSession.ts` reads old and damaged files with it; the
- * lists, and what the page may say of a session, are picks of it. Times are ISO texts unless said otherwise.
+ * The members of a session, in the order in which its file has them. `storedSession.ts` reads old and damaged files with
+ * this schema, and the inputs of the operations that create and change sessions are picks of it. Times are ISO texts
+ * unless said otherwise.
  */
 export const sessionSchema = z.object({
   id: z.string(),
@@ -157,7 +158,7 @@ export type Session = z.infer<typeof sessionSchema> & { messages: ChatMessage[] 
 
 const text = z.string().min(1);
 
-/** What the page says of a session for a project. */
+/** What the page sends to create a session in a project. */
 export const createSessionSchema = sessionSchema
   .pick({ scope: true, firstPrompt: true, model: true, repo: true, environment: true, baseRef: true })
   .partial()
@@ -169,7 +170,7 @@ export const createSessionSchema = sessionSchema
     permissionMode: permissionModeSchema.optional().catch(undefined),
   });
 
-/** What the page says of a session that begins with a prompt, or empty. */
+/** What the page sends to create a session that may belong to no project. Its title comes from the first prompt. */
 export const newSessionSchema = createSessionSchema
   .pick({ scope: true, environment: true, baseRef: true, isWorktree: true })
   .extend({ projectId: z.string().optional() });
@@ -179,7 +180,7 @@ const idIfGiven = z
   .nullish()
   .transform((id) => id ?? undefined);
 
-/** What the page may change of a session. */
+/** What the page may change in a session. Null leaves an id as it is. */
 export const sessionPatchSchema = sessionSchema
   .pick({
     title: true,
@@ -194,7 +195,7 @@ export const sessionPatchSchema = sessionSchema
   .partial()
   .strict();
 
-/** Only the conversation itself needs these. */
+/** Lists do not need these members. */
 export const UNLISTED_MEMBERS = {
   firstPrompt: true,
   files: true,

@@ -21,7 +21,7 @@ import { storedMessagesSchema, storedQueueSchema } from './storedMessages';
 /** A record as a file holds it: of any age, unchecked. */
 export type RawSession = Record<string, unknown>;
 
-/** Every member that a session cannot be without has one, or the sessions from before it would be lost. */
+/** Every required member needs one, or sessions stored before the member existed could not be read. */
 const DEFAULTS: Partial<Session> & Omit<Session, 'id' | 'environment'> = {
   title: '',
   createdAt: '',
@@ -51,9 +51,10 @@ const MEMBERS: Record<keyof Session, z.ZodType> = {
   ...sessionSchema.shape,
   baseRef: z.string(),
   // Of these lists, each item may be unusable by itself.
+  blockedBy: usableItems(z.string()).catch(() => []),
   modelHistory: usableItems(
     openRecord({ modelId: z.string().transform(healModelId), messageIndex: z.number().catch(0) }),
-  ),
+  ).catch(() => []),
   queuedMessages: storedQueueSchema.optional(),
   waitingSteers: usableItems(z.string()).optional(),
   takenBack: usableItems(takenBackSchema).optional(),
@@ -96,15 +97,19 @@ function bringUpToDate(raw: RawSession): void {
   raw.codeMode = codeModeIn(raw.environment as SessionEnvironment, raw.codeMode as CodeMode);
 }
 
-/** Without those that are missing or unusable and have no default. */
+/** Leaves out what is missing or unusable and has no default. */
 function usableMembers<Name extends keyof Session>(
   raw: RawSession,
   names: readonly Name[],
 ): Partial<Pick<Session, Name>> {
   const usable: RawSession = {};
   for (const name of names) {
-    const { data = DEFAULTS[name] } = MEMBERS[name].safeParse(raw[name] ?? DEFAULTS[name]);
-    if (data !== undefined) usable[name] = data;
+    const fallback = DEFAULTS[name];
+    const value = raw[name] ?? fallback;
+    // Most members have their default. Only lists need a copy of it, which the schema makes.
+    const isDefault = value === fallback && typeof value !== 'object';
+    const member = isDefault ? value : (MEMBERS[name].safeParse(value).data ?? fallback);
+    if (member !== undefined) usable[name] = member;
   }
   return usable as Partial<Pick<Session, Name>>;
 }
