@@ -152,10 +152,13 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     repeatStartProgress: (sessionId) => remoteSessions.start.repeatProgress(sessionId),
     prewarm: prewarmCommandDiscovery,
   });
+  // The lists of open sessions show which of them are at work.
+  const showRunningTurns = () => emitTabStates({ emit, sessionManager, messageSender });
   webviewMessenger.setEmitter((event) => {
     emit(event);
-    // The lists of open sessions show which of them are at work.
-    if (event.type === 'streamStart') emitTabStates({ emit, sessionManager, messageSender });
+    if (event.type === 'streamStart') showRunningTurns();
+    // The turn counts as running until its send has returned, which happens before anything else.
+    if (event.type === 'agentDone') setImmediate(showRunningTurns);
     if (event.type === 'agentDone' || event.type === 'error') sessionSwitch.turnEnded(event.sessionId);
   });
   const terminals = createInteractiveTerminals({

@@ -5,9 +5,10 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
-import { beginChats, button, replyTo, secondClick, tabs, useChats } from './conversation';
+import { gateIn } from '@/test/doubles/harness/gate';
+import { beginChats, button, replyTo, secondClick, send, tabs, turnEnded, useChats } from './conversation';
 
-const { dir, start } = useChats();
+const { dir, start, startShared } = useChats();
 
 const history = (page: Page) => page.getByRole('list', { name: 'Saved sessions' }).getByRole('listitem');
 
@@ -56,6 +57,14 @@ it('keeps names, pins, tabs and the open chat over a restart, and nothing of wha
   await button(page, 'Saved sessions').click();
   await button(page, 'Open First').waitFor();
   expect(await history(page).allTextContents()).toEqual(['Third', 'Better name', 'First']);
+});
+
+it('marks a chat as running no longer than its turn, even if a command goes on in the background', async () => {
+  const { page } = await startShared();
+  await send(page, `/script background ${gateIn(dir()).file}`);
+  await page.getByText('1 background task running').waitFor();
+  await turnEnded(page);
+  await expect.poll(() => tabs(page).getByTitle('Running').count()).toBe(0);
 });
 
 it('keeps the open chat in sight and the keyboard in its place', async () => {
