@@ -6,6 +6,7 @@ import { createRoot } from 'react-dom/client';
 import { isDevBuild } from './foundation/devBuild';
 import { hydrateWorkPanelTabs } from './foundation/panel/workPanelStores';
 import { queryClient } from './foundation/queryClient';
+import { settleLeftFirstPrompts } from './foundation/session/leftFirstPrompts';
 import { initAnalyticsClient } from './foundation/telemetry/analytics';
 import { initRendererAnalytics } from './foundation/telemetry/capture/appCapture';
 import { startIdentity } from './foundation/telemetry/identity';
@@ -21,6 +22,7 @@ initRendererAnalytics();
 initAnalyticsClient();
 
 void hydrateWorkPanelTabs();
+settleLeftFirstPrompts();
 
 const element = document.getElementById('root');
 if (!element) throw new Error('Root element #root not found');

@@ -6,8 +6,14 @@ import { hasDraft, updateSession } from '@/ui/foundation/session/sessionRecord';
 import type { SessionStoreValues } from '@/ui/foundation/session/types';
 
 /** The projects with an unsent draft. */
-export function projectIdsWithDraft({ scope, sessions }: SessionStoreValues): readonly string[] {
-  const beginning = newSessionDraftId(scope, '');
+export const projectIdsWithDraft = (state: SessionStoreValues): readonly string[] =>
+  projectIdsAfter(newSessionDraftId(state.scope, ''), state);
+
+/** The projects whose first prompt is on its way. */
+export const projectIdsWithFirstPrompt = (state: SessionStoreValues): readonly string[] =>
+  projectIdsAfter(firstPromptId(newSessionDraftId(state.scope, '')), state);
+
+function projectIdsAfter(beginning: string, { sessions }: SessionStoreValues): readonly string[] {
   return Object.values(sessions).flatMap((session) =>
     session.sessionId.startsWith(beginning) && hasDraft(session) ? session.sessionId.slice(beginning.length) : [],
   );

@@ -7,7 +7,7 @@ import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
 import { keepStored, readStored } from '@/ui/foundation/storedRecord';
-import { projectIdsWithDraft } from '../composeDraft';
+import { projectIdsWithDraft, projectIdsWithFirstPrompt } from '../composeDraft';
 
 export const isSameProjectState = (a: ActiveProjectView, b: ActiveProjectView): boolean =>
   a.view === 'all' || b.view === 'all' ? a.view === b.view : a.projectId === b.projectId;
@@ -17,7 +17,9 @@ const lastPicks = readStored(STORAGE_KEY, z.record(z.string(), z.string())) ?? {
 
 /** After a restart the composer opens a project with an unsent draft, which would otherwise stay out of sight. */
 function firstPick(scope: SessionScope): string | undefined {
-  const unsent = projectIdsWithDraft(streamStoreForScope(scope).getState());
+  const state = streamStoreForScope(scope).getState();
+  // A first prompt whose session could not be created comes back.
+  const unsent = [...projectIdsWithFirstPrompt(state), ...projectIdsWithDraft(state)];
   return unsent.find((id) => id === lastPicks[scope]) ?? unsent[0];
 }
 

@@ -5,13 +5,7 @@ import { maybeShowMemoryNotice } from '../memoryNotice';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { changesOf } from '../stores/storeUpdates';
-import {
-  attachmentsOfFirstPrompt,
-  authoritativeDraft,
-  confirmDrafts,
-  isSentDraft,
-  markDraftAuthoritative,
-} from './drafts';
+import { authoritativeDraft, confirmDrafts, isSentDraft, markDraftAuthoritative } from './drafts';
 import { closeDrainWindow } from './drainWindows';
 import type { StoreAccess } from './messageQueue';
 import { replaceWhenComplete, showEarlierMessages } from './earlierMessages';
@@ -63,13 +57,9 @@ const APPLIERS = {
   userMessageSent: (session, { text, attachments }) => steering.withUserMessage(session, text, { attachments }),
   // The main process has its copy from this page: what the page itself has set is newer.
   restoreDraft(session, { text, sessionId }) {
-    if (authoritativeDraft(sessionId) !== undefined || session.draft === text) return session;
-    const { attachments } = session;
-    return {
-      ...session,
-      draft: text,
-      attachments: attachments.length > 0 ? attachments : attachmentsOfFirstPrompt(text),
-    };
+    return authoritativeDraft(sessionId) !== undefined || session.draft === text
+      ? session
+      : { ...session, draft: text };
   },
 } satisfies { [T in MainEventType]?: Applier<T> };
 

@@ -113,22 +113,3 @@ it('takes over the drafts for new sessions that earlier versions have stored', a
     ]);
   }
 });
-
-it('gives the next page what was attached to a first prompt while its session was being made', async () => {
-  const { useCodeSessionStore: earlier, newSessionDraft } = await newStores();
-  const { firstPromptId } = await import('./drafts');
-  const { addAttachment, moveDraft, discardDraft } = earlier.getState();
-  for (const text of ['Look', 'Read']) {
-    const { id, write } = newSessionDraft(earlier, text);
-    write(` ${text}`);
-    addAttachment(id, picture);
-    moveDraft(id, firstPromptId(id));
-    if (text === 'Read') discardDraft(firstPromptId(id));
-  }
-
-  const { useCodeSessionStore } = await newStores();
-  const { applyEvent } = useCodeSessionStore.getState();
-  for (const text of ['Look', 'Read']) applyEvent({ type: 'restoreDraft', text, scope: 'code', sessionId: text });
-  const { sessions } = useCodeSessionStore.getState();
-  expect([sessions.Look?.attachments, sessions.Read?.attachments]).toEqual([[picture], []]);
-});

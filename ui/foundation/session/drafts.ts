@@ -6,7 +6,7 @@ import type { MainEventOf } from '@/bridge/events';
 import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import { APP_MODES, isSessionId, permissionModeSchema, type SessionScope } from '@/shared/types/session';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
-import { forgetStoredOf, keepStored, readStored, storedIds } from '../storedRecord';
+import { keepStored, readStored } from '../storedRecord';
 
 const STORAGE_PREFIX = 'vexel-draft:';
 const ATTACHMENTS_PREFIX = 'vexel-draft-attachments:';
@@ -49,6 +49,9 @@ export const confirmDrafts = (): void => keepStored(CHANGED_KEY, Date.now());
 // A reload loses nothing of the storage.
 addEventListener('pagehide', confirmDrafts);
 
+/** Whether something may have been sent of which the stored drafts know nothing yet. */
+export const isSinceLastChange = (time: number): boolean => time >= lastChange;
+
 /**
  * The browser writes the storage to the disk seconds later. When everything ends in between, a draft comes back that was
  * sent or queued meanwhile, or its beginning.
@@ -61,7 +64,7 @@ export function isSentDraft(
   const beginning = imageReferenceWireText(draft.trim());
   if (beginning === '' || changedHere.has(sessionId)) return false;
   const isLater = (text: string, time = 0) =>
-    time >= lastChange && time < pageBegan && imageReferenceWireText(text).startsWith(beginning);
+    isSinceLastChange(time) && time < pageBegan && imageReferenceWireText(text).startsWith(beginning);
   return (
     messages.some((item) => item.type === 'user' && isLater(item.content, item.timestamp)) ||
     queuedMessages.some(({ prompt, queuedAt }) => isLater(prompt, queuedAt))
@@ -113,14 +116,3 @@ const EARLIER_ATTACHMENTS_KEY = 'vexel-new-session-attachments';
 const earlierAttachments = readStored(EARLIER_ATTACHMENTS_KEY, z.record(z.string(), z.array(fileAttachmentSchema)));
 localStorage.removeItem(EARLIER_ATTACHMENTS_KEY);
 for (const [slot, files] of Object.entries(earlierAttachments ?? {})) storeAttachments(`new:${slot}`, files);
-
-const leftPromptIds = storedIds(firstPromptId('new:'));
-/** The previous page ended while their sessions were being created. The records of those sessions hold only the texts. */
-const leftFirstPrompts = leftPromptIds.map((id) => ({
-  text: authoritativeDraft(id)?.trim(),
-  attachments: storedAttachments(id),
-}));
-forgetStoredOf(leftPromptIds);
-
-export const attachmentsOfFirstPrompt = (text: string): readonly FileAttachment[] =>
-  leftFirstPrompts.find((prompt) => prompt.text === text)?.attachments ?? [];

@@ -5,7 +5,7 @@ import type { SessionScope } from '@/shared/types/session';
 import { storedIds } from '../storedRecord';
 import { applySessionEvent } from './applyEvent';
 import { rememberDismissal } from './dismissedErrors';
-import { markDraftAuthoritative, newSessionDraftId, storeAttachments, storeChoices } from './drafts';
+import { firstPromptId, markDraftAuthoritative, newSessionDraftId, storeAttachments, storeChoices } from './drafts';
 import { messageQueueActions } from './messageQueue';
 import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
 import { queueDrainActions } from './queueDrain';
@@ -28,8 +28,11 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
 
     return {
       scope,
-      // All drafts for new sessions, so that the composer can find unsent ones of other projects.
-      sessions: storedIds(newSessionDraftId(scope, '')).reduce((sessions, id) => withSession(sessions, id), {}),
+      // All drafts for new sessions, so that the composer can find unsent ones of other projects, and the first prompts
+      // that the previous page left.
+      sessions: [newSessionDraftId(scope, ''), firstPromptId(newSessionDraftId(scope, ''))]
+        .flatMap(storedIds)
+        .reduce((sessions, id) => withSession(sessions, id), {}),
       openIds: [],
       streamingSessionIds: [],
       isComposingNew: false,

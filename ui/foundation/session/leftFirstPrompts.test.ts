@@ -1,0 +1,65 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import type { SessionMetaView } from '@/bridge/events';
+
+vi.mock('../toast');
+afterEach(() => {
+  vi.clearAllMocks();
+  localStorage.clear();
+  vi.useRealTimers();
+});
+
+const newPage = async () => {
+  vi.resetModules();
+  const { settleLeftFirstPrompts } = await import('./leftFirstPrompts');
+  settleLeftFirstPrompts();
+  const { useCodeSessionStore: store } = await import('./sessionStore');
+  const { useSessionDataStore } = await import('../stores/sessionDataStore');
+  return {
+    store,
+    ...(await import('./testing/testSession')),
+    ...(await import('./drafts')),
+    ...(await import('../toast')),
+    list: (...sessions: Partial<SessionMetaView>[]) =>
+      useSessionDataStore
+        .getState()
+        .applyEvent({ type: 'sessionMetasChanged', sessions: sessions as SessionMetaView[] }),
+  };
+};
+
+const own = { id: 'own', scope: 'code', description: 'Look' } as const;
+const attachments = [{ path: 'red.png', mimeType: 'image/png', blobId: 'red' }];
+const prompt = { draft: ' Look', attachments };
+const choices = { branch: 'fix' };
+
+it.each([
+  { what: 'to its session, which nobody has sent it to', sessions: [own], there: prompt },
+  { what: 'back when its session could not be created', sessions: [], back: { ...prompt, choices }, notices: 1 },
+  {
+    what: 'back when only an older session began with the same words',
+    sessions: [{ ...own, lastUserPromptAt: new Date(1000).toISOString() }],
+    back: { ...prompt, choices },
+    notices: 1,
+  },
+  { what: 'nowhere when it was sent', sessions: [{ ...own, lastUserPromptAt: new Date(3000).toISOString() }] },
+  { what: 'nowhere when the agent in a terminal begins with it', sessions: [{ ...own, codeMode: 'cli' as const }] },
+])('a first prompt that the previous page left goes $what', async ({ sessions, there, back, notices = 0 }) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 2000 });
+  const earlier = await newPage();
+  const { id, write } = earlier.newSessionDraft(earlier.store, 'shop');
+  const { addAttachment, choose, moveDraft } = earlier.store.getState();
+  write(' Look');
+  addAttachment(id, attachments[0]!);
+  choose(id, choices);
+  moveDraft(id, earlier.firstPromptId(id));
+
+  // This one ends before it knows the sessions.
+  await newPage();
+  const { store, list, showToast } = await newPage();
+  list(...sessions);
+  const { [id]: draft, own: session } = store.getState().sessions;
+  const nothing = { draft: '', attachments: [] };
+  expect(session ?? nothing).toMatchObject(there ?? nothing);
+  expect(draft ?? nothing).toMatchObject(back ?? nothing);
+  expect(vi.mocked(showToast).mock.calls).toHaveLength(notices);
+  expect(Object.keys(localStorage).filter((key) => key.includes('sent-'))).toEqual([]);
+});

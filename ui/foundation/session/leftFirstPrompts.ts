@@ -1,0 +1,39 @@
+// First prompts whose sessions were being created when the previous page ended: no page was left to send them, or to take
+// them back after a failure.
+import { APP_MODES } from '@/shared/types/session';
+import { isInTerminal } from '@/shared/utils/sessions';
+import { useSessionDataStore } from '../stores/sessionDataStore';
+import { showToast } from '../toast';
+import { firstPromptId, isSinceLastChange, newSessionDraftId } from './drafts';
+import { streamStoreForScope } from './sessionStores';
+
+/**
+ * Each prompt goes to the composer of its session or, if there is none, back to the composer that it came from. Call this
+ * when the page starts: it waits for the list of sessions.
+ */
+export function settleLeftFirstPrompts(): void {
+  const left = APP_MODES.flatMap((scope) => {
+    const store = streamStoreForScope(scope);
+    const beginning = firstPromptId(newSessionDraftId(scope, ''));
+    const prompts = Object.values(store.getState().sessions).filter(({ sessionId }) => sessionId.startsWith(beginning));
+    return prompts.map(({ sessionId, draft }) => ({ scope, store, sentId: sessionId, text: draft.trim() }));
+  });
+  if (left.length === 0) return;
+  const stop = useSessionDataStore.subscribe(({ isListed, sessions }) => {
+    if (!isListed) return;
+    stop();
+    for (const { scope, store, sentId, text } of left) {
+      const { moveDraft, discardDraft } = store.getState();
+      const own = sessions.filter((session) => session.scope === scope && session.description.trim() === text);
+      const unsent = own.find(({ lastUserPromptAt }) => !lastUserPromptAt);
+      if (unsent) {
+        // An agent in a terminal begins with the prompt by itself.
+        if (!isInTerminal(unsent)) moveDraft(sentId, unsent.id);
+      } else if (!own.some(({ lastUserPromptAt = '' }) => isSinceLastChange(Date.parse(lastUserPromptAt)))) {
+        moveDraft(sentId, sentId.slice(firstPromptId('').length));
+        showToast('warn', 'Your prompt could not start a session. It is back in the composer where you typed it.');
+      }
+      discardDraft(sentId);
+    }
+  });
+}
