@@ -64,8 +64,13 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const areProjectsKnown = useProjectStore((state) => state.loaded);
   const orphan = project && areProjectsKnown && unsent.find((id) => !isLaunchProject(project.projects, id));
   useEffect(() => {
+    if (!orphan) return;
     // Nobody could choose the deleted project any more to find what was typed for it.
-    if (orphan) store.getState().moveDraft(newSessionDraftId(mode, orphan), draftId);
+    const orphanId = newSessionDraftId(mode, orphan);
+    const { choose, moveDraft } = store.getState();
+    // This project has other branches.
+    choose(orphanId, { branch: undefined });
+    moveDraft(orphanId, draftId);
   }, [store, mode, draftId, orphan]);
   const { codeDefaults, chatDefaults, remoteWorkspace } = useConfig();
   const defaults = resolveModeDefaults(mode, codeDefaults, chatDefaults);

@@ -122,6 +122,29 @@ it('keeps choices with the text that they were made for, and takes them along wh
   expect(worktree().checked).toBe(false);
 });
 
+it('lets the choices of a text that comes back or from a deleted project decide about no other text', async () => {
+  const drafts = ['shop', 'tools'].map((id) => newSessionDraft(store, id));
+  const { choose } = store.getState();
+  const choices = { permissionMode: 'yolo', isWorktree: false, branch: 'fix' } as const;
+  for (const { id, write } of drafts) {
+    write(`For ${id}`);
+    if (id !== drafts[0]!.id) choose(id, choices);
+  }
+  await show();
+  await act(async () => useProjectStore.setState({ projects: [projects[0]!], loaded: true }));
+  expect(drafts[0]!.read()).toBe(`For ${drafts[1]!.id}\nFor ${drafts[0]!.id}`);
+  await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
+  expect(submitted).toMatchObject([{ permissionMode: 'default', isWorktree: true, baseRef: 'origin/main' }]);
+
+  // Alone it keeps them, except for the branch, which this project may not have.
+  await act(async () => useProjectStore.setState({ projects }));
+  drafts[1]!.write('Again');
+  choose(drafts[1]!.id, choices);
+  await act(async () => useProjectStore.setState({ projects: [projects[0]!] }));
+  await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
+  expect(submitted[1]).toMatchObject({ permissionMode: 'yolo', isWorktree: false, baseRef: 'origin/main' });
+});
+
 it('brings a prompt without a session back with its branch, also when the user has looked elsewhere', async () => {
   let fail = (_error: Error) => {};
   await show(() => new Promise((_resolve, reject) => (fail = reject)));

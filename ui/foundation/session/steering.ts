@@ -8,7 +8,7 @@ import { isImageAttachment, makeUniqueAttachmentPath } from '@/shared/utils/atta
 import { isAbsolutePath } from '@/shared/utils/filePaths';
 import { renumberImageReferenceTags, sameSteerText } from '@/shared/utils/imageReferences';
 import { withoutPrompts } from './prompts';
-import { isTurnLive } from './sessionRecord';
+import { hasDraft, isTurnLive } from './sessionRecord';
 import { isPendingSteer, nextUserId, withoutMessages } from './timelineRows';
 import type { AddUserMessageOptions, BouncedDraft, SessionViewState, UserTimelineMessage } from './types';
 
@@ -164,10 +164,10 @@ export function withRestoredDraft(
   return { ...session, draft: restored.text, attachments: restored.attachments };
 }
 
-/** A draft for a new session keeps its choices, except those that the user has made anew in the target. */
+/** A draft for a new session keeps its choices, but never decides about another one that is there already. */
 export const withMovedDraft = (session: SessionViewState, moved: SessionViewState): SessionViewState => ({
   ...withRestoredDraft(session, moved.draft, moved.attachments),
-  ...(!isSessionId(session.sessionId) && { choices: { ...moved.choices, ...session.choices } }),
+  ...(!isSessionId(session.sessionId) && !hasDraft(session) && { choices: moved.choices }),
 });
 
 interface Draft {
