@@ -16,9 +16,12 @@ describe('the UI-state record', () => {
     (stored) => expect(uiStateSchema.parse(stored)).toEqual(EMPTY),
   );
 
-  it('keeps valid keys beside a broken one, and of a tab only what is known', () => {
+  it('keeps valid keys and tabs beside broken ones, and of a tab only what is known', () => {
     const tabs = {
-      instances: [{ id: 't1', kind: 'file', path: 'a.ts', preview: true }],
+      instances: [
+        { id: 't0', kind: 'of a newer version' },
+        { id: 't1', kind: 'file', path: 'a.ts', preview: true },
+      ],
       activeTabId: 't1',
       filesPinned: true,
     };

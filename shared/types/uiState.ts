@@ -1,5 +1,6 @@
 // What the page keeps in the UI-state file: a handful of keys, each with a default, so that reading never fails.
 import { z } from 'zod';
+import { usableItems } from '../utils/tolerant';
 
 export const workPanelTabInstanceSchema = z.object({
   id: z.string(),
@@ -18,7 +19,8 @@ export const workPanelTabInstanceSchema = z.object({
 });
 
 export const workPanelSessionTabsSchema = z.object({
-  instances: z.array(workPanelTabInstanceSchema),
+  /** A tab that this version cannot read may come from a newer one; it leaves the others alone. */
+  instances: usableItems(workPanelTabInstanceSchema),
   /** Empty for none. */
   activeTabId: z.string(),
   /** The surface's default tabs were added once; older records don't say. */
