@@ -29,7 +29,8 @@ const hasEdits = (draft: Draft): boolean => !snapshotsEqual(draft.base, fieldsOf
 /** Not the component's state: signing in takes the open screen away and brings it back, with the unsaved edits. */
 const useDraftStore = create<{ draft?: Draft }>()(() => ({}));
 const setDraft = (draft?: Draft): void => useDraftStore.setState({ draft });
-useSettingsStore.subscribe(({ open }) => open || setDraft());
+// At the next opening: while the settings close, they still show the edits.
+useSettingsStore.subscribe(({ open }, before) => open && !before.open && setDraft());
 
 export type SettingsForm = ReturnType<typeof useSettingsForm>;
 
