@@ -26,7 +26,7 @@ const newPage = async () => {
   };
 };
 
-const own = { id: 'own', scope: 'code', description: 'Look' } as const;
+const own = { id: 'own', scope: 'code', title: 'Look' } as const;
 const attachments = [{ path: 'red.png', mimeType: 'image/png', blobId: 'red' }];
 const prompt = { draft: ' Look', attachments };
 const choices = { branch: 'fix' };

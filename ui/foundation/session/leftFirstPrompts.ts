@@ -1,7 +1,7 @@
 // First prompts whose sessions were being created when the previous page ended: no page was left to send them, or to take
 // them back after a failure.
 import { APP_MODES } from '@/shared/types/session';
-import { isInTerminal } from '@/shared/utils/sessions';
+import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
 import { useSessionDataStore } from '../stores/sessionDataStore';
 import { showToast } from '../toast';
 import { firstPromptId, isSinceLastChange, newSessionDraftId } from './drafts';
@@ -24,7 +24,7 @@ export function settleLeftFirstPrompts(): void {
     stop();
     for (const { scope, store, sentId, text } of left) {
       const { moveDraft, discardDraft } = store.getState();
-      const own = sessions.filter((session) => session.scope === scope && session.description.trim() === text);
+      const own = sessions.filter((session) => session.scope === scope && session.title === deriveSessionTitle(text));
       const unsent = own.find(({ lastUserPromptAt }) => !lastUserPromptAt);
       if (unsent) {
         // An agent in a terminal begins with the prompt by itself.
