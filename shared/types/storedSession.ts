@@ -64,7 +64,7 @@ const MEMBER_NAMES = Object.keys(MEMBERS) as (keyof Session)[];
 export const LISTED_MEMBERS = MEMBER_NAMES.filter((name) => !(name in UNLISTED_MEMBERS)) as (keyof SessionMeta)[];
 
 /** What earlier versions called some members. */
-const OLD_NAMES = {
+export const OLD_NAMES = {
   conversationId: 'id',
   sessionId: 'acpSessionId',
   mode: 'scope',

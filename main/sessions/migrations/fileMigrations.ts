@@ -1,8 +1,8 @@
 // Changes of the record's form since sessions have a file each. A record in its current form is left as it is.
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
-import { isAppMode, LOCAL_SESSION_ENVIRONMENT } from '@/shared/types/session';
-import type { RawSession } from '@/shared/types/storedSession';
+import { LOCAL_SESSION_ENVIRONMENT } from '@/shared/types/session';
+import { OLD_NAMES, type RawSession } from '@/shared/types/storedSession';
 import { messagesLast } from '../sessionRecord';
 import { fileExists, storedRecords, writeRecord } from './storedRecords';
 
@@ -15,11 +15,7 @@ const sessionFileMigrations: Record<string, (raw: RawSession) => RawSession | un
 };
 
 function renameFields(raw: RawSession): RawSession | undefined {
-  const renamed = [
-    !raw.id && typeof raw.conversationId === 'string' && (['conversationId', 'id'] as const),
-    !raw.acpSessionId && typeof raw.sessionId === 'string' && (['sessionId', 'acpSessionId'] as const),
-    !isAppMode(raw.scope) && isAppMode(raw.mode) && (['mode', 'scope'] as const),
-  ].filter((names) => names !== false);
+  const renamed = Object.entries(OLD_NAMES).filter(([old, current]) => old in raw && !raw[current]);
   if (renamed.length === 0) return undefined;
   const record = { ...raw };
   for (const [old, current] of renamed) {
