@@ -158,6 +158,19 @@ describe('while a conversation is still loading', () => {
   });
 });
 
+it('creates and changes sessions only as far as the page may', async () => {
+  const mode = 'everything' as 'yolo';
+  const input = { projectId: 'shop', title: 'Fix', scope: 'design', isWorktree: false, permissionMode: mode } as const;
+  const { id, acpSessionId, permissionMode } = await main.ask('createSession', input);
+  expect(permissionMode).toBe('default');
+  const patch = { id: null, acpSessionId: null, pinned: true };
+  expect(await main.ask('updateSession', 'shop', id, patch)).toMatchObject({ id, pinned: true });
+  expect(main.root.sessionStore.findMetaSync(id)?.acpSessionId).toBe(acpSessionId);
+  const forbidden = { status: 'closed' } as object;
+  await expect(main.ask('updateSession', 'shop', id, forbidden)).rejects.toThrow('status');
+  expect(main.root.sessionStore.findMetaSync(id)?.status).toBe('backlog');
+});
+
 it('tells when a title or a queue could not be stored', async () => {
   const id = await projectSession('Full disk');
   vi.spyOn(RecordKeeper.prototype, 'writeSessionFile').mockRejectedValue(new Error('no space left'));
