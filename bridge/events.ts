@@ -21,9 +21,6 @@ import type { UpdateStatus } from '@/shared/types/updates';
 
 export const MAIN_EVENT_CHANNEL = 'main-event';
 
-/** @alias */
-export type SessionMetaView = SessionMeta;
-
 /** Shown in the agent's order, under its own label. */
 export interface ApprovalOption {
   kind: PermissionOptionKind;
@@ -164,7 +161,7 @@ interface MainEvents {
   // Session lists, tabs and navigation
   tabState: {
     scope: SessionScope;
-    tabs: SessionMetaView[];
+    tabs: SessionMeta[];
     activeSessionId: string | null;
     streamingSessionIds: string[];
   };
@@ -183,7 +180,7 @@ interface MainEvents {
     backgroundCallIds?: string[];
   };
   restoreDraft: { text: string; scope: SessionScope; sessionId: string };
-  sessionMetasChanged: { sessions: SessionMetaView[] };
+  sessionMetasChanged: { sessions: SessionMeta[] };
   sessionsChanged: { projectId: string };
   projectsChanged: object;
   cwd: { sessionId: string; scope: SessionScope; cwd: string };

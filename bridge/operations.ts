@@ -55,6 +55,7 @@ import type {
   PermissionMode,
   QueuedMessage,
   sessionPatchSchema,
+  SessionMeta,
   SessionScope,
 } from '@/shared/types/session';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
@@ -63,7 +64,7 @@ import type { LogFile, TelemetrySettings, WindowCapture } from '@/shared/types/t
 import type { TranscriptItem } from '@/shared/types/transcript';
 import type { RelocationResult } from '@/shared/types/updates';
 import type { UiState, UiStateKey } from '@/shared/types/uiState';
-import type { Appearance, EarlierMessages, MainEvent, SessionMetaView } from './events';
+import type { Appearance, EarlierMessages, MainEvent } from './events';
 
 export type IpcResult<T = unknown> = { ok: true; data: T } | { ok: false; error: { code: string; message: string } };
 
@@ -144,20 +145,20 @@ export interface Operations {
   probePath(path: string, cwd?: string): PathProbe;
   showItemInFolder(path: string): void;
   openUrl(url: string): void;
-  listSessionsMeta(): SessionMetaView[];
+  listSessionsMeta(): SessionMeta[];
 
   // Sessions
-  listSessions(projectId: string): SessionMetaView[];
-  listAllSessionsMetas(): { projectId: string; sessions: SessionMetaView[] }[];
+  listSessions(projectId: string): SessionMeta[];
+  listAllSessionsMetas(): { projectId: string; sessions: SessionMeta[] }[];
   readSessionJson(sessionId: string): string | null;
   /** The log's bytes: a text of many megabytes would hold the window up on its way. */
   readHarnessSessionJsonl(sessionId: string): Uint8Array | null;
   readSubagentTranscript(path: string): TranscriptItem[] | null;
   /** Another text whenever the log has changed, so that a long one is not read again for nothing. */
   subagentTranscriptVersion(path: string): string | null;
-  createSession(input: CreateSessionInput): SessionMetaView;
-  createAndOpenSession(input: CreateSessionInput): SessionMetaView;
-  updateSession(projectId: string, id: string, patch: SessionPatch): SessionMetaView | null;
+  createSession(input: CreateSessionInput): SessionMeta;
+  createAndOpenSession(input: CreateSessionInput): SessionMeta;
+  updateSession(projectId: string, id: string, patch: SessionPatch): SessionMeta | null;
   updateQueuedMessages(sessionId: string, queuedMessages: QueuedMessage[]): void;
   deleteSession(projectId: string, id: string, opts?: { deleteWorktree?: boolean }): void;
   clearArchivedSessions(projectId: string, mode?: SessionScope, opts?: ClearArchiveOptions): { deletedCount: number };

@@ -1,7 +1,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
+import type { SessionMeta } from '@/shared/types/session';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
@@ -17,7 +17,7 @@ const tellSession = (name: string) =>
   act(() => applyEvent({ type: 'sessionAvailableCommands', sessionId: 's', commands: named(name) }));
 
 function offered(options: Parameters<typeof useAvailableCommands>[0], kind = 'local') {
-  const entry = { id: 's', cwd: ' /own ', projectId: 'p', environment: { kind } } as SessionMetaView;
+  const entry = { id: 's', cwd: ' /own ', projectId: 'p', environment: { kind } } as SessionMeta;
   useChatSessionStore.setState({ activeSessionId: 's' });
   useSessionDataStore.setState({ sessions: [entry] });
   const { result } = renderHook(() => useAvailableCommands(options), { wrapper: ChatModeSessionProvider });

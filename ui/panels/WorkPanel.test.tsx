@@ -1,9 +1,9 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi, type Mock } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
 import type { DirEntry } from '@/shared/types/files';
 import { browserViewId } from '@/shared/types/browserViews';
+import type { SessionMeta } from '@/shared/types/session';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
 import { openDirInWorkPanel, openUrlInWorkPanel } from '@/ui/foundation/panel/openInWorkPanel';
@@ -69,7 +69,7 @@ beforeEach(() => {
 afterEach(cleanup);
 
 function show(environment: 'local' | 'remote' = 'local') {
-  const session = { id: test.id, projectId: 'p', cwd: '/work', environment: { kind: environment } } as SessionMetaView;
+  const session = { id: test.id, projectId: 'p', cwd: '/work', environment: { kind: environment } } as SessionMeta;
   return render(
     <QueryClientProvider client={new QueryClient()}>
       <ModeSessionProvider value={{ store: test.store, scope: 'code' }}>

@@ -1,7 +1,6 @@
 // The panel beside a conversation: its tabs, and what the one in front shows.
 import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
-import { isRemoteSession } from '@/shared/types/session';
+import { isRemoteSession, type SessionMeta } from '@/shared/types/session';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { useGitStatus } from '@/ui/components/workspace/gitQueries';
 import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
@@ -24,7 +23,7 @@ import { TerminalTab } from './terminal/TerminalTab';
 import { FileTab } from './viewer/FileTab';
 
 export interface WorkPanelProps {
-  session: SessionMetaView;
+  session: SessionMeta;
   sessionId: string;
   /** Begins the names under which widths are kept. */
   storageKeyPrefix: string;

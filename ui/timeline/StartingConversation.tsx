@@ -1,5 +1,5 @@
 // What a new session says below its first prompt until its agent is there.
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
 import { elapsedSecondsFrom, formatDuration } from '@/ui/foundation/kit/time';
@@ -29,7 +29,7 @@ const shouldShowStartingConversation = (session: SessionViewState): boolean =>
   !session.pendingElicitation &&
   !hasAgentContent(session);
 
-export const useIsStartingConversation = ({ id, acpSessionId }: SessionMetaView): boolean =>
+export const useIsStartingConversation = ({ id, acpSessionId }: SessionMeta): boolean =>
   useSessionStore(({ sessions }) => !acpSessionId && !!sessions[id] && shouldShowStartingConversation(sessions[id]));
 
 function StepTime({ since }: { since: number }) {

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
 import type { PathProbe } from '@/bridge/operations';
+import type { SessionMeta } from '@/shared/types/session';
 import { createWorkPanelStore, type WorkPanelStore } from '@/ui/foundation/panel/workPanelStore';
 import { useFileRevealStore } from '@/ui/foundation/panel/fileRevealStore';
 import { WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
@@ -121,7 +121,7 @@ it('looks for no file here that a remote session names, though one lies at its p
   disk['/work/a.ts'] = text;
   const environment = { kind: 'remote', workspaceId: 'harbour' };
   useSessionDataStore.setState({
-    sessions: [{ id: test.id, scope: 'chat', environment, cwd: '/work' } as SessionMetaView],
+    sessions: [{ id: test.id, scope: 'chat', environment, cwd: '/work' } as SessionMeta],
   });
   test.actions.setActiveSession(test.id);
   show('See `/work/a.ts`.');

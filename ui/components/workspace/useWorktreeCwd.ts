@@ -1,12 +1,11 @@
 // The folder that a session's panels show.
 import { useEffect, useRef } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
-import { isRemoteSession } from '@/shared/types/session';
+import { isRemoteSession, type SessionMeta } from '@/shared/types/session';
 import { localCwd } from '@/shared/utils/sessions';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 
-type PlacedSession = Partial<Pick<SessionMetaView, 'cwd' | 'environment' | 'projectId' | 'isWorktree'>>;
+type PlacedSession = Partial<Pick<SessionMeta, 'cwd' | 'environment' | 'projectId' | 'isWorktree'>>;
 
 /**
  * The session's own folder, else that of its project. A session with a worktree to come has none until then, and one in

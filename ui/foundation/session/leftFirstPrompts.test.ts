@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 
 vi.mock('../toast');
 afterEach(() => {
@@ -19,10 +19,8 @@ const newPage = async () => {
     ...(await import('./testing/testSession')),
     ...(await import('./drafts')),
     ...(await import('../toast')),
-    list: (...sessions: Partial<SessionMetaView>[]) =>
-      useSessionDataStore
-        .getState()
-        .applyEvent({ type: 'sessionMetasChanged', sessions: sessions as SessionMetaView[] }),
+    list: (...sessions: Partial<SessionMeta>[]) =>
+      useSessionDataStore.getState().applyEvent({ type: 'sessionMetasChanged', sessions: sessions as SessionMeta[] }),
   };
 };
 

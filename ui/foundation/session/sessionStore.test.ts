@@ -1,13 +1,14 @@
 // Selection, tabs and lists of a session store, and what its readers are spared.
 import { expect, it } from 'vitest';
-import type { MainEventOf, SessionMetaView } from '@/bridge/events';
+import type { MainEventOf } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { route } from '../eventDispatcher';
 import { useSubagentStore } from '../stores/subagentStore';
 import { whileOpening } from './openRequests';
 import { useChatStore } from './sessionStore';
 import { stubBridge, testSession } from './testing/testSession';
 
-const tab = (id: string) => ({ id, scope: 'chat', acpSessionId: `acp-${id}` }) as SessionMetaView;
+const tab = (id: string) => ({ id, scope: 'chat', acpSessionId: `acp-${id}` }) as SessionMeta;
 
 const tabState = (active: string | null, ...ids: string[]): MainEventOf<'tabState'> => ({
   type: 'tabState',

@@ -1,11 +1,11 @@
 // What the page keeps for a session goes when the session has left the lists.
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { pruneDeadWorkPanelSessions } from '../panel/workPanelStores';
 import { forgetStoredOf } from '../storedRecord';
 import { useSubagentStore } from './subagentStore';
 
 /** Under both ids, the session's own and the harness's. */
-export function forgetGoneSessions(previous: readonly SessionMetaView[], next: readonly SessionMetaView[]): void {
+export function forgetGoneSessions(previous: readonly SessionMeta[], next: readonly SessionMeta[]): void {
   const alive = new Set(next.map(({ id }) => id));
   const gone = previous
     .filter(({ id }) => !alive.has(id))

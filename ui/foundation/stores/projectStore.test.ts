@@ -1,7 +1,7 @@
 // Projects and the lists of their sessions.
 import { expect, it } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
+import type { SessionMeta } from '@/shared/types/session';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { stubBridge } from '../session/testing/testSession';
 import { useProjectStore } from './projectStore';
@@ -40,7 +40,7 @@ it('lists pinned sessions first, then by the last prompt', () => {
       createdAt: '2026-01-02T00:00:00Z',
       lastUserPromptAt,
       pinned,
-    }) as SessionMetaView;
+    }) as SessionMeta;
   const sessions = [
     session('a', '2026-01-01T00:00:00Z'),
     session('b'),

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { useChatStore, useDesignSessionStore } from '../session/sessionStore';
 import { openCommittedSession } from '../session/sessionStores';
 import { stubBridge } from '../session/testing/testSession';
@@ -8,10 +8,10 @@ import { useSessionUiStore } from './sessionUiStore';
 
 const store = useSessionDataStore;
 const { applyEvent, loadSessions } = store.getState();
-const session = (id: string, fields: Partial<SessionMetaView> = {}) =>
-  ({ id, projectId: 'p', scope: 'code', title: id, environment: { kind: 'local' }, ...fields }) as SessionMetaView;
+const session = (id: string, fields: Partial<SessionMeta> = {}) =>
+  ({ id, projectId: 'p', scope: 'code', title: id, environment: { kind: 'local' }, ...fields }) as SessionMeta;
 const listed = () => store.getState().sessions.map(({ id }) => id);
-const tell = (...sessions: SessionMetaView[]) => applyEvent({ type: 'sessionMetasChanged', sessions });
+const tell = (...sessions: SessionMeta[]) => applyEvent({ type: 'sessionMetasChanged', sessions });
 
 beforeEach(() => store.setState(store.getInitialState(), true));
 
@@ -64,7 +64,7 @@ it('shows the news of one session in its place, and a new one first', async () =
 });
 
 it('empties the archive of one mode by project, and without one by session', async () => {
-  const archived = (id: string, fields: Partial<SessionMetaView> = {}) => session(id, { archived: true, ...fields });
+  const archived = (id: string, fields: Partial<SessionMeta> = {}) => session(id, { archived: true, ...fields });
   tell(
     archived('a'),
     archived('b'),

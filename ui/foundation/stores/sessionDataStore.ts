@@ -2,15 +2,15 @@
 // assembled here: sidebars, tabs and look-ups all select from this one.
 import { create } from 'zustand';
 import { shallow } from 'zustand/shallow';
-import type { MainEvent, SessionMetaView } from '@/bridge/events';
+import type { MainEvent } from '@/bridge/events';
 import type { ClearArchiveOptions, CreateSessionInput, SessionPatch } from '@/bridge/operations';
-import type { SessionScope } from '@/shared/types/session';
+import type { SessionScope, SessionMeta } from '@/shared/types/session';
 import { errorMessage, withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
 import { forgetGoneSessions } from './goneSessions';
 import { changesOf, keepEqual } from './storeUpdates';
 
-type SessionList = readonly SessionMetaView[];
+type SessionList = readonly SessionMeta[];
 
 interface SessionDataState {
   /** Of all projects and modes, in the order of the main process. Until `isListed`, only those that it has named. */
@@ -21,18 +21,18 @@ interface SessionDataState {
 
   /** Does nothing once there is a list, which then stays up to date by itself. */
   loadSessions(): Promise<void>;
-  createAndOpenSession(input: CreateSessionInput): Promise<SessionMetaView>;
+  createAndOpenSession(input: CreateSessionInput): Promise<SessionMeta>;
   /** Null when there is no such session. */
-  updateSession(projectId: string, sessionId: string, patch: SessionPatch): Promise<SessionMetaView | null>;
+  updateSession(projectId: string, sessionId: string, patch: SessionPatch): Promise<SessionMeta | null>;
   /** Of one project or of all. Gives the number of sessions that were deleted. */
   clearArchivedSessions(projectId?: string, mode?: SessionScope, opts?: ClearArchiveOptions): Promise<number>;
   applyEvent(event: MainEvent): void;
 }
 
 /** Members are plain values, or records of them. */
-function isSameEntry(known: SessionMetaView, fresh: SessionMetaView): boolean {
-  const keys = Object.keys(fresh) as (keyof SessionMetaView)[];
-  const isSame = (key: keyof SessionMetaView) => known[key] === fresh[key] || shallow(known[key], fresh[key]);
+function isSameEntry(known: SessionMeta, fresh: SessionMeta): boolean {
+  const keys = Object.keys(fresh) as (keyof SessionMeta)[];
+  const isSame = (key: keyof SessionMeta) => known[key] === fresh[key] || shallow(known[key], fresh[key]);
   return keys.length === Object.keys(known).length && keys.every(isSame);
 }
 
@@ -47,7 +47,7 @@ function keepingEntries(known: SessionList, fresh: SessionList): SessionList {
 }
 
 /** A new one comes first, as the latest activity does in the main process. */
-function withEntry(sessions: SessionList, entry: SessionMetaView): SessionList {
+function withEntry(sessions: SessionList, entry: SessionMeta): SessionList {
   const index = sessions.findIndex(({ id }) => id === entry.id);
   if (index < 0) return [entry, ...sessions];
   return isSameEntry(sessions[index]!, entry) ? sessions : sessions.with(index, entry);
@@ -122,13 +122,12 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => {
 
 type AnyId = string | null | undefined;
 
-const findEntry = ({ sessions }: SessionDataState, id: AnyId): SessionMetaView | undefined =>
+const findEntry = ({ sessions }: SessionDataState, id: AnyId): SessionMeta | undefined =>
   id ? sessions.find((session) => session.id === id || session.acpSessionId === id) : undefined;
 
 /** By the session's own id or the harness's. */
-export const findSessionByAnyId = (id: AnyId): SessionMetaView | undefined =>
-  findEntry(useSessionDataStore.getState(), id);
+export const findSessionByAnyId = (id: AnyId): SessionMeta | undefined => findEntry(useSessionDataStore.getState(), id);
 
 /** The same for a component, which follows its changes. */
-export const useSessionEntry = (id: AnyId): SessionMetaView | undefined =>
+export const useSessionEntry = (id: AnyId): SessionMeta | undefined =>
   useSessionDataStore((state) => findEntry(state, id));

@@ -1,8 +1,8 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
+import type { SessionMeta } from '@/shared/types/session';
 import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { ChangesPanelList } from './ChangesPanelList';
@@ -74,7 +74,7 @@ function show(given: Partial<Folder>) {
     },
   });
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
-  const session = { cwd: '/w', commits: 0, baseRef: '', isWorktree: false } as SessionMetaView;
+  const session = { cwd: '/w', commits: 0, baseRef: '', isWorktree: false } as SessionMeta;
   render(
     <QueryClientProvider client={client}>
       <ChangesView session={session} sessionId="s" />

@@ -1,6 +1,6 @@
 // Everything that differs from what git has, file by file.
 import { useMemo } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { useGitCommitsAhead } from '@/ui/components/workspace/gitQueries';
 import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
@@ -13,7 +13,7 @@ import { GapNotice, NOT_A_REPOSITORY } from './notices';
 import { useRowExpansionController } from './useRowExpansionController';
 
 export interface ChangesViewProps {
-  session: SessionMetaView;
+  session: SessionMeta;
   /** Under which the panel keeps the session's tabs. */
   sessionId: string;
   /** Its tab shows. */
@@ -95,7 +95,7 @@ function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewPr
 }
 
 /** Since the session's base, else as many as the session has counted itself. */
-function useCommitCount({ baseRef, commits }: SessionMetaView, cwd: string, isRepo: boolean | null): number {
+function useCommitCount({ baseRef, commits }: SessionMeta, cwd: string, isRepo: boolean | null): number {
   const { commitsAhead } = useGitCommitsAhead(cwd, baseRef, isRepo);
   return commitsAhead ?? commits;
 }

@@ -1,7 +1,7 @@
 // What the files drawer and the dock show: the tree of the session's folder, or beside its changes the list of them.
 import { Pin, PinOff } from 'lucide-react';
 import { useCallback } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
@@ -30,7 +30,7 @@ function FilesPinButton({ sessionId, dockFits }: Pick<FilesDrawerBodyProps, 'ses
 }
 
 export interface FilesDrawerBodyProps {
-  session: SessionMetaView;
+  session: SessionMeta;
   sessionId: string;
   /** Else the drawer floats, pinned or not. */
   dockFits: boolean;

@@ -1,8 +1,7 @@
 import { cleanup, renderHook } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
-import type { SessionEnvironment } from '@/shared/types/session';
+import type { SessionEnvironment, SessionMeta } from '@/shared/types/session';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
@@ -23,7 +22,7 @@ it.each<[SessionEnvironment, object]>([
   useProjectStore.setState({ projects: [{ id: 'shop', name: 'Shop', folderPath: '/mono/shop' } as Project] });
   const session = { id: 's', projectId: 'shop', cwd: '/worktree', environment };
   store.setState({ activeSessionId: 's' });
-  useSessionDataStore.setState({ sessions: [session as SessionMetaView] });
+  useSessionDataStore.setState({ sessions: [session as SessionMeta] });
   const { result } = renderHook(useMentionPaths, { wrapper: CodeModeSessionProvider });
   await expect.poll(() => result.current).toEqual(paths);
 });

@@ -1,7 +1,7 @@
 // Chats that scheduled tasks have begun.
 import { Trash2 } from 'lucide-react';
 import { memo, useMemo } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';
@@ -27,7 +27,7 @@ import { openChat } from './openChat';
 export type RunState = 'running' | 'failed' | 'needs-input' | 'seen';
 
 export function runState(
-  { scheduledRun, needsInput }: Pick<SessionMetaView, 'scheduledRun' | 'needsInput'>,
+  { scheduledRun, needsInput }: Pick<SessionMeta, 'scheduledRun' | 'needsInput'>,
   streaming: boolean,
 ): RunState {
   // Nobody watches a run, so one that waits for an answer has to say so.
@@ -59,7 +59,7 @@ export function ScheduledRunsSection() {
   useFocusAfterList(runs.length > 0);
   if (runs.length === 0) return null;
 
-  const isStreaming = ({ id, scheduledRun }: SessionMetaView) =>
+  const isStreaming = ({ id, scheduledRun }: SessionMeta) =>
     streamingSessionIds.includes(id) && (scheduledRun?.outcome === 'running' || openIds.includes(id));
   return (
     <section aria-label="Scheduled" className="mt-4 shrink-0">
@@ -86,7 +86,7 @@ export function ScheduledRunsSection() {
 const ago = (time: number): string => relativeLabel(time, Date.now());
 
 interface ScheduledRunRowProps {
-  run: SessionMetaView;
+  run: SessionMeta;
   active: boolean;
   streaming: boolean;
   isStop: boolean;

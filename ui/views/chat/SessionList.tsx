@@ -2,7 +2,7 @@
 import { History, Trash2 } from 'lucide-react';
 import { Popover } from 'radix-ui';
 import { memo, useCallback, useMemo, useState } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { sortSessionsByRecency } from '@/shared/utils/sessionOrder';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -85,7 +85,7 @@ function SavedSessions({ onOpened }: { onOpened(): void }) {
 }
 
 interface SavedSessionRowProps {
-  session: SessionMetaView;
+  session: SessionMeta;
   active: boolean;
   isStop: boolean;
   onOpen(sessionId: string): void;

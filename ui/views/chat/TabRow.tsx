@@ -1,7 +1,7 @@
 // An open chat in the sidebar: its title, its marks and what can be done with it.
 import { Pin, X } from 'lucide-react';
 import { memo } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { rowStopProps } from '@/ui/foundation/kit/useRowFocus';
@@ -12,7 +12,7 @@ import { PinAction, RenameAction, RenamedRow } from '../sessions/rowActions';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 
 interface TabRowProps {
-  tab: SessionMetaView;
+  tab: SessionMeta;
   active: boolean;
   streaming: boolean;
   /** The list's stop for the Tab key. */

@@ -1,6 +1,6 @@
 // The head of the sidebar and the open chats below it, with the keys that go from chat to chat.
 import { useEffect, useMemo, useRef } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
@@ -40,7 +40,7 @@ function useChatShortcuts(ids: readonly string[]): void {
   }, []);
 }
 
-export function Tabs({ tabs }: { tabs: readonly SessionMetaView[] }) {
+export function Tabs({ tabs }: { tabs: readonly SessionMeta[] }) {
   const activeSessionId = useChatSessionStore((state) => state.activeSessionId);
   const streamingSessionIds = useChatSessionStore((state) => state.streamingSessionIds);
   const ids = useMemo(() => tabs.map(({ id }) => id), [tabs]);

@@ -2,7 +2,7 @@
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { Profiler } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatSessionStore as store } from '@/ui/foundation/session/sessionStore';
@@ -52,7 +52,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-const chat = (id: string, fields: Partial<SessionMetaView> = {}): SessionMetaView =>
+const chat = (id: string, fields: Partial<SessionMeta> = {}): SessionMeta =>
   ({
     id,
     title: id,
@@ -61,12 +61,12 @@ const chat = (id: string, fields: Partial<SessionMetaView> = {}): SessionMetaVie
     createdAt: '2025-01-01T00:00:00Z',
     environment: { kind: 'local' },
     ...fields,
-  }) as SessionMetaView;
+  }) as SessionMeta;
 const run = (
   id: string,
   scheduledFor: number,
   outcome: 'running' | 'succeeded' | 'failed',
-  fields: Partial<SessionMetaView> = {},
+  fields: Partial<SessionMeta> = {},
 ) =>
   chat(id, {
     scheduledRun: { taskId: 't', taskName: `task ${id}`, scheduledFor, expiresAt: null, replied: false, outcome },
@@ -75,7 +75,7 @@ const run = (
 
 const tell = (...events: RoutedEvent[]) => act(() => events.forEach((event) => route(event)));
 const tabState = (
-  tabs: SessionMetaView[],
+  tabs: SessionMeta[],
   activeSessionId: string | null,
   streamingSessionIds: string[] = [],
 ): RoutedEvent => ({ type: 'tabState', scope: 'chat', tabs, activeSessionId, streamingSessionIds });

@@ -2,8 +2,7 @@
 // terminal. The user can go from the one to the other at any time.
 import { CircleAlert, Sparkles, SquareTerminal } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
-import type { CodeMode } from '@/shared/types/session';
+import type { CodeMode, SessionMeta } from '@/shared/types/session';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -42,7 +41,7 @@ const COPY = {
 } as const satisfies Record<CodeMode, object>;
 
 interface PanelProps {
-  session: SessionMetaView;
+  session: SessionMeta;
 }
 
 export function CodeChatPanel({ session }: PanelProps) {

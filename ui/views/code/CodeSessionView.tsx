@@ -1,12 +1,12 @@
 // A code session on screen: its conversation, and the work panel beside it.
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
 import { SessionInfoShell } from '../sessions/SessionInfoShell';
 import { WorkPanelSplit } from '../sessions/WorkPanelSplit';
 import { CodeChatPanel } from './CodeChatPanel';
 
 interface CodeSessionProps {
-  session: SessionMetaView;
+  session: SessionMeta;
 }
 
 export function CodeSessionInfoRow({ session }: CodeSessionProps) {

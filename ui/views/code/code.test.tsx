@@ -3,8 +3,8 @@ import { act, cleanup, fireEvent, render, screen, within } from '@testing-librar
 import { Profiler } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { StoreApi } from 'zustand';
-import type { SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
+import type { SessionMeta } from '@/shared/types/session';
 import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
@@ -17,7 +17,7 @@ import { CodeViewContainer } from './CodeViewContainer';
 
 const asAtStart = <S,>(each: StoreApi<S>) => each.setState(each.getInitialState(), true);
 let projects: Project[];
-let sessions: SessionMetaView[];
+let sessions: SessionMeta[];
 let answers: Record<string, (...args: never[]) => unknown>;
 let calls: ReturnType<typeof stubBridge>;
 const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
@@ -61,7 +61,7 @@ const project = (id: string, fields: Partial<Project> = {}): Project => ({
 });
 /** Each is older than the one before. */
 let age = 0;
-const session = (id: string, projectId = 'shop', fields: Partial<SessionMetaView> = {}): SessionMetaView =>
+const session = (id: string, projectId = 'shop', fields: Partial<SessionMeta> = {}): SessionMeta =>
   ({
     id,
     title: id,
@@ -73,12 +73,12 @@ const session = (id: string, projectId = 'shop', fields: Partial<SessionMetaView
     createdAt: new Date(2e12 - ++age * 1000).toISOString(),
     environment: { kind: 'local' },
     ...fields,
-  }) as SessionMetaView;
-const several = (count: number, ...rest: [projectId?: string, fields?: Partial<SessionMetaView>]) =>
+  }) as SessionMeta;
+const several = (count: number, ...rest: [projectId?: string, fields?: Partial<SessionMeta>]) =>
   Array.from({ length: count }, (_, index) => session(`s${index}`, ...rest));
 
 const tell = (...events: RoutedEvent[]) => act(() => events.forEach((event) => route(event)));
-const tabState = (tabs: SessionMetaView[], activeSessionId: string | null): RoutedEvent => ({
+const tabState = (tabs: SessionMeta[], activeSessionId: string | null): RoutedEvent => ({
   type: 'tabState',
   scope: 'code',
   tabs,

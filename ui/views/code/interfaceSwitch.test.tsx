@@ -1,7 +1,6 @@
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
-import type { CodeMode } from '@/shared/types/session';
+import type { CodeMode, SessionMeta } from '@/shared/types/session';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
@@ -24,7 +23,7 @@ beforeEach(() => {
 afterEach(cleanup);
 
 function show(codeMode: CodeMode, acpSessionId?: string) {
-  const session = { id: 's', projectId: 'p', scope: 'code', codeMode, acpSessionId } as SessionMetaView;
+  const session = { id: 's', projectId: 'p', scope: 'code', codeMode, acpSessionId } as SessionMeta;
   useSessionDataStore.setState({ sessions: [session] });
   answers.updateSession ??= (_project: string, _id: string, patch: object) => ({ ...session, ...patch });
   const stored = () => useSessionDataStore.getState().sessions[0]!;

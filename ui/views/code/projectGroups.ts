@@ -1,13 +1,13 @@
 // How the sessions of the code mode are grouped and ordered.
-import type { SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
+import type { SessionMeta } from '@/shared/types/session';
 import { orderProjectsDefaultFirst, projectLabel } from '@/shared/utils/projects';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import type { ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
 import { pickFirstSidebarSession } from '../sessions/useModeSelectionGuard';
 
 type Projects = readonly Project[];
-type Sessions = readonly SessionMetaView[];
+type Sessions = readonly SessionMeta[];
 
 export interface CodeProjectGroup {
   /** Empty for the sessions without a project. */
@@ -22,7 +22,7 @@ export interface CodeProjectGroup {
 
 /** Every project, the default one first; then what sessions name as theirs and the list doesn't have. */
 export function buildCodeProjectGroups(projects: Projects, sessions: Sessions): CodeProjectGroup[] {
-  const byProject = new Map<string, SessionMetaView[]>();
+  const byProject = new Map<string, SessionMeta[]>();
   for (const session of sessions) {
     if (session.archived) continue;
     const group = byProject.get(session.projectId);
@@ -52,7 +52,7 @@ export function buildCodeProjectGroups(projects: Projects, sessions: Sessions): 
 }
 
 /** In the order of the sidebar; an archived one only for want of others. */
-export const pickFirstCodeProjectSession = (projects: Projects, sessions: Sessions): SessionMetaView | undefined =>
+export const pickFirstCodeProjectSession = (projects: Projects, sessions: Sessions): SessionMeta | undefined =>
   buildCodeProjectGroups(projects, sessions).find((group) => group.sessions.length > 0)?.sessions[0] ??
   pickFirstSidebarSession(sessions);
 

@@ -1,8 +1,7 @@
 // Moves a code session between its two interfaces, the chat and the agent's own one in a terminal. Both continue one
 // conversation, so the one is ended before the other begins: two agents would write the same log.
 import { useCallback, useEffect, useState } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
-import type { CodeMode } from '@/shared/types/session';
+import type { CodeMode, SessionMeta } from '@/shared/types/session';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
@@ -48,7 +47,7 @@ const failWith =
   };
 
 /** Fails when the record still says the other one: the page would show that again. */
-async function storeMode({ id, projectId, lastUserPromptAt }: SessionMetaView, codeMode: CodeMode): Promise<void> {
+async function storeMode({ id, projectId, lastUserPromptAt }: SessionMeta, codeMode: CodeMode): Promise<void> {
   const { sessions, setDraft } = codeStore().getState();
   // A first prompt that waits in the composer goes on waiting there: the terminal would begin with it, as it once was.
   const live = sessions[id];
@@ -75,7 +74,7 @@ export interface InterfaceSwitch {
 }
 
 /** For one session: another one needs a new instance. */
-export function useInterfaceSwitch(session: SessionMetaView): InterfaceSwitch {
+export function useInterfaceSwitch(session: SessionMeta): InterfaceSwitch {
   const { id, codeMode } = session;
   const [asked, setAsked] = useState<CodeMode>();
   /** The interface that is shown first may have to wait for the other one, as after a reload. */

@@ -1,6 +1,6 @@
 // The project filter follows the session that the user opens in the sidebar.
 import { useCallback, useEffect, useRef } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { isProjectGroupSectionKey } from '@/shared/utils/projects';
 import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
@@ -10,7 +10,7 @@ const isListed = (projectId: string): boolean => useProjectStore.getState().proj
 
 export function useProjectActivation() {
   /** Opened before the list of projects held its project. */
-  const pending = useRef<SessionMetaView>(undefined);
+  const pending = useRef<SessionMeta>(undefined);
   const projects = useProjectStore((state) => state.projects);
   const loaded = useProjectStore((state) => state.loaded);
   const activeSessionId = useCodeSessionStore((state) => state.activeSessionId);
@@ -29,7 +29,7 @@ export function useProjectActivation() {
 
   /** Nothing changes for one from the archive, or of a project that is gone. */
   const activateProjectOf = useCallback(
-    (session: SessionMetaView, sectionKey: string) => {
+    (session: SessionMeta, sectionKey: string) => {
       const { projectId } = session;
       pending.current = undefined;
       if (!isProjectGroupSectionKey(sectionKey) || !projectId) return;

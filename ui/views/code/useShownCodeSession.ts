@@ -1,7 +1,7 @@
 // Which code session is on screen.
 import { useCallback, useMemo } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
+import type { SessionMeta } from '@/shared/types/session';
 import { projectOrderKey } from '@/shared/utils/projects';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { filterSessionsByProject } from '@/ui/foundation/stores/sessionLists';
@@ -12,14 +12,14 @@ import { pickFirstCodeProjectSession } from './projectGroups';
 export interface CodeSessions {
   projects: readonly Project[];
   /** Those of all projects. */
-  sessions: readonly SessionMetaView[];
+  sessions: readonly SessionMeta[];
 }
 
 export function useShownCodeSession({ projects, sessions }: CodeSessions) {
   const activeProject = useSessionUiStore((state) => state.activeProject);
   const visible = useMemo(() => filterSessionsByProject(sessions, activeProject), [sessions, activeProject]);
   const pickFirst = useCallback(
-    (candidates: readonly SessionMetaView[]) => pickFirstCodeProjectSession(projects, candidates),
+    (candidates: readonly SessionMeta[]) => pickFirstCodeProjectSession(projects, candidates),
     [projects],
   );
   const isListed = useSessionDataStore((state) => state.isListed);

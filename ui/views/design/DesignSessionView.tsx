@@ -1,6 +1,6 @@
 // A design session on screen: its conversation, and beside it what comes of it.
 import { GitBranch } from 'lucide-react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { useGitStatus } from '@/ui/components/workspace/gitQueries';
 import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
 import { Badge } from '@/ui/foundation/kit/Badge';
@@ -15,7 +15,7 @@ import { ArtifactFrame } from './ArtifactFrame';
 import { useArtifact } from './useArtifact';
 
 interface DesignSessionProps {
-  session: SessionMetaView;
+  session: SessionMeta;
 }
 
 export function DesignSessionInfoRow({ session }: DesignSessionProps) {

@@ -1,6 +1,6 @@
 // The design mode: the sessions of the chosen project, and the one on screen with what it makes.
 import { useCallback, useDeferredValue, useMemo } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { filterSessionsByProject, useModeSessions } from '@/ui/foundation/stores/sessionLists';
@@ -14,7 +14,7 @@ import { useRestoredTabs } from '../sessions/useRestoredTabs';
 import { useShownSession } from '../sessions/useShownSession';
 import { DesignSessionInfoRow, DesignSessionSplitView } from './DesignSessionView';
 
-function DesignSession({ sessions }: { sessions: readonly SessionMetaView[] }) {
+function DesignSession({ sessions }: { sessions: readonly SessionMeta[] }) {
   // A list that can't be read keeps nobody from beginning something new.
   const isListed = useSessionDataStore((state) => state.isListed || state.listError !== undefined);
   const { shown, isEmpty } = useShownSession('design', sessions, { isListed });

@@ -2,7 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
@@ -104,7 +104,7 @@ it('asks once the typing pauses, and shows only what answers the last question',
 });
 
 it('opens what answers the words that stand there when Enter comes early, not what was found before', async () => {
-  useSessionDataStore.setState({ sessions: [{ id: 'new' } as SessionMetaView] });
+  useSessionDataStore.setState({ sessions: [{ id: 'new' } as SessionMeta] });
   await search('foo', hit('old', { tavrinSessionId: 'old' }));
   answers.searchSessions = () => ({ hits: [hit('new', { tavrinSessionId: 'new' })] });
   type('foo bar');

@@ -1,6 +1,6 @@
 // The questions before sessions are deleted for good, with what their worktrees hold.
 import { useState } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
@@ -30,7 +30,7 @@ const UNTITLED = 'Untitled session';
 
 interface DeleteSessionDialogProps {
   /** The one in question; none while the dialog is closed. */
-  session: SessionMetaView | undefined;
+  session: SessionMeta | undefined;
   isBusy: boolean;
   onConfirm(deleteWorktree: boolean): void;
   onClose(): void;
@@ -49,7 +49,7 @@ export function DeleteSessionDialog({ session, ...props }: DeleteSessionDialogPr
   );
 }
 
-function SessionDeletion(props: DeleteSessionDialogProps & { session: SessionMetaView }) {
+function SessionDeletion(props: DeleteSessionDialogProps & { session: SessionMeta }) {
   const { session, isBusy, onConfirm, onClose } = props;
   const { dirt, isChecking } = useWorktreeDirt([session]);
   const [deleteWorktree, setDeleteWorktree] = useState(true);
@@ -84,7 +84,7 @@ function SessionDeletion(props: DeleteSessionDialogProps & { session: SessionMet
 
 interface ClearArchiveDialogProps {
   open: boolean;
-  sessions: readonly SessionMetaView[];
+  sessions: readonly SessionMeta[];
   /** They are those of all projects. */
   isGlobal: boolean;
   isBusy: boolean;

@@ -1,6 +1,6 @@
 // The design sessions beside the one on screen, and their archive.
 import { memo, useMemo } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { useDesignSessionStore } from '@/ui/foundation/session/sessionStore';
 import { ARCHIVE_SECTION, SessionHeader, SessionSidebar, type SidebarSection } from './SessionSidebar';
@@ -12,7 +12,7 @@ const startComposing = (): void => useDesignSessionStore.getState().startComposi
 
 interface DesignSessionSidebarProps {
   /** Those of the chosen project. */
-  sessions: readonly SessionMetaView[];
+  sessions: readonly SessionMeta[];
 }
 
 export const DesignSessionSidebar = memo(function DesignSessionSidebar({ sessions }: DesignSessionSidebarProps) {

@@ -1,6 +1,6 @@
 // Marks a session that runs elsewhere, and says where.
 import { Cloud } from 'lucide-react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { useRemoteWorkspaceOptions } from '@/ui/foundation/useRemoteWorkspaceOptions';
@@ -37,5 +37,5 @@ function RemoteBadge({ workspaceId, isStop, onClick, className }: BadgeProps & {
 export const SessionRemoteBadge = ({
   session: { environment },
   ...badge
-}: BadgeProps & { session: Pick<SessionMetaView, 'environment'> }) =>
+}: BadgeProps & { session: Pick<SessionMeta, 'environment'> }) =>
   environment.kind === 'remote' && <RemoteBadge workspaceId={environment.workspaceId} {...badge} />;

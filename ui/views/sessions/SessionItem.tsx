@@ -1,9 +1,8 @@
 // A session in the sidebar of a mode: how it stands, its title, and what can be done with it.
 import { Archive, ArchiveRestore, Pin, Trash2 } from 'lucide-react';
 import { memo } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
 import type { SessionPatch } from '@/bridge/operations';
-import { isRemoteSession } from '@/shared/types/session';
+import { isRemoteSession, type SessionMeta } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
@@ -18,11 +17,11 @@ import { SessionRemoteBadge } from './RemoteBadge';
 import { PinAction, RenameAction, RenamedRow } from './rowActions';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from './sidebarControls';
 
-const change = ({ projectId, id }: SessionMetaView, patch: SessionPatch): void =>
+const change = ({ projectId, id }: SessionMeta, patch: SessionPatch): void =>
   runOrTell('updateSession', useSessionDataStore.getState().updateSession(projectId, id, patch));
 
 /** The agent keeps the title too, if it can. */
-function rename(session: SessionMetaView, title: string): void {
+function rename(session: SessionMeta, title: string): void {
   run('renameSession', ipc.renameSession(session.id, title));
   change(session, { title });
 }
@@ -30,18 +29,18 @@ function rename(session: SessionMetaView, title: string): void {
 const capitalised = (status: string): string =>
   status.replaceAll('-', ' ').replace(/\b\w/g, (letter) => letter.toUpperCase());
 
-export function statusLabel({ archived, needsInput, status }: SessionMetaView): string {
+export function statusLabel({ archived, needsInput, status }: SessionMeta): string {
   if (archived) return 'Archived';
   return needsInput ? 'Needs you' : capitalised(status);
 }
 
-function statusDot({ archived, needsInput, status }: SessionMetaView) {
+function statusDot({ archived, needsInput, status }: SessionMeta) {
   if (archived) return 'quiet';
   if (needsInput) return 'attention';
   return status === 'in-progress' || status === 'review' ? 'current' : 'quiet';
 }
 
-function SessionStatusIndicator({ session }: { session: SessionMetaView }) {
+function SessionStatusIndicator({ session }: { session: SessionMeta }) {
   const { id, status, archived } = session;
   const isBusy = useSessionStore(({ sessions, streamingSessionIds }) => {
     const live = sessions[id];
@@ -65,13 +64,13 @@ function SessionStatusIndicator({ session }: { session: SessionMetaView }) {
 }
 
 interface SessionItemProps {
-  session: SessionMetaView;
+  session: SessionMeta;
   active: boolean;
   /** The list's stop for the Tab key. */
   isStop: boolean;
   pinning?: boolean;
-  onSelect(session: SessionMetaView): void;
-  onDelete(session: SessionMetaView): void;
+  onSelect(session: SessionMeta): void;
+  onDelete(session: SessionMeta): void;
 }
 
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {

@@ -1,7 +1,7 @@
 // The sidebar of a mode whose sessions stand in sections that fold.
 import { Archive, ChevronRight, Ellipsis, Trash2 } from 'lucide-react';
 import { useCallback, useMemo, type ReactElement, type ReactNode } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { isProjectGroupSectionKey } from '@/shared/utils/projects';
 import { cn } from '@/ui/foundation/kit/cn';
 import {
@@ -50,11 +50,11 @@ const PROJECT_GROUP_ROW_LIMIT = 5;
 
 /** The active session shows in any case: first, when it would be among the hidden ones. */
 export function windowProjectGroupSessions(
-  sessions: readonly SessionMetaView[],
+  sessions: readonly SessionMeta[],
   activeSessionId: string | undefined,
   open: boolean,
   limit = PROJECT_GROUP_ROW_LIMIT,
-): { visible: readonly SessionMetaView[]; hiddenCount: number } {
+): { visible: readonly SessionMeta[]; hiddenCount: number } {
   if (open || sessions.length <= limit) return { visible: sessions, hiddenCount: 0 };
   const active = sessions.findIndex(({ id }) => id === activeSessionId);
   const visible = active >= limit ? [sessions[active]!, ...sessions.slice(0, limit - 1)] : sessions.slice(0, limit);
@@ -114,13 +114,13 @@ interface RowsOptions {
 interface SessionSidebarProps extends RowsOptions {
   sections: readonly SidebarSection[];
   /** By section key, in the order in which they show. */
-  grouped: Readonly<Record<string, readonly SessionMetaView[]>>;
+  grouped: Readonly<Record<string, readonly SessionMeta[]>>;
   /** Stays while the list scrolls. */
   header: ReactNode;
   navigationHeader?: ReactNode;
   sidebarViewModel: SessionSidebarViewModel;
   /** Hears of a session that was chosen here once it is selected. */
-  onSessionActivated?(session: SessionMetaView, sectionKey: string): void;
+  onSessionActivated?(session: SessionMeta, sectionKey: string): void;
 }
 
 export function SessionSidebar({
@@ -135,7 +135,7 @@ export function SessionSidebar({
   const scope = useSessionScope();
   const { isCollapsed, setSectionCollapsed } = useSidebarCollapsedSections(scope);
   const select = useCallback(
-    (session: SessionMetaView, sectionKey: string) => {
+    (session: SessionMeta, sectionKey: string) => {
       void openSession(scope, session.id);
       onSessionActivated?.(session, sectionKey);
     },
@@ -185,9 +185,9 @@ export function SessionSidebar({
 }
 
 interface RowsProps extends RowsOptions {
-  sessions: readonly SessionMetaView[];
-  onSelect(session: SessionMetaView, sectionKey: string): void;
-  onDelete(session: SessionMetaView): void;
+  sessions: readonly SessionMeta[];
+  onSelect(session: SessionMeta, sectionKey: string): void;
+  onDelete(session: SessionMeta): void;
 }
 
 interface SectionProps extends RowsProps {
@@ -259,7 +259,7 @@ function Rows({
     activeSessionId,
   );
   useFocusAfterList(true);
-  const select = useCallback((session: SessionMetaView) => onSelect(session, sectionKey), [onSelect, sectionKey]);
+  const select = useCallback((session: SessionMeta) => onSelect(session, sectionKey), [onSelect, sectionKey]);
   return (
     <div {...listProps}>
       <LongList

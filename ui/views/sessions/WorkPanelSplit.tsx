@@ -1,6 +1,6 @@
 // A conversation with the session's work panel at its right, which the user widens, folds away and brings back.
 import { lazy, Suspense, useCallback, useState, type ReactNode } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 
@@ -11,7 +11,7 @@ const WorkPanel = lazy(() =>
 
 interface WorkPanelSplitProps {
   /** Absent until the session is in the lists: then there is no panel yet. */
-  session: SessionMetaView | undefined;
+  session: SessionMeta | undefined;
   /** Begins the names under which widths are kept. */
   storageKeyPrefix: string;
   defaultWidth: number;

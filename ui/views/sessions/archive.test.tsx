@@ -2,8 +2,8 @@
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
 import type { WorktreeDirt } from '@/shared/types/git';
+import type { SessionMeta } from '@/shared/types/session';
 import { route } from '@/ui/foundation/eventDispatcher';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
@@ -21,7 +21,7 @@ const dirt = (sessionId: string, fields: Partial<WorktreeDirt> = {}): WorktreeDi
   hasUpstream: true,
   ...fields,
 });
-let sessions: SessionMetaView[];
+let sessions: SessionMeta[];
 let check: (ids: string[]) => unknown;
 let calls: ReturnType<typeof stubBridge>;
 const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
@@ -44,7 +44,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-const session = (id: string, fields: Partial<SessionMetaView> = {}): SessionMetaView =>
+const session = (id: string, fields: Partial<SessionMeta> = {}): SessionMeta =>
   ({
     id,
     title: id,
@@ -54,7 +54,7 @@ const session = (id: string, fields: Partial<SessionMetaView> = {}): SessionMeta
     cwd: `/worktrees/${id}`,
     environment: { kind: 'local' },
     ...fields,
-  }) as SessionMetaView;
+  }) as SessionMeta;
 const inWorktree = (id: string) => session(id, { archived: true, isWorktree: true });
 
 const show = () =>

@@ -2,8 +2,9 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { $getRoot, getNearestEditorFromDOMNode } from 'lexical';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { MainEvent, SessionMetaView } from '@/bridge/events';
+import type { MainEvent } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
+import type { SessionMeta } from '@/shared/types/session';
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { route } from '@/ui/foundation/eventDispatcher';
 import { CodeModeSessionProvider, useSessionStore } from '@/ui/foundation/session/modeSession';
@@ -25,7 +26,7 @@ const project = (id: string, fields: Partial<Project> = {}): Project => ({
   updatedAt: 0,
   ...fields,
 });
-const created = { id: 'new', scope: 'code', projectId: 'a', codeMode: 'chat' } as SessionMetaView;
+const created = { id: 'new', scope: 'code', projectId: 'a', codeMode: 'chat' } as SessionMeta;
 
 /** A reply that waits. */
 function held<T>() {
@@ -39,7 +40,7 @@ function held<T>() {
 }
 
 const INITIAL = store.getState();
-let creation: ReturnType<typeof held<SessionMetaView>>;
+let creation: ReturnType<typeof held<SessionMeta>>;
 let turn: ReturnType<typeof held<string>>;
 let calls: ReturnType<typeof stubBridge>;
 const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);

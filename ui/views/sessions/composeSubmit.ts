@@ -1,7 +1,6 @@
 // From the first prompt of a new session to its answer.
 import { useCallback } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
-import type { SessionScope } from '@/shared/types/session';
+import type { SessionScope, SessionMeta } from '@/shared/types/session';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
 import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
@@ -40,7 +39,7 @@ const createNewSessionFromInput = (
   { attachments, ...input }: NewSessionInput,
   projectId: string,
   scope: SessionScope,
-): Promise<SessionMetaView> =>
+): Promise<SessionMeta> =>
   useSessionDataStore.getState().createAndOpenSession({
     ...input,
     projectId,

@@ -1,7 +1,7 @@
 // Which session a mode shows when its lists, its filter or its projects change.
 import { cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
@@ -19,8 +19,8 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-const metas = (ids: string): SessionMetaView[] =>
-  [...ids].map((id) => ({ id, archived: id === id.toUpperCase(), createdAt: '2026-01-01' }) as SessionMetaView);
+const metas = (ids: string): SessionMeta[] =>
+  [...ids].map((id) => ({ id, archived: id === id.toUpperCase(), createdAt: '2026-01-01' }) as SessionMeta);
 
 interface Lists {
   /** One letter for each session; capitals are archived. */

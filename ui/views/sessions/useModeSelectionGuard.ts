@@ -1,18 +1,17 @@
 // Keeps the selection of a mode valid: when the selected session is no longer among those shown, the first one in the
 // sidebar's order takes its place.
 import { useLayoutEffect, useMemo, useRef } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
-import type { SessionScope } from '@/shared/types/session';
+import type { SessionScope, SessionMeta } from '@/shared/types/session';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { isSameProjectState } from '@/ui/composer/launch/projectState';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { type ActiveProjectView, useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { loadConversation } from './openSession';
 
-type Sessions = readonly SessionMetaView[];
+type Sessions = readonly SessionMeta[];
 
 /** Archived ones only for want of others. */
-export function pickFirstSidebarSession(sessions: Sessions): SessionMetaView | undefined {
+export function pickFirstSidebarSession(sessions: Sessions): SessionMeta | undefined {
   const sorted = sortSessionsPinnedFirst(sessions);
   return sorted.find(({ archived }) => !archived) ?? sorted[0];
 }
@@ -39,7 +38,7 @@ const useIds = (sessions: Sessions): string => useMemo(() => sessions.map(({ id 
 export function useModeSelectionGuard(
   scope: SessionScope,
   visibleSessions: Sessions,
-  pickFirst: (sessions: Sessions) => SessionMetaView | undefined = pickFirstSidebarSession,
+  pickFirst: (sessions: Sessions) => SessionMeta | undefined = pickFirstSidebarSession,
   { projectOrderKey = '', availableSessions = visibleSessions }: GuardOptions = {},
 ): void {
   const filter = useSessionUiStore((state) => state.activeProject);

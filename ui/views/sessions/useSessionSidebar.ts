@@ -1,6 +1,6 @@
 // What the sidebars with an archive share: which sessions are in it, and how they are deleted.
 import { useMemo, useState } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
+import type { SessionMeta } from '@/shared/types/session';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { ipc } from '@/ui/foundation/ipc';
 import { useSessionScope } from '@/ui/foundation/session/modeSession';
@@ -29,7 +29,7 @@ function useDeletion(failure: string) {
 }
 
 /** Of the sessions that the sidebar lists. They are those of the chosen project, or with a global archive of all. */
-export function useSessionSidebar(sessions: readonly SessionMetaView[], archiveScope: 'active' | 'global' = 'active') {
+export function useSessionSidebar(sessions: readonly SessionMeta[], archiveScope: 'active' | 'global' = 'active') {
   const scope = useSessionScope();
   const filter = useSessionUiStore((state) => state.activeProject);
   const projectId = archiveScope === 'global' || filter.view === 'all' ? undefined : filter.projectId;
@@ -38,7 +38,7 @@ export function useSessionSidebar(sessions: readonly SessionMetaView[], archiveS
     [sessions],
   );
 
-  const [deleteDialogSession, setDeleteDialogSession] = useState<SessionMetaView>();
+  const [deleteDialogSession, setDeleteDialogSession] = useState<SessionMeta>();
   const [deletingSession, runDelete] = useDeletion('Failed to delete session');
   const [clearArchiveDialogOpen, setClearArchiveDialogOpen] = useState(false);
   const [clearingArchive, runClear] = useDeletion('Failed to clear archive');

@@ -1,7 +1,6 @@
 // Which session is on screen in a mode whose sessions belong to projects.
 import { useLayoutEffect, useMemo } from 'react';
-import type { SessionMetaView } from '@/bridge/events';
-import type { SessionScope } from '@/shared/types/session';
+import type { SessionScope, SessionMeta } from '@/shared/types/session';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { isBeingOpened } from '@/ui/foundation/session/openRequests';
 import { useSessionEntry } from '@/ui/foundation/stores/sessionDataStore';
@@ -17,7 +16,7 @@ interface ShownSessionOptions extends GuardOptions {
 /** It is selected, and its conversation loaded. `isEmpty` once there is certainly none to show. */
 export function useShownSession(
   scope: SessionScope,
-  visible: readonly SessionMetaView[],
+  visible: readonly SessionMeta[],
   { pickFirst = pickFirstSidebarSession, isListed, ...options }: ShownSessionOptions,
 ) {
   useModeSelectionGuard(scope, visible, pickFirst, options);

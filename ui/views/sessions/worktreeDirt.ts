@@ -1,7 +1,7 @@
 // What deleting the worktrees of sessions would destroy, as git says and as the user is told.
 import { useQuery } from '@tanstack/react-query';
-import type { SessionMetaView } from '@/bridge/events';
 import type { WorktreeDirt } from '@/shared/types/git';
+import type { SessionMeta } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
 
 /** So many sessions are looked at in one request. */
@@ -27,7 +27,7 @@ async function preflightDirtyWorktrees(sessionIds: readonly string[]): Promise<W
 }
 
 /** Asked anew by each component that begins to show. Clean worktrees are not among the answers. */
-export function useWorktreeDirt(sessions: readonly SessionMetaView[]) {
+export function useWorktreeDirt(sessions: readonly SessionMeta[]) {
   const ids = sessions.filter(({ isWorktree, cwd }) => isWorktree && cwd).map(({ id }) => id);
   const { data = NO_DIRT, isFetching } = useQuery({
     queryKey: ['worktreeDirt', ids],
