@@ -43,7 +43,7 @@ export function useSettingsForm(open: boolean) {
   // Without edits, the form shows every new configuration at once.
   const draft = kept && (saving || hasEdits(kept)) ? kept : { base: buildSnapshot(config), edits: {} };
   const fields = fieldsOf(draft);
-  const ready = open && config !== undefined;
+  const ready = config !== undefined;
 
   const setter =
     <Key extends keyof SettingsSnapshot>(key: Key) =>
