@@ -28,6 +28,7 @@ const own = { id: 'own', scope: 'code', title: 'Look' } as const;
 const attachments = [{ path: 'red.png', mimeType: 'image/png', blobId: 'red' }];
 const prompt = { draft: ' Look', attachments };
 const choices = { branch: 'fix' };
+const later = new Date(3000).toISOString();
 
 it.each([
   { what: 'to its session, which nobody has sent it to', sessions: [own], there: prompt },
@@ -38,7 +39,11 @@ it.each([
     back: { ...prompt, choices },
     notices: 1,
   },
-  { what: 'nowhere when it was sent', sessions: [{ ...own, lastUserPromptAt: new Date(3000).toISOString() }] },
+  { what: 'nowhere when it was sent', sessions: [{ ...own, lastUserPromptAt: later }] },
+  {
+    what: 'nowhere when it was sent and the agent has named the session',
+    sessions: [{ ...own, title: 'A picture', projectId: 'shop', createdAt: later, lastUserPromptAt: later }],
+  },
   { what: 'nowhere when the agent in a terminal begins with it', sessions: [{ ...own, codeMode: 'cli' as const }] },
 ])('a first prompt that the previous page left goes $what', async ({ sessions, there, back, notices = 0 }) => {
   vi.useFakeTimers({ toFake: ['Date'], now: 2000 });

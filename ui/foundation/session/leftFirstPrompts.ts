@@ -24,7 +24,14 @@ export function settleLeftFirstPrompts(): void {
     stop();
     for (const { scope, store, sentId, text } of left) {
       const { moveDraft, discardDraft } = store.getState();
-      const own = sessions.filter((session) => session.scope === scope && session.title === deriveSessionTitle(text));
+      // Lists carry no prompts, and the agent or the user may have given the session another title.
+      const own = sessions.filter(
+        (session) =>
+          session.scope === scope &&
+          (session.title === deriveSessionTitle(text) ||
+            (firstPromptId(newSessionDraftId(scope, session.projectId || undefined)) === sentId &&
+              isSinceLastChange(Date.parse(session.createdAt)))),
+      );
       const unsent = own.find(({ lastUserPromptAt }) => !lastUserPromptAt);
       if (unsent) {
         // An agent in a terminal begins with the prompt by itself.
