@@ -24,7 +24,7 @@ const newPage = async () => {
   };
 };
 
-const own = { id: 'own', scope: 'code', title: 'Look' } as const;
+const own = { id: 'own', scope: 'code', projectId: 'shop', title: 'Look' } as const;
 const attachments = [{ path: 'red.png', mimeType: 'image/png', blobId: 'red' }];
 const prompt = { draft: ' Look', attachments };
 const choices = { branch: 'fix' };
@@ -34,6 +34,12 @@ it.each([
   { what: 'to its session, which nobody has sent it to', sessions: [own], there: prompt },
   { what: 'back when its session could not be created', sessions: [], back: { ...prompt, choices }, notices: 1 },
   {
+    what: 'back when only a session of another project begins with the same words',
+    sessions: [{ ...own, projectId: 'tools' }],
+    back: { ...prompt, choices },
+    notices: 1,
+  },
+  {
     what: 'back when only an older session began with the same words',
     sessions: [{ ...own, lastUserPromptAt: new Date(1000).toISOString() }],
     back: { ...prompt, choices },
@@ -42,7 +48,7 @@ it.each([
   { what: 'nowhere when it was sent', sessions: [{ ...own, lastUserPromptAt: later }] },
   {
     what: 'nowhere when it was sent and the agent has named the session',
-    sessions: [{ ...own, title: 'A picture', projectId: 'shop', createdAt: later, lastUserPromptAt: later }],
+    sessions: [{ ...own, title: 'A picture', createdAt: later, lastUserPromptAt: later }],
   },
   { what: 'nowhere when the agent in a terminal begins with it', sessions: [{ ...own, codeMode: 'cli' as const }] },
 ])('a first prompt that the previous page left goes $what', async ({ sessions, there, back, notices = 0 }) => {

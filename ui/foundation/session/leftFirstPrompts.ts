@@ -1,5 +1,6 @@
 // First prompts whose sessions were being created when the previous page ended: no page was left to send them, or to take
 // them back after a failure.
+import { HOME_PROJECT_ID } from '@/shared/types/project';
 import { APP_MODES } from '@/shared/types/session';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
 import { useSessionDataStore } from '../stores/sessionDataStore';
@@ -24,14 +25,15 @@ export function settleLeftFirstPrompts(): void {
     stop();
     for (const { scope, store, sentId, text } of left) {
       const { moveDraft, discardDraft } = store.getState();
-      // Lists carry no prompts, and the agent or the user may have given the session another title.
-      const own = sessions.filter(
-        (session) =>
-          session.scope === scope &&
-          (session.title === deriveSessionTitle(text) ||
-            (firstPromptId(newSessionDraftId(scope, session.projectId || undefined)) === sentId &&
-              isSinceLastChange(Date.parse(session.createdAt)))),
-      );
+      // The default project itself may have another id.
+      const isForHome = sentId === firstPromptId(newSessionDraftId(scope, HOME_PROJECT_ID));
+      const own = sessions.filter((session) => {
+        const isInProject = firstPromptId(newSessionDraftId(scope, session.projectId || undefined)) === sentId;
+        // Lists carry no prompts, and the agent or the user may have given the session another title.
+        const isNew = isInProject && isSinceLastChange(Date.parse(session.createdAt));
+        const isNamedAfter = session.title === deriveSessionTitle(text) && (isInProject || isForHome);
+        return session.scope === scope && (isNew || isNamedAfter);
+      });
       const unsent = own.find(({ lastUserPromptAt }) => !lastUserPromptAt);
       if (unsent) {
         // An agent in a terminal begins with the prompt by itself.
