@@ -108,6 +108,21 @@ it("opens a session by the harness's id, and removes the empty stand-in of that 
   expect(await tabs.resolveFileId('acp')).toBe('real');
 });
 
+it('keeps what the lists know of a session whose file was deleted by another program', async () => {
+  const known = {
+    scope: 'code',
+    title: 'Mine',
+    projectId: 'p',
+    codeMode: 'chat',
+    cwd: '/p',
+    acpSessionId: 'acp',
+  } as const;
+  await save('mine', known);
+  await fs.rm(store.filePath('mine'));
+  expect(await manager().openSession('mine')).toMatchObject({ id: 'mine', ...known, messages: [] });
+  expect(await store.get('mine')).toMatchObject(known);
+});
+
 it('makes an empty record for a tab whose own is gone, but not over a file that cannot be read, nor for a deleted session', async () => {
   const tabs = manager();
   expect(await tabs.openSession('lost', { recreateIfMissing: false })).toBeNull();

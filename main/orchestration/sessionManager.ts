@@ -184,14 +184,17 @@ export class SessionManager {
     return session;
   }
 
-  /** An empty record under this very id, for a tab whose record is gone. Never takes the place of a file. */
+  /**
+   * A new record under this very id, for a session whose file is gone. It keeps what the lists still know, by which the
+   * agent's log of the conversation is found. Never takes the place of a file.
+   */
   private async recreateMissingSession(id: string): Promise<Session> {
     if (!isSessionId(id)) throw new Error(`Not a session id: ${JSON.stringify(id)}`);
     if ((await this.store.readSessionJson(id)) !== null) {
       throw new Error('This conversation is on the disk but cannot be read. Restart the application to try again.');
     }
     const scope = this.findScopeForSessionId(id) ?? 'chat';
-    const record = newSessionRecord({ id, scope, codeMode: LEGACY_CODE_MODE });
+    const record = newSessionRecord({ scope, codeMode: LEGACY_CODE_MODE, ...this.findSessionMeta(id), id });
     return (await this.store.save(record)) ?? record;
   }
 
