@@ -10,6 +10,7 @@ import { withFileInside } from '@/main/core/openFile';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import { emitSessionMetas, type SessionListServices } from '@/main/orchestration/sessionLists';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
+import type { SessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { harnessSessionsRoot } from '@/main/sessions/harnessLog';
 import { parseSessionJsonl } from '@/main/sessions/parseSessionLog';
@@ -39,6 +40,7 @@ export interface SessionHandlerServices extends SessionDeletionServices, Placeme
   configManager: ConfigManager;
   messageSender: MessageSender;
   sessionManager: SessionManager;
+  sessionStatusPolicy: Pick<SessionStatusPolicy, 'unarchived'>;
   sessionStore: SessionStore;
   sessionSwitch: SessionSwitchService;
 }
@@ -54,7 +56,7 @@ export function registerSessionListHandlers(services: SessionListServices & { ch
 }
 
 export function registerSessionHandlers(services: SessionHandlerServices): OperationName[] {
-  const { channels, emit, sessionManager, sessionStore, sessionSwitch } = services;
+  const { channels, emit, sessionManager, sessionStatusPolicy, sessionStore, sessionSwitch } = services;
   return [
     registerHandler(channels, 'listSessions', (payload) => {
       const { projectId } = validate('listSessions', z.object({ projectId: text }), payload);
@@ -88,6 +90,7 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
       const session = await sessionStore.updateSession(projectId, id, patch);
       if (!session) log.warn({ sessionId: id, projectId }, 'updateSession rejected — no session matched');
       emit({ type: 'sessionsChanged', projectId });
+      if (patch.archived === false && session?.status === 'in-progress') void sessionStatusPolicy.unarchived(id);
       return session && toMeta(session);
     }),
     registerHandler(channels, 'updateQueuedMessages', (payload) =>

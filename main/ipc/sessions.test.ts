@@ -92,6 +92,17 @@ describe('deleting', () => {
   });
 });
 
+it('does not say that a session is being worked on when its turn has ended in the archive', async () => {
+  const id = await projectSession('Archived');
+  const status = () => main.root.sessionStore.findMetaSync(id)?.status;
+  await main.root.sessionStatusPolicy.sendAccepted(id);
+  await main.ask('updateSession', 'parser', id, { archived: true });
+  await main.root.sessionStatusPolicy.turnCompleted(id);
+  expect(status()).toBe('in-progress');
+  await main.ask('updateSession', 'parser', id, { archived: false });
+  await expect.poll(status).toBe('review');
+});
+
 describe('while a conversation is still loading', () => {
   let slow: string, left: string, middle: string, right: string;
   let clicks: Promise<unknown>[];

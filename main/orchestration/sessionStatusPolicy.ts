@@ -40,6 +40,8 @@ export interface SessionStatusPolicy extends TurnStatus {
   readonly compactions: ReadonlyMap<string, string | undefined>;
   /** The user looks at the session. */
   markSeen(sessionId: string): Promise<void>;
+  /** The record says that the session is at work, but that may have ended while it was archived and kept its status. */
+  unarchived(sessionId: string): Promise<void>;
   /** Tells whether a turn of the session is under way; until it is set, none is. */
   setStreamingCheck(check: (sessionId: string) => boolean): void;
 }
@@ -160,6 +162,10 @@ export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): Sessio
       if (promptWaiting.has(sessionId) || deps.isAttentionPending?.(sessionId) || isStreaming(sessionId)) return;
       seen.add(sessionId);
       await clearNeedsInput(sessionId);
+    },
+    async unarchived(sessionId) {
+      if (hasBackgroundWork(sessionId) || deps.isAttentionPending?.(sessionId) || isStreaming(sessionId)) return;
+      await writeIdle(sessionId);
     },
   };
 }
