@@ -114,6 +114,16 @@ it('gives the text of diffs and terminals to a screen reader, also in high contr
   await openTerminal(page);
   const input = page.getByRole('textbox', { name: 'Terminal input', description: 'Shift+Escape to leave' });
   await input.and(page.locator(':focus')).waitFor();
+  const printed = (text: string) => pane(page).getByRole('listitem').filter({ hasText: text }).waitFor();
+  const announced = (text: string) => page.locator(`[role=status] [data-text*="${text}"]`);
   await page.keyboard.type('echo harbour-$((40+2))\n');
-  await pane(page).getByRole('listitem').filter({ hasText: 'harbour-42' }).waitFor();
+  await printed('harbour-42');
+  await announced('harbour-42').waitFor({ state: 'attached' });
+
+  // A program that runs on doesn't interrupt a user who is elsewhere.
+  await page.keyboard.type('until [ -e go ]; do sleep 0.1; done; echo tide-$((1+1))\n');
+  await page.keyboard.press('Shift+Escape');
+  write('go', '');
+  await printed('tide-2');
+  expect(await announced('tide-2').count()).toBe(0);
 });

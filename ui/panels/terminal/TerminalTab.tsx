@@ -1,6 +1,6 @@
 // A terminal in the window: a shell of the work panel, or the agent's own interface in place of a conversation.
 import type { Terminal } from '@xterm/xterm';
-import { useCallback, useEffect, useId, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import { useCallback, useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import type { MainEvent } from '@/bridge/events';
 import type { AgentStatus } from '@/shared/types/agentStatus';
 import type { PermissionMode } from '@/shared/types/session';
@@ -13,8 +13,10 @@ import { useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
 import { usePtyStore } from '@/ui/foundation/stores/ptyStore';
 import { useMainEvents } from '@/ui/foundation/useMainEvents';
 import { showTerminal } from './showTerminal';
-import { typedText } from './terminalKeys';
+import { LEAVE_HINT, typedText } from './terminalKeys';
 import { createTerminalLifecycle, type TerminalTarget } from './terminalLifecycle';
+
+const TYPE_HINT = 'Enter to type';
 
 export interface TerminalTabProps {
   sessionId: string;
@@ -72,8 +74,6 @@ export function TerminalTab({
   const [terminal, setTerminal] = useState<Terminal | null>(null);
   /** What was typed into the frame before there was a terminal. */
   const typedEarly = useRef('');
-  const hintId = useId();
-  const leaveHintId = useId();
 
   useEffect(() => {
     if (!isReady) return;
@@ -109,8 +109,6 @@ export function TerminalTab({
     if (isAwaited || document.activeElement === frame.current) terminal?.focus();
   }, [terminal, picked, lifecycle]);
 
-  useEffect(() => terminal?.textarea?.setAttribute('aria-describedby', leaveHintId), [terminal, leaveHintId]);
-
   useEffect(() => {
     if (terminal && typedEarly.current) terminal.input(typedEarly.current);
     typedEarly.current = '';
@@ -139,7 +137,7 @@ export function TerminalTab({
       ref={frame}
       role="group"
       aria-label="Terminal"
-      aria-describedby={hintId}
+      aria-description={TYPE_HINT}
       tabIndex={0}
       onKeyDown={onKeyDown}
       data-testid="terminal-tab"
@@ -193,8 +191,8 @@ export function TerminalTab({
             process exited — type to restart
           </p>
         )}
-        <p id={hintId} className="hidden group-focus-visible:block">
-          Enter to type, <span id={leaveHintId}>Shift+Escape to leave</span>
+        <p aria-hidden className="hidden group-focus-visible:block">
+          {TYPE_HINT}, {LEAVE_HINT}
         </p>
       </div>
     </div>

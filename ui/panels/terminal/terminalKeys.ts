@@ -38,6 +38,8 @@ export const copyKeyHandler =
     return false;
   };
 
+export const LEAVE_HINT = 'Shift+Escape to leave';
+
 /** Tab and Escape are the shell's. */
 export const leaveKeyHandler =
   (leave: () => void): KeyHandler =>

@@ -5,7 +5,9 @@ import './terminal.css';
 import { FitAddon } from '@xterm/addon-fit';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { type ITheme, Terminal } from '@xterm/xterm';
+import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { onScreenReader } from '../screenReader';
+import { LEAVE_HINT } from './terminalKeys';
 
 export interface TerminalWidget {
   terminal: Terminal;
@@ -46,6 +48,24 @@ function blinkCursor(terminal: Terminal): void {
   terminal.loadAddon({ activate() {}, dispose: stop });
 }
 
+/**
+ * Announces new output while the user is in the terminal. The library's own live region would repeat the earlier lines
+ * each time, and would interrupt the user anywhere in the window.
+ */
+function provideSpeech(terminal: Terminal): void {
+  terminal.options.screenReaderMode = true;
+  const region = terminal.element!.querySelector('.live-region');
+  // The terminal was closed in the meantime.
+  if (!region) return;
+  region.ariaLive = 'off';
+  const announceOutput = () => {
+    const output = region.textContent.trim();
+    region.textContent = '';
+    if (output && terminal.element!.contains(document.activeElement)) announce(output);
+  };
+  new MutationObserver(announceOutput).observe(region, { childList: true });
+}
+
 export function createTerminalWidget(
   container: HTMLElement,
   theme: ITheme,
@@ -69,10 +89,11 @@ export function createTerminalWidget(
   terminal.loadAddon(new WebLinksAddon(openLink));
   terminal.open(container);
   blinkCursor(terminal);
-  onScreenReader(terminal.element!, () => (terminal.options.screenReaderMode = true));
+  onScreenReader(terminal.element!, () => provideSpeech(terminal));
   const input = terminal.textarea!;
   // The Tab key stops at what surrounds the terminal: inside, it is the shell's.
   input.tabIndex = -1;
+  input.ariaDescription = LEAVE_HINT;
   // The window's menu offers "Paste" only for a text field, and "Select all" only for one that is not empty. The
   // listener is on the terminal's element, because the container may hold another terminal later.
   terminal.element!.addEventListener('contextmenu', (event) => {
