@@ -32,10 +32,10 @@ export function useAnnouncement(text: string | undefined): void {
 
 /**
  * As the `onAnimationStart` of what fades in late, because it is mostly gone by then: announces its first line if it is
- * seen at all.
+ * seen at all. Not in the work panel, which loads by itself whatever the agent changes.
  */
 export function announceWhenSeen({ target, currentTarget }: AnimationEvent<HTMLElement>): void {
-  if (target === currentTarget) announce(currentTarget.innerText.split('\n', 1)[0]!);
+  if (target === currentTarget && !currentTarget.closest('aside')) announce(currentTarget.innerText.split('\n', 1)[0]!);
 }
 
 /** Beside the page's root, which an open dialog hides from screen readers. */
