@@ -54,7 +54,7 @@ it('shows the news of one session in its place, and a new one first', async () =
     createAndOpenSession: () => session('created'),
   });
   tell(session('a'), session('b', { acpSessionId: 'of-b' }));
-  expect(await store.getState().updateSession('p', 'gone', { pinned: true })).toBeNull();
+  await expect(store.getState().updateSession('p', 'gone', { pinned: true })).rejects.toThrow('missing');
   await store.getState().updateSession('p', 'a', { title: 'Renamed' });
   await store.getState().createAndOpenSession({ projectId: 'p', title: 'created', isWorktree: false } as never);
   const tabs = [session('b', { title: 'Named by its agent', acpSessionId: 'of-b' })];

@@ -22,8 +22,7 @@ interface SessionDataState {
   /** Does nothing once there is a list, which then stays up to date by itself. */
   loadSessions(): Promise<void>;
   createAndOpenSession(input: CreateSessionInput): Promise<SessionMeta>;
-  /** Null when there is no such session. */
-  updateSession(projectId: string, sessionId: string, patch: SessionPatch): Promise<SessionMeta | null>;
+  updateSession(projectId: string, sessionId: string, patch: SessionPatch): Promise<SessionMeta>;
   /** Of one project or of all. Gives the number of sessions that were deleted. */
   clearArchivedSessions(projectId?: string, mode?: SessionScope, opts?: ClearArchiveOptions): Promise<number>;
   applyEvent(event: MainEvent): void;
@@ -87,7 +86,8 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => {
 
     async updateSession(projectId, sessionId, patch) {
       const updated = await ipc.updateSession(projectId, sessionId, patch);
-      if (updated) showEntries([updated]);
+      if (!updated) throw new Error('This session could not be changed. Its file is missing or cannot be read.');
+      showEntries([updated]);
       return updated;
     },
 

@@ -5,6 +5,7 @@ import type { SessionMeta } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { rowStopProps } from '@/ui/foundation/kit/useRowFocus';
+import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useInlineRename } from '../sessions/inlineRename';
 import { Dot, RecoveredDraftDot } from '../sessions/marks';
 import { runOrTell } from '../sessions/openSession';
@@ -58,7 +59,9 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
           pinned={pinned}
           name={title || 'chat'}
           tabIndex={tabIndex}
-          onClick={() => runOrTell('updateSession', ipc.updateSession(projectId, id, { pinned: !pinned }))}
+          onClick={() =>
+            runOrTell('updateSession', useSessionDataStore.getState().updateSession(projectId, id, { pinned: !pinned }))
+          }
         />
         <RenameAction name={title || 'chat'} tabIndex={tabIndex} onClick={rename.begin} />
         <RowHoverAction

@@ -55,7 +55,7 @@ async function storeMode({ id, projectId, lastUserPromptAt }: SessionMeta, codeM
   if (isUnsent && live.draft) setDraft(id, live.draft);
   const patch = { codeMode, ...(isUnsent && { firstPrompt: '' }) };
   const stored = await useSessionDataStore.getState().updateSession(projectId, id, patch);
-  if (stored?.codeMode !== codeMode) throw new Error('The choice could not be stored.');
+  if (stored.codeMode !== codeMode) throw new Error('The choice could not be stored.');
 }
 
 export interface InterfaceSwitch {
