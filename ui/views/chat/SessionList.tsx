@@ -55,6 +55,11 @@ export function SessionList() {
   );
 }
 
+/** The last row is gone, and its button had the focus. */
+function takeLostFocus(element: HTMLElement | null): void {
+  if (document.activeElement === document.body) element?.focus();
+}
+
 function SavedSessions({ onOpened }: { onOpened(): void }) {
   const chats = useModeSessions('chat');
   const activeSessionId = useChatSessionStore((state) => state.activeSessionId);
@@ -69,7 +74,12 @@ function SavedSessions({ onOpened }: { onOpened(): void }) {
     [onOpened],
   );
 
-  if (sessions.length === 0) return <p className="px-3 py-2 text-muted-foreground">No saved sessions.</p>;
+  if (sessions.length === 0)
+    return (
+      <p ref={takeLostFocus} tabIndex={-1} className="px-3 py-2 text-muted-foreground outline-none">
+        No saved sessions.
+      </p>
+    );
   return (
     <div {...listProps} className="min-h-0 overflow-y-auto p-1">
       <LongList

@@ -331,6 +331,15 @@ it('draws only the rows in sight of a long history, and the keys reach them all'
   expect(screen.queryByRole('list', { name: 'Saved sessions' })).toBeNull();
 });
 
+it('keeps the keyboard in the open history when its last chat is deleted', async () => {
+  show();
+  tell({ type: 'sessionMetasChanged', sessions: [chat('a'), run('r1', 1, 'succeeded')] });
+  await click('Saved sessions', 'button');
+  screen.getByRole('button', { name: 'Delete a' }).focus();
+  tell({ type: 'sessionMetasChanged', sessions: [run('r1', 1, 'succeeded')] });
+  expect(document.activeElement?.textContent).toBe('No saved sessions.');
+});
+
 it('does not draw the sidebar again for a token or a key', () => {
   const onRender = vi.fn();
   tell(tabState([chat('a')], 'a', ['a']), { type: 'streamStart', sessionId: 'a' });
