@@ -1,6 +1,7 @@
 // The screen's ways to save: each says why it failed, or has the saved server probed once the agent has reloaded.
 import { useState } from 'react';
 import type { HarnessMcpApplyResult, HarnessMcpChange } from '@/shared/mcp/config';
+import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 import type { StagedMcpChange } from '@/ui/foundation/stores/stagedMcpChanges';
 
@@ -26,6 +27,7 @@ export function useSaveActions() {
     setAutoConnect({ id, due: false });
     const result = await apply();
     setActionMessage(summarizeFailure(result));
+    if (result.status === 'applied') announce('Saved');
     setAutoConnect(result.status === 'applied' ? { id, due: true } : undefined);
     return result;
   }
