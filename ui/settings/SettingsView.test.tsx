@@ -6,6 +6,7 @@ import type { ResourceInfo } from '@/shared/acp/results';
 import { cloneDefaultConfig, type DesktopConfig } from '@/shared/types/config';
 import { route } from '@/ui/foundation/eventDispatcher';
 import { queryClient } from '@/ui/foundation/queryClient';
+import { StatusRegion } from '@/ui/foundation/kit/StatusRegion';
 import { type SettingsSection, useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { showToast } from '@/ui/foundation/toast';
 import { SettingsView } from './SettingsView';
@@ -133,8 +134,10 @@ describe('the form', () => {
     cleanup();
     await open('general');
     expect([box('Debug').checked, chip('Code').checked]).toEqual([true, true]);
+    render(<StatusRegion />);
     await click(button('Save'));
     expect([stored.debug, button('Save')]).toEqual([true, null]);
+    expect(screen.getByRole('status').lastElementChild?.getAttribute('data-text')).toBe('Saved');
     await click(box('Debug'));
     useSettingsStore.getState().closeSettings();
     cleanup();

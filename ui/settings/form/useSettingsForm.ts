@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { create } from 'zustand';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
+import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { showToast } from '@/ui/foundation/toast';
@@ -59,6 +60,7 @@ export function useSettingsForm(open: boolean) {
       // What was edited since the click stays unsaved.
       const { edits } = useDraftStore.getState().draft ?? {};
       setDraft({ base: resolveSaveSnapshot(source), edits: editsOf(fields, { ...fields, ...edits }) });
+      announce('Saved');
     } catch (error) {
       showToast('error', errorMessage(error));
     }
