@@ -1,7 +1,7 @@
 // What a card that waits for the user holds: the subagent that asks, a line that folds the card, and the rest below.
-import { useId, useState, type ReactNode } from 'react';
+import { useEffect, useId, useState, type ReactNode } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
-import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
+import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { AnimatedCollapse } from './AnimatedCollapse';
 import { FoldChevron } from './FoldChevron';
@@ -23,7 +23,11 @@ export function RequestContent(props: RequestContentProps) {
   const { sessionId, subagentSessionId, name, announcement, heading, children } = props;
   const [open, setOpen] = useState(true);
   const bodyId = useId();
-  useAnnouncement(subagentSessionId ? `Subagent: ${announcement}` : announcement);
+  const spoken = subagentSessionId ? `Subagent: ${announcement}` : announcement;
+  useEffect(() => {
+    // A card whose field has taken the focus is read because of that.
+    if (!document.getElementById(bodyId)?.contains(document.activeElement)) announce(spoken);
+  }, [bodyId, spoken]);
   return (
     <>
       {subagentSessionId && <ChildLine parentId={sessionId} childId={subagentSessionId} />}

@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { StatusRegion } from '@/ui/foundation/kit/StatusRegion';
 import { ModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
 import type { ElicitationRequest } from '@/ui/foundation/session/types';
@@ -47,6 +48,18 @@ it.each([
   for (const name of clicks) click(name);
   expect(calls).toStrictEqual([['elicitationResponse', id, reply]]);
   expect(screen.queryByRole('dialog')).toBeNull();
+});
+
+it('is announced, unless it takes the focus and is read because of that', () => {
+  render(<StatusRegion />);
+  const announced = () => [...screen.getByRole('status').children].map((line) => line.getAttribute('data-text'));
+  const before = announced();
+  ask('input');
+  expect(announced()).toEqual(before);
+  stubBridge();
+  click('Cancel');
+  const id = ask('confirm');
+  expect(announced().at(-1)).toBe(id);
 });
 
 it('sends the text as typed with Enter, but not with Shift, a held key or the end of a composition', () => {
