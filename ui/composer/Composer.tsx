@@ -19,9 +19,11 @@ import {
 } from '@/shared/constants/preferences';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { isSupportedImagePath, partitionAttachments } from '@/shared/utils/attachments';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
+import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { AttachmentThumb } from './attachments';
@@ -144,10 +146,13 @@ export function Composer(props: ComposerProps) {
   const attach = useCallback(
     (files: readonly File[]) => {
       if (files.length === 0) return;
-      attachFiles(files).catch((error: unknown) => {
-        console.error('[Composer] failed to attach files:', withoutWords(error));
-        showToast('error', error instanceof Error ? error.message : 'Could not attach the file.');
-      });
+      attachFiles(files).then(
+        () => announce(`Attached ${files.map(({ name }) => showDirectionMarks(name)).join(', ')}`),
+        (error: unknown) => {
+          console.error('[Composer] failed to attach files:', withoutWords(error));
+          showToast('error', error instanceof Error ? error.message : 'Could not attach the file.');
+        },
+      );
     },
     [attachFiles],
   );

@@ -3,8 +3,6 @@ import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import type { ComposerAction } from '@/shared/constants/preferences';
 import { DEFAULT_PASTED_FILE_NAME, type FileAttachment } from '@/shared/types/attachment';
 import { makeUniqueAttachmentPath } from '@/shared/utils/attachments';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
-import { announce } from '@/ui/foundation/kit/StatusRegion';
 
 /**
  * Makes one file an attachment of the draft and completes when it is there, with its path. The suggested name is the path
@@ -41,7 +39,6 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
         ]);
         given.push({ path: name });
         const path = await attachFile?.(file, name);
-        announce(`Attached ${showDirectionMarks(name)}`);
         if (path !== undefined) setPendingRefPaths((paths) => [...paths, path]);
       }
     };
