@@ -19,7 +19,7 @@ it('reads whatever is in the file without failing, and keeps keys that it does n
   expect(new UiStateStore(file).getState()).toEqual(defaults);
   new UiStateStore(file).setState('future', [1]);
   const store = new UiStateStore(file);
-  store.setState('codeWorkPanelTabs', { s1: { instances: [{ id: 't', kind: 'hologram' }], activeTabId: 't' } });
+  store.setState('codeWorkPanelTabs', { s1: 'hologram' });
   store.setState('memoryNoticeShown', true);
   expect(new UiStateStore(file).getState()).toEqual({ ...defaults, memoryNoticeShown: true });
   expect(JSON.parse(fs.readFileSync(file, 'utf8'))).toHaveProperty('future', [1]);
