@@ -175,8 +175,11 @@ test('tells what the start could not read or make, and starts all the same', asy
   for (const name of ['projects.json', 'scheduled-tasks.json']) writeFileSync(path.join(dataDir, name), '{ "a": ');
   writeFileSync(path.join(dataDir, 'sessions'), 'a file where the folder should be');
   const app = await launch({ dir: dir(), env: { VEXEL_TEST_DIALOGS: dialogs } });
-  await app.page.getByText(/The projects could not be read.*projects\.unreadable/).waitFor();
-  await app.page.getByText(/The scheduled tasks could not be read.*\.corrupt/).waitFor();
+  // Both show at once and leave by themselves, so neither may wait for the other to be found.
+  await Promise.all([
+    app.page.getByText(/The projects could not be read.*projects\.unreadable/).waitFor(),
+    app.page.getByText(/The scheduled tasks could not be read.*\.corrupt/).waitFor(),
+  ]);
   await application(app).waitFor();
   expect(JSON.parse(readFileSync(`${dialogs}.log`, 'utf8'))).toMatchObject({ title: 'Vexel — Migration Warning' });
 });
