@@ -169,12 +169,14 @@ test('a quit during the start leaves it at that: no agent is started any more', 
 });
 
 test('tells what the start could not read or make, and starts all the same', async () => {
+  // A notice stays as long as it takes to read it. With a long path in it, a busy machine finds it in time.
+  const folder = path.join(dir(), 'long'.repeat(50));
   const dialogs = path.join(dir(), 'dialogs');
-  const dataDir = path.join(dir(), 'data/app-data');
+  const dataDir = path.join(folder, 'data/app-data');
   mkdirSync(dataDir, { recursive: true });
   for (const name of ['projects.json', 'scheduled-tasks.json']) writeFileSync(path.join(dataDir, name), '{ "a": ');
   writeFileSync(path.join(dataDir, 'sessions'), 'a file where the folder should be');
-  const app = await launch({ dir: dir(), env: { VEXEL_TEST_DIALOGS: dialogs } });
+  const app = await launch({ dir: folder, env: { VEXEL_TEST_DIALOGS: dialogs } });
   // Both show at once and leave by themselves, so neither may wait for the other to be found.
   await Promise.all([
     app.page.getByText(/The projects could not be read.*projects\.unreadable/).waitFor(),
