@@ -1,5 +1,5 @@
-// Everything that the main process tells the page, as one union of plain records on one channel.
-// A new event is a new member here; the page's router (ui/foundation/eventDispatcher.ts) decides who gets it.
+// All events that the main process sends to the page, as one union of plain records on one channel.
+// To add an event, add a member here; ui/foundation/eventDispatcher.ts decides which of the page's stores receives it.
 import type { GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
 import type { AgentActivityEvent } from '@/shared/acp/notifications';
 import type { PermissionOptionKind, ToolCallStatus } from '@/shared/acp/protocol';
@@ -21,25 +21,25 @@ import type { UpdateStatus } from '@/shared/types/updates';
 
 export const MAIN_EVENT_CHANNEL = 'main-event';
 
-/** Shown in the agent's order, under its own label. */
+/** Options are shown in the agent's order, with the agent's labels. */
 export interface ApprovalOption {
   kind: PermissionOptionKind;
   label: string;
 }
 
-/** What is known of a tool call so far. */
+/** What is known about a tool call so far. */
 interface ToolCallNews extends Partial<ToolCall> {
   toolCallId: string;
   status?: ToolCallStatus;
 }
 
-/** How far the start of a session in its remote workspace is. */
+/** Progress of starting a session in its remote workspace. */
 export interface RemoteStartProgress {
   state: 'starting' | 'provisioning';
   step?: 'preparing' | 'cloning' | 'fetching' | 'creating-worktree';
 }
 
-/** Fields by event type, all beside `type`. */
+/** Fields of each event type, in addition to `type`. */
 interface MainEvents {
   // A session's stream and turn
   userMessageSent: { sessionId: string; text: string; attachments?: FileAttachment[] };
@@ -51,7 +51,7 @@ interface MainEvents {
   thinkToken: { sessionId: string; messageId: string; token: string };
   thinkDone: { sessionId: string; messageId: string; durationMs?: number };
   toolCall: { sessionId: string } & Omit<ToolCallNews, 'diffs'>;
-  /** `restored`: background work that settled while nobody listened, told again after the session was loaded. */
+  /** `restored`: background work that finished while no page was listening, reported once the session is loaded. */
   toolCallUpdate: { sessionId: string; restored?: boolean } & ToolCallNews;
   toolCallResult: { sessionId: string; success: boolean } & Omit<ToolCallNews, 'status'>;
   error: { sessionId: string } & TurnError;
@@ -66,7 +66,7 @@ interface MainEvents {
     subagentSessionId?: string;
     name?: string;
     args?: Record<string, unknown>;
-    /** What the call would change, when it has no arguments that say so. */
+    /** What the call would change, if its arguments don't say so. */
     diffs?: ToolDiff[];
     options: ApprovalOption[];
   };
@@ -78,7 +78,7 @@ interface MainEvents {
     steerPrompts?: string[];
   };
   steerAcknowledged: { sessionId: string; text: string };
-  /** They go back to the composer. The attachments are those that no bubble has. */
+  /** These messages return to the composer. `attachments` contains only those that no message bubble shows. */
   steerQueueDropped: { sessionId: string; steering: string[]; attachments?: FileAttachment[] };
   elicitationRequest: {
     id: string;
@@ -92,12 +92,12 @@ interface MainEvents {
   elicitationCancelled: { sessionId: string; subagentSessionId?: string; requestId?: string };
   usageUpdate: { sessionId: string; used: number; size: number };
   todosUpdate: { sessionId: string; todos: TodoItem[] };
-  /** While a remote session is being started. */
+  /** Sent while a remote session is starting. */
   sessionStartupProgress: { sessionId: string } & RemoteStartProgress;
-  /** What a command-line agent reports of itself from its terminal. */
+  /** Status that an agent running in a terminal reports about itself. */
   agentStatus: { sessionId: string; status: AgentStatus };
 
-  // What can be chosen, and what was
+  // Models, permission modes and commands to choose from, and what is selected
   globalCapabilities: { models?: ModelInfo[]; permissionModes?: PermissionModeInfo[] };
   sessionCapabilities: {
     sessionId: string;
@@ -129,33 +129,36 @@ interface MainEvents {
   harnessRestartDeferred: { waitsFor: RestartHindrance };
   acpReadiness: { ready: boolean };
   workspaceChanged: { cwd: string };
-  /** A branch, the checked-out commit or what was fetched. Here and below, `cwd` is the folder as it was watched. */
+  /**
+   * The branch, the checked-out commit or the fetched refs changed. Here and below, `cwd` is the folder as it was
+   * passed to the watch.
+   */
   repoStateChanged: { cwd: string };
-  /** The paths are relative to the folder, in the system's own form; without them anything may have changed. */
+  /** Paths are relative to the folder and use the platform's separators. Without `paths`, anything may have changed. */
   filesChanged: { cwd: string; paths?: string[] };
   terminalOutput: { sessionId: string; terminalId: string; chunk: string };
   terminalExit: { sessionId: string; terminalId: string; exitCode: number | null; signal: string | null };
 
   // The user's terminals, by key (shared/utils/ptyKeys.ts)
-  /** What a session's agent prints in its own interface. */
+  /** Output of an agent that runs in its own terminal interface. */
   ptyData: { ptyKey: string; data: string };
-  /** What a shell prints. `replay`: all that it still holds, for a view that opened it anew, in place of what that has. */
+  /** Output of a shell. With `replay`, `data` is the terminal's whole buffer and replaces what the view shows. */
   terminalData: { ptyKey: string; data: string; replay?: true };
-  /** Only for a program that ended by itself. */
+  /** Only sent if the program ended by itself. */
   ptyExit: { ptyKey: string; exitCode?: number; signal?: number };
 
   // Design
-  /** Everything that the session has made so far, the newest first, and the text of one of them. */
+  /** All files that the session has created so far, newest first, and a preview of one of them. */
   artifactChanged: { sessionId?: string | null; artifacts: ArtifactSummary[]; preview: ArtifactPreview | null };
 
   // Embedded browser views. `sessionId` is the id of the view (`browserViewId`).
   browserLoading: { isLoading: boolean; sessionId: string };
   browserNavState: BrowserNavState & { sessionId: string };
 
-  // Scheduled tasks and skills, each with the whole list
+  // Scheduled tasks and skills. Each event contains the whole list.
   scheduledTasksChanged: { tasks: ScheduledTask[] };
   missedRunsChanged: { entries: MissedRunEntry[] };
-  /** Hidden skills too. */
+  /** Includes hidden skills. */
   skillsChanged: { skills: SkillSummary[] };
 
   // Session lists, tabs and navigation
@@ -170,13 +173,13 @@ interface MainEvents {
     scope?: SessionScope;
     messages: TranscriptItem[];
     context: LoadMessagesContext;
-    /** A turn of the session runs that this page has not heard of. */
+    /** The session has a running turn that this page doesn't know about yet. */
     isRunning?: boolean;
-    /** Only for a remote session: what its record has comes at once, and all of it when its workspace has answered. */
+    /** Only for a remote session: its stored record is sent first, then the full conversation from its workspace. */
     source?: 'record' | 'workspace';
-    /** Only when these messages are the end of a long conversation: `readEarlierMessages` gives the others. */
+    /** Set if these messages are only the end of a long conversation. `readEarlierMessages` returns the rest. */
     earlierId?: string;
-    /** Tool calls that work in the background. A page that was loaded since has not seen them go there. */
+    /** Tool calls that run in the background. After a reload, the page can't know this otherwise. */
     backgroundCallIds?: string[];
   };
   restoreDraft: { text: string; scope: SessionScope; sessionId: string };
@@ -185,7 +188,9 @@ interface MainEvents {
   projectsChanged: object;
   cwd: { sessionId: string; scope: SessionScope; cwd: string };
   navigateToSession: { sessionId: string; scope: SessionScope };
-  /** The user chose it in the menu of a preview, which the id names; with the selected text, if any was. */
+  /**
+   * The user chose this in a preview's context menu. `contextId` names the preview; the selected text may be missing.
+   */
   copyToChat: { contextId: string; selectionText: string | null };
   addAttachment: { sessionId: string; attachment: FileAttachment };
 
@@ -194,14 +199,14 @@ interface MainEvents {
   authStatusChanged: { status: 'authenticated' | 'unauthenticated' };
   configChanged: object;
   harnessMcpConfigChanged: { view: HarnessMcpConfigView };
-  /** Each by the connector's id in the catalog. */
+  /** `connectorId` is the connector's id in the catalog, here and below. */
   connectorAuthStateChanged: { connectorId: string } & ConnectorAuthState;
   connectorForgetStateChanged: { connectorId: string } & ConnectorForgetState;
   configStatus: {
     configValid: boolean;
     resolvedCliPath?: string;
     launchError?: { reason: 'bundled-harness-missing'; expectedPath: string };
-    /** Why the configuration file could not be read, and where it is. */
+    /** Why the configuration file could not be read, and its path. */
     configError?: string;
     configFile?: string;
   };
@@ -210,7 +215,7 @@ interface MainEvents {
   updateStatus: UpdateStatus;
 }
 
-/** A part of a long conversation, which comes before the part that was read last. */
+/** An earlier part of a long conversation, directly before the part that was read last. */
 export interface EarlierMessages {
   messages: TranscriptItem[];
   hasMore: boolean;
@@ -222,5 +227,5 @@ export type MainEventType = keyof MainEvents;
 export type MainEventOf<T extends MainEventType> = { type: T } & MainEvents[T];
 export type MainEvent = { [T in MainEventType]: MainEventOf<T> }[MainEventType];
 
-/** The push function that every service of the main process gets. */
+/** Sends an event to the page. Every service of the main process receives this function. */
 export type Emit = (event: MainEvent) => void;

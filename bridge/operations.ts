@@ -1,6 +1,6 @@
-// Everything that the page can ask of the main process: one typed table that both halves import.
-// To add an operation: its signature in `Operations`, its payload in `PAYLOADS`, and its handler in a family
-// below main/ipc/. The arguments become one record under their names; the reply arrives as an `IpcResult`.
+// All operations that the page can request from the main process, in one typed table that both sides import.
+// To add an operation, add its signature to `Operations`, its payload to `PAYLOADS`, and its handler to a family in
+// main/ipc/. The arguments are sent as one record with named fields; the reply arrives as an `IpcResult`.
 import type { z } from 'zod';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type {
@@ -74,19 +74,22 @@ export type SessionPatch = z.input<typeof sessionPatchSchema>;
 
 export interface ClearArchiveOptions {
   deleteWorktrees?: boolean;
-  /** By session; it wins over `deleteWorktrees`. */
+  /** Keyed by session id; takes precedence over `deleteWorktrees`. */
   deleteWorktreesById?: Record<string, boolean>;
 }
 
 export interface CliTerminalOptions {
   cols: number;
   rows: number;
-  /** These two are for a conversation that begins here. It begins with the prompt that the session was made with. */
+  /**
+   * The model and the permission mode only apply if the conversation starts in this terminal. Its first prompt is the
+   * one that the session was created with.
+   */
   model?: string;
   permissionMode?: PermissionMode;
 }
 
-/** A folder alone means that of the session that is open. */
+/** With only a folder, the open session is meant. */
 export interface ArtifactTarget {
   cwd?: string;
   sessionId?: string;
@@ -137,7 +140,10 @@ export interface Operations {
   openSession(sessionId: string, draft?: string): void;
   command(command: string, args?: string): void;
   requestTabState(scope: SessionScope): void;
-  /** The next part of a conversation of which `loadMessages` brought the end; null when the page has loaded it anew since. */
+  /**
+   * The next earlier part of a conversation that `loadMessages` sent only the end of. Null if the conversation has been
+   * loaded again since.
+   */
   readEarlierMessages(earlierId: string): EarlierMessages | null;
   startNewChat(scope?: SessionScope): void;
   openConfig(): void;
@@ -151,10 +157,10 @@ export interface Operations {
   listSessions(projectId: string): SessionMeta[];
   listAllSessionsMetas(): { projectId: string; sessions: SessionMeta[] }[];
   readSessionJson(sessionId: string): string | null;
-  /** The log's bytes: a text of many megabytes would hold the window up on its way. */
+  /** Returned as bytes, because a string of many megabytes would block the window during the transfer. */
   readHarnessSessionJsonl(sessionId: string): Uint8Array | null;
   readSubagentTranscript(path: string): TranscriptItem[] | null;
-  /** Another text whenever the log has changed, so that a long one is not read again for nothing. */
+  /** Changes whenever the log changes, so that a long log is only read again if necessary. */
   subagentTranscriptVersion(path: string): string | null;
   createSession(input: CreateSessionInput): SessionMeta;
   createAndOpenSession(input: CreateSessionInput): SessionMeta;
@@ -162,20 +168,26 @@ export interface Operations {
   updateQueuedMessages(sessionId: string, queuedMessages: QueuedMessage[]): void;
   deleteSession(projectId: string, id: string, opts?: { deleteWorktree?: boolean }): void;
   clearArchivedSessions(projectId: string, mode?: SessionScope, opts?: ClearArchiveOptions): { deletedCount: number };
-  /** At most 500 sessions. Only worktrees with something to lose are answered. */
+  /** Accepts at most 500 sessions. Returns only the worktrees that contain work which would be lost. */
   checkDirtyWorktrees(sessionIds: string[]): WorktreeDirt[];
   cancelAcpSession(sessionId: string): void;
   invalidateAcpSession(sessionId: string): void;
-  /** Over every conversation that the agent has logged, also those begun without this application. The best come first. */
+  /**
+   * Searches every conversation in the agent's logs, including those started outside this application. Best matches
+   * first.
+   */
   searchSessions(query: string, limit?: number): { hits: SessionSearchHit[] };
-  /** Makes a session of a conversation that only the agent knows, or answers the one that it has. */
+  /**
+   * Creates a session for a conversation that only the agent has a record of, or returns the session that it already
+   * has.
+   */
   adoptHarnessSession(harnessSessionId: string): { sessionId: string; scope: SessionScope };
 
-  // What a design session makes. Each watch is followed by `artifactChanged`, at once and after each change.
+  // The files that a design session creates. `artifactChanged` follows each watch immediately, and then every change.
   watchArtifact(target: ArtifactTarget): void;
   stopWatchArtifact(target?: Partial<ArtifactTarget>): void;
   readArtifact(path: string): string;
-  /** In base64. */
+  /** `data` is encoded in base64. */
   readArtifactBinary(path: string): { data: string; mimeType: string };
 
   // Files and attachments
@@ -187,7 +199,7 @@ export interface Operations {
   pickFiles(defaultPath?: string): string[];
   pickDirectory(): string | null;
 
-  // The files of a session's folder. Without a folder, here and for git, the user's home is meant.
+  // Files in a session's folder. Here and in the git operations, the default folder is the user's home.
   fsListDir(dirPath?: string, cwd?: string): DirEntry[];
   fsReadFile(filePath: string, cwd?: string): FileReadResult;
   fsReadImage(filePath: string, cwd?: string): ImageReadResult;
@@ -195,54 +207,54 @@ export interface Operations {
   fsReadPdf(filePath: string, cwd?: string): BytesReadResult;
   fsReadSlides(filePath: string, cwd?: string): BytesReadResult;
   fsReadSheet(filePath: string, cwd?: string): BytesReadResult;
-  /** Followed by `filesChanged` until a `stopWatchFiles` for each watch. */
+  /** `filesChanged` events follow until `stopWatchFiles` has been called once for each watch. */
   watchFiles(cwd: string): void;
   stopWatchFiles(cwd: string): void;
 
-  // Git. What it cannot answer is an empty value; only a diff that breaks off fails.
+  // Git. If git can't answer, the result is empty; only a diff that was cut short fails.
   gitStatus(cwd?: string): GitFileStatus[];
-  /** Git's own text, for `parseUnifiedDiff`. */
+  /** Git's raw output, to be parsed with `parseUnifiedDiff`. */
   gitDiff(scope: GitDiffScope, file?: string, cwd?: string): string;
   gitUntrackedLineCounts(cwd: string | undefined, paths: string[]): UntrackedLineCounts;
   gitLog(limit?: number, cwd?: string): GitLogEntry[];
   gitIsRepo(cwd?: string): boolean;
   gitRepoInfo(cwd: string): RepoInfo;
-  /** "owner/repository" of the origin. */
+  /** "owner/repository" of the remote `origin`. */
   gitRemote(cwd?: string): string | null;
-  /** The file's text at a ref; an empty ref means the index. */
+  /** The file's content at a ref. An empty ref means the index. */
   gitShowFile(cwd: string | undefined, ref: string, filePath: string): string;
   gitMergeBase(cwd?: string): string;
   gitCommitsAhead(cwd: string | undefined, baseRef: string): number;
   gitBranches(repoPath: string): BranchesInfo;
   gitFetch(repoPath: string): GitMutationResult;
-  /** Followed by `repoStateChanged` until a `stopWatchRepoState` for each watch. */
+  /** `repoStateChanged` events follow until `stopWatchRepoState` has been called once for each watch. */
   watchRepoState(cwd: string): void;
   stopWatchRepoState(cwd: string): void;
 
   // Terminals, by key (shared/utils/ptyKeys.ts)
-  /** Starts the agent's own interface in the session's terminal, or goes on with the one that runs. */
+  /** Starts the agent's own interface in the session's terminal, or continues with the one that is running. */
   ptyCreateCli(sessionId: string, opts: CliTerminalOptions): void;
-  /** What the terminal still holds of its output. */
+  /** The part of the terminal's output that is still in its buffer. */
   ptyGetBuffer(ptyKey: string): string;
-  /** Also those whose program has ended. */
+  /** Includes terminals whose program has ended. */
   ptyList(): string[];
   terminalOpen(sessionId: string, ptyKey: string, cols: number, rows: number): void;
   terminalWrite(sessionId: string, ptyKey: string, input: string): void;
   /**
-   * How many characters of output the view has drawn since it said so last, so that a fast program waits for it: 0 when
-   * it begins to show the terminal, null when it ends.
+   * Reports how many characters the view has drawn since its last report, so that a fast program is slowed down to the
+   * speed of the view. 0 means that the view starts showing the terminal, null that it stops.
    */
   terminalDrawn(sessionId: string, ptyKey: string, drawn: number | null): void;
   terminalResize(sessionId: string, ptyKey: string, cols: number, rows: number): void;
   terminalClose(sessionId: string, ptyKey: string): void;
 
-  // Embedded browser views. All but the two that name a view are about the one that is shown, and without it do nothing.
-  /** Shows this view in place of the one before it, and makes it when there is none. */
+  // Embedded browser views. Operations without a view id apply to the visible view, and do nothing if there is none.
+  /** Shows this view instead of the current one, and creates it if necessary. */
   browserSetActiveViewId(viewId: string): void;
   browserClose(viewId: string): void;
-  /** Text without a scheme is taken for a web address. */
+  /** Text without a scheme is treated as a web address. */
   browserLoadURL(url: string): void;
-  /** Moves the focus into the page, unless the user has focused something else in the meantime. */
+  /** Focuses the page, unless the user has focused something else in the meantime. */
   browserFocus(): void;
   browserGoBack(): void;
   browserGoForward(): void;
@@ -251,10 +263,10 @@ export interface Operations {
   browserOpenDevTools(): void;
   browserShow(): void;
   browserHide(): void;
-  /** In the page's own pixels. */
+  /** In CSS pixels of the page. */
   browserSetBounds(bounds: CssRectangle): void;
   browserGetNavState(): BrowserNavState;
-  /** Nothing happens for a file outside the session's folder. */
+  /** Ignores files outside the session's folder. */
   htmlPreviewOpenExternally(sessionId: string, relPath: string): void;
 
   // Scheduled tasks
@@ -263,13 +275,13 @@ export interface Operations {
   updateScheduledTask(input: ScheduledTaskInput & { id: string }): ScheduledTask;
   deleteScheduledTask(id: string): void;
   setScheduledTaskEnabled(id: string, enabled: boolean): ScheduledTask;
-  /** Whatever its schedule, which stays as it is. */
+  /** Runs the task now, without changing its schedule. */
   runScheduledTaskNow(id: string): { sessionId: string };
   listMissedRuns(): MissedRunEntry[];
   resolveMissedRun(taskId: string, action: 'run' | 'skip'): void;
 
   // Skills
-  /** Hidden ones too. */
+  /** Includes hidden skills. */
   listSkills(): SkillSummary[];
   uploadSkillsFromComputer(): SkillInstallResult;
   deleteSkill(dirName: string): void;
@@ -287,32 +299,34 @@ export interface Operations {
   setOnboardingFlag(): void;
   getUserProfile(): UserProfile | undefined;
   getCurrentOrganization(): Organization | undefined;
-  /** Those that the user has made in the current organization. */
+  /** The workspaces that the user created in the current organization. */
   listRemoteWorkspaces(): RemoteWorkspaceSummary[];
 
   // MCP servers
   getHarnessMcpConfig(): HarnessMcpConfigView;
   detectLegacyMcpConnectors(): LegacyMcpConnectorPreview[];
   applyHarnessMcpChanges(input: HarnessMcpApplyInput): HarnessMcpApplyResult;
-  /** Without an option the restart waits for all that is in flight; `endProbes` ends what only concerns MCP servers. */
+  /**
+   * By default the restart waits for everything in progress. `endProbes` cancels work that only concerns MCP servers.
+   */
   reloadHarnessForMcpChanges(options?: { force?: boolean; endProbes?: boolean }): HarnessReloadResult;
   revealHarnessMcpConfig(): void;
   runHarnessMcpAction(input: { action: 'authenticate'; serverId: string }): { status: 'dispatched' | 'no-session' };
   probeMcpServer(input: { serverId: string; server: StoredMcpServer; skipAuth?: boolean }): ProbeMcpServerResult;
   getAcpReadiness(): boolean;
 
-  // Connectors, by their id in the catalog. A sign-in and a sign-out tell of their end by events.
+  // Connectors, by their id in the catalog. Signing in and signing out report their result through events.
   getConnectorCatalog(): ConnectorCatalogView[];
   connectConnector(id: string): ConnectorOperationResult;
   disconnectConnector(id: string): ConnectorOperationResult;
   runConnectorAuth(id: string): { status: 'dispatched' };
   retryConnectorForget(id: string): { status: 'dispatched' };
   getOrgConnectors(): OrgConnectorsResult;
-  /** These two answer when all is done: a sign-in takes as long as the user needs in the browser. */
+  /** These two reply only when they have finished; a sign-in takes as long as the user needs in the browser. */
   connectOrgConnector(id: string): OrgConnectorActionResult;
   disconnectOrgConnector(id: string): OrgConnectorActionResult;
 
-  // Settings, projects and the agent's abilities
+  // Settings, projects and the agent's capabilities
   listResources(): ListResourcesResult;
   getCapabilities(): void;
   getAgentCapabilities(): Record<string, unknown> | undefined;
@@ -326,33 +340,36 @@ export interface Operations {
   renameProject(id: string, name: string): Project;
   updateProject(id: string, patch: UpdateProjectPatch): Project;
   deleteProject(id: string): void;
-  /** Whether the agent uses what the project's folder brings along for it. */
+  /** Whether the agent uses the skills and settings that the project's folder contains. */
   checkProjectTrust(input: { projectId: string }): PathTrustInfo;
   trustProject(input: { projectId: string }): PathTrustInfo;
   getUiState(): UiState;
   setUiState<K extends UiStateKey>(key: K, value: UiState[K]): void;
 
-  // What other agent applications keep on this computer
+  // Import from other agent applications on this computer
   importDiscover(): ImportDiscovery;
-  /** Folder names in the agent's skills folder. */
+  /** Names of the folders in the agent's skills folder. */
   importInstalledSkills(): string[];
   importApply(selection: ImportSelection): ImportApplyResult;
 
-  // Updates. What comes of them is told by `updateStatus` events.
+  // Updates. `updateStatus` events report the results.
   checkForUpdates(): void;
   downloadUpdate(): void;
   cancelUpdateDownload(): void;
   installUpdate(): void;
   getAppVersion(): string;
-  /** macOS only: the application goes on from there when it succeeds. */
+  /** macOS only. On success, the application restarts from there. */
   moveAppToUserApplications(): RelocationResult;
 
   // Diagnostics
-  /** Whether this build, or this run of an unpackaged one, reports anything anywhere. */
+  /** Whether this build reports anything; an unpackaged build can also be set to do so for one run. */
   getTelemetrySettings(): TelemetrySettings;
-  /** Hands an envelope of the page's crash-report client on, which may be compressed (gzip). The service's status; 0 when it has not answered. */
+  /**
+   * Forwards an envelope of the page's crash-report client, which may be compressed with gzip. Returns the HTTP status
+   * of the service, or 0 if it didn't answer.
+   */
   sendCrashEnvelope(envelope: Uint8Array): number;
-  /** Goes with the main process's crash reports too; null takes it away. */
+  /** Also added to the main process's crash reports. Null removes the context. */
   setSentryContext(key: string, context: Record<string, unknown> | null): void;
   readLogDirFiles(): LogFile[];
   captureWindowScreenshot(): WindowCapture | null;
@@ -361,7 +378,7 @@ export interface Operations {
 export type OperationName = keyof Operations;
 export type OperationReply<O extends OperationName> = ReturnType<Operations[O]>;
 
-/** Sent without waiting for a reply: there is none, not even of a failure. */
+/** Operations that have no reply; not even a failure is reported. */
 export const ONE_WAY_OPERATIONS = [
   'terminalWrite',
   'terminalDrawn',
@@ -380,12 +397,12 @@ const CHANNELS: { [O in OperationName]?: string } = {
   terminalClose: 'terminal:close',
 };
 
-/** The channel of an operation bears its name, but for a few. */
+/** Most channels have the name of their operation. */
 export const channelOf = (operation: OperationName): string => CHANNELS[operation] ?? operation;
 
 type Arguments<O extends OperationName> = Parameters<Operations[O]>;
 
-/** The arguments under their names, in order; one that is left out stays a key without a value. */
+/** Puts the arguments into a record under these names, in order. Omitted arguments remain as keys without a value. */
 const named =
   (...keys: string[]) =>
   (...args: unknown[]) =>
@@ -394,7 +411,7 @@ const named =
 const nothing = () => undefined;
 const itself = (input: unknown) => input;
 
-/** How each operation's arguments become the payload that its channel carries. */
+/** Converts the arguments of each operation into the payload for its channel. */
 export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknown } = {
   ping: nothing,
   toggleFullscreen: nothing,
@@ -576,7 +593,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   listProjects: nothing,
   createProject: itself,
   renameProject: named('id', 'name'),
-  // Only what may be patched is sent, so that a patch never changes which project it addresses.
+  // Send only the fields that may be patched, so that a patch can't change which project it applies to.
   updateProject: (id, { name, instructions, contextFiles }) => ({
     id,
     ...(name !== undefined && { name }),
@@ -607,14 +624,14 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknow
   captureWindowScreenshot: nothing,
 };
 
-/** The bridge as the page's scripts see it under the global name `vexel`. */
+/** The global object `vexel`, as the page's scripts see it. */
 export type VexelApi = {
   [O in RequestOperation]: (...args: Arguments<O>) => Promise<IpcResult<OperationReply<O>>>;
 } & {
   [O in OneWayOperation]: (...args: Arguments<O>) => void;
 } & {
-  /** Returns at once the function that ends exactly this subscription. */
+  /** Immediately returns a function that ends this subscription. */
   onMessage(callback: (event: MainEvent) => void): () => void;
-  /** The disk path of a file that was dropped on or picked in the page; empty for one made in memory. */
+  /** The path of a file that was dropped or picked in the page; empty for a file that exists only in memory. */
   getPathForFile(file: unknown): Promise<IpcResult<string>>;
 };

@@ -1,5 +1,5 @@
-// Makes the object that the page calls: one function for each operation, the event subscription, and the disk
-// path of a dropped file.
+// Creates the object `vexel` that the page calls. It has a function for each operation, the event subscription, and a
+// function that returns the path of a dropped file.
 import { MAIN_EVENT_CHANNEL, type MainEvent } from '@/bridge/events';
 import { channelOf, ONE_WAY_OPERATIONS, type OperationName, PAYLOADS, type VexelApi } from '@/bridge/operations';
 import type { PageChannels } from '@/shell/page/channels';

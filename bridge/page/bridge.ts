@@ -1,4 +1,4 @@
-// The bridge script: runs in the page before the page's own code and gives it one object, `vexel`.
+// The bridge script. It runs in the page before the page's own code and defines the global object `vexel`.
 import { createPageChannels } from '@/shell/page/channels';
 import { createVexelApi } from './api';
 

@@ -11,7 +11,7 @@ import {
   ssoBeginResultSchema,
 } from './results';
 
-describe('answers of the harness', () => {
+describe('response schemas', () => {
   const begin = {
     requestId: 'r',
     authorizeUrl: 'https://example.test/authorize?x=1',
@@ -22,27 +22,27 @@ describe('answers of the harness', () => {
     ['a file address', { ...begin, authorizeUrl: 'file:///etc/passwd' }, false],
     ['a script address', { ...begin, authorizeUrl: 'javascript:alert(1)' }, false],
     ['a time with an offset', { ...begin, expiresAt: '2030-01-01T00:00:00+02:00' }, false],
-  ])('begin a sign-in with %s: %#', (_, answer, accepted) => {
+  ])('validate a sign-in response with %s', (_, answer, accepted) => {
     expect(ssoBeginResultSchema.safeParse(answer).success).toBe(accepted);
   });
 
-  it('never offer an empty choice of organizations', () => {
+  it('reject an empty list of organizations', () => {
     expect(ssoAwaitResultSchema.safeParse({ status: 'org_selection_required', organizations: [] }).success).toBe(false);
   });
 
-  it('lose a broken resource, not the list; an unknown policy counts as none', () => {
+  it('drop an invalid resource but keep the list, and ignore an unknown policy', () => {
     const { resources } = listResourcesResultSchema.parse({
       resources: [{ enabled: true }, { id: 'a', enabled: true, orgPolicy: 'MAYBE', extra: 1 }],
     });
     expect(resources).toEqual([{ id: 'a', enabled: true, orgPolicy: undefined, extra: 1 }]);
   });
 
-  it('are stripped of fields that a closed record does not name', () => {
+  it('drop fields that a closed record does not define', () => {
     expect(importDiscoverySchema.parse({ apps: [], more: 1 })).toEqual({ apps: [] });
   });
 });
 
-it('reads models and modes out of configuration options, also from groups', () => {
+it('reads models and modes from configuration options, including grouped ones', () => {
   const thinking = { availability: 'multiple', levels: ['low', 'high'], currentValue: 'low' };
   const options = [
     {
@@ -59,7 +59,7 @@ it('reads models and modes out of configuration options, also from groups', () =
   expect([readModels([]), readCurrentModel(undefined)]).toEqual([undefined, null]);
 });
 
-it('gives each file one address, however it was written', () => {
+it('gives each file the same URI, whichever way its path is written', () => {
   for (const path of ['/tmp/a b/ü#1 (2)&c.txt', '/tmp/100%.md']) {
     const uri = canonicalizeArtifactUri(path);
     expect(canonicalizeArtifactUri(pathToFileURL(path).href)).toBe(uri);
@@ -71,7 +71,7 @@ it('gives each file one address, however it was written', () => {
   expect(canonicalizeArtifactUri('https://example.test/a b')).toBe('https://example.test/a b');
 });
 
-it('reads notifications, and ends a run that does not say why', () => {
+it('reads notifications, and accepts the end of a run without a reason', () => {
   expect(parseAgentActivity({ sessionId: 's', kind: 'compaction_start', reason: 'manual' })).toEqual({
     sessionId: 's',
     event: { kind: 'compaction_start', reason: 'manual' },

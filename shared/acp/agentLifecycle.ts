@@ -1,9 +1,9 @@
-// How the agent, in a terminal, tells of itself: each record (shared/types/agentStatus.ts) travels in its output as
-// base64 between these two, which a terminal does not show.
+// How an agent in a terminal reports its status. Each record (shared/types/agentStatus.ts) is written to the terminal's
+// output as base64 between this prefix and terminator, an escape sequence that terminals don't display.
 
 export const OSC_PREFIX = '\x1b]777;vexel-agent-lifecycle;';
 export const OSC_TERMINATOR = '\x07';
 
-/** The agent's extension that writes the records, and the variable that tells it which session it writes for. */
+/** The agent's extension that writes the records, and the environment variable that contains the session's id. */
 export const LIFECYCLE_EXTENSION = 'agent-lifecycle';
 export const LIFECYCLE_SESSION_VARIABLE = 'VEXEL_TAVRIN_SESSION_ID';

@@ -1,8 +1,8 @@
-// Reading vendor records, and the optional abilities that the harness announces in the one of its capabilities.
+// Reads vendor records in `_meta`, and the optional capabilities that the agent announces there.
 import { isRecord } from '@/shared/utils/unknownValues';
 import { AGENT_CAPABILITY, type AgentCapabilityFlag, MODEL_THINKING_VERSION, VENDOR_KEY } from './vendor';
 
-/** The vendor record inside a `_meta` value; empty when there is none. */
+/** The vendor record in a `_meta` value, or an empty record. */
 export function vendorMeta(meta: unknown): Record<string, unknown> {
   const vendor = isRecord(meta) ? meta[VENDOR_KEY] : undefined;
   return isRecord(vendor) ? vendor : {};
@@ -10,7 +10,7 @@ export function vendorMeta(meta: unknown): Record<string, unknown> {
 
 type Probe = (capabilities: { _meta?: unknown } | null | undefined) => boolean;
 
-/** Only the boolean true announces an ability. */
+/** A capability counts only if its value is exactly `true`. */
 const announces =
   (flag: AgentCapabilityFlag): Probe =>
   (capabilities) =>
@@ -23,6 +23,6 @@ export const isSetSessionTitleSupported = announces(AGENT_CAPABILITY.setSessionT
 export const isMemoryStatusSupported = announces(AGENT_CAPABILITY.memoryStatus);
 export const isSetMemoryEnabledSupported = announces(AGENT_CAPABILITY.setMemoryEnabled);
 export const isListResourcesSupported = announces(AGENT_CAPABILITY.listResources);
-/** A version number, not a switch. */
+/** The value is a version number instead of a boolean. */
 export const isModelThinkingSupported: Probe = (capabilities) =>
   vendorMeta(capabilities?._meta)[AGENT_CAPABILITY.modelThinking] === MODEL_THINKING_VERSION;

@@ -1,4 +1,5 @@
-// The members of a form field's `oneOf`: the user chooses a text, and the agent gets the value behind it.
+// Reads the choices in a form field's `oneOf`: the user sees a text, and the agent receives the value that belongs to
+// it.
 import { isRecord } from '../utils/unknownValues';
 
 interface FormChoice {
@@ -6,7 +7,7 @@ interface FormChoice {
   value: string;
 }
 
-/** An answer is known by its text alone, so members that share a title show their values too. */
+/** The user's answer contains only the text, so choices with the same title also show their value. */
 export function readChoices(oneOf: readonly unknown[]): FormChoice[] {
   const choices = oneOf.filter(isRecord).flatMap(({ title, const: constant }) => {
     const value = typeof constant === 'string' ? constant : undefined;

@@ -1,5 +1,5 @@
-// A session's configuration options as the harness reports them: which model, which permission mode, how
-// much thinking. The readers take what they know and ignore the rest, since the list comes from outside.
+// Reads a session's configuration options as the agent reports them: the model, the permission mode and the thinking
+// level. Unknown or malformed parts are ignored, because the list comes from outside the application.
 import type { ModelInfo, ModelThinking, PermissionModeInfo, ThinkingAvailability } from '@/shared/types/capabilities';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { vendorMeta } from './capabilities';
@@ -53,7 +53,7 @@ export const readCurrentValue = (options: readonly unknown[] | null | undefined,
   return typeof value === 'string' && value ? value : null;
 };
 
-/** The offered models, or undefined when the options name none at all. */
+/** The available models, or undefined if the options contain no model option. */
 export function readModels(options: readonly unknown[] | null | undefined): ModelInfo[] | undefined {
   return readChoices(find(options, MODEL_OPTION_ID))?.map(({ value, name, description, _meta }) => {
     const thinking = readThinking(_meta);
@@ -61,7 +61,7 @@ export function readModels(options: readonly unknown[] | null | undefined): Mode
   });
 }
 
-/** The offered permission modes, or undefined when the options name none at all. */
+/** The available permission modes, or undefined if the options contain no mode option. */
 export const readPermissionModes = (options: readonly unknown[] | null | undefined): PermissionModeInfo[] | undefined =>
   readChoices(find(options, PERMISSION_MODE_OPTION_ID))?.map(({ value, name, description }) => ({
     id: value,

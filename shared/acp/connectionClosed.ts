@@ -1,4 +1,4 @@
-// How a request tells that the harness's connection went away beneath it, as at a forced restart.
+// The error message of a request whose connection to the agent was closed, for example by a forced restart.
 
 export const ACP_CONNECTION_CLOSED_ERROR = 'ACP connection closed';
 

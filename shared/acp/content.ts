@@ -1,16 +1,16 @@
-// Vendor readings of message and tool-call content.
+// Reads vendor-specific parts of messages and tool calls.
 import { fileUriToPath } from '@/shared/utils/filePaths';
 import { lookupKey } from '@/shared/utils/tolerant';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { vendorMeta } from './capabilities';
 
-/** Which model was asked for and which one answered. */
+/** The requested model and the model that responded. */
 export interface ModelAttribution {
   requestedModelId: string;
   responseModelId: string;
 }
 
-/** A command in the background that a tool call waits for. */
+/** A background command that a tool call waits for. */
 export interface BackgroundWaitCommand {
   command: string;
   startedAt?: string;
@@ -24,7 +24,7 @@ export function parseModelAttribution(meta: unknown): ModelAttribution | undefin
     : undefined;
 }
 
-/** The subagent session that a tool call's content links to; the first link wins. */
+/** The subagent session that a tool call's content links to. If there are several links, the first one counts. */
 export function readSubagentSessionLink(content: unknown): string | undefined {
   if (!Array.isArray(content)) return undefined;
   const link: unknown = content.find(
@@ -33,7 +33,7 @@ export function readSubagentSessionLink(content: unknown): string | undefined {
   return isRecord(link) ? (link.sessionId as string) : undefined;
 }
 
-/** Files that the agent made, as the timeline shows them. */
+/** A file that the agent created, as the timeline shows it. */
 export interface GeneratedArtifact {
   uri: string;
   name: string;
@@ -42,10 +42,12 @@ export interface GeneratedArtifact {
   size?: number;
 }
 
-/** Half a character, which cannot be encoded. */
+/** Half of a surrogate pair, which can't be encoded. */
 const LONE_SURROGATE = /\p{Surrogate}/gu;
 
-/** An absolute path as a "file:" URI: every segment percent-encoded, a Windows drive and a share name kept. */
+/**
+ * Converts an absolute path to a "file:" URI. Every segment is percent-encoded, except a Windows drive or share name.
+ */
 export function fileUriFromPath(path: string): string {
   const windows = /^([A-Za-z]:[\\/]|\\\\)/.test(path);
   const slashed = windows ? path.replaceAll('\\', '/') : path;
@@ -60,10 +62,13 @@ export function fileUriFromPath(path: string): string {
   return share ? `file://${encoded}` : `file:///${encoded}`;
 }
 
-/** What a path may hold but an address may not, where nobody encoded it. */
+/** Characters that are valid in a path but not in a URI, if nobody has encoded them. */
 const UNENCODED = /%(?![\dA-F]{2})|[#?]/gi;
 
-/** One spelling for each file, so that an artifact reported twice is recognised; other URIs stay as they are. */
+/**
+ * Returns the same URI for each way to write a file's path, so that an artifact reported twice is recognised. Other
+ * URIs stay unchanged.
+ */
 export function canonicalizeArtifactUri(uri: string): string {
   const isPath = /^(\/|[A-Za-z]:[\\/]|\\\\)/.test(uri);
   const path = isPath ? uri : fileUriToPath(uri.replace(UNENCODED, encodeURIComponent));

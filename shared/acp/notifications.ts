@@ -1,5 +1,5 @@
-// Vendor notifications of the harness. Each parser gives undefined for a malformed payload; the session id
-// is always the harness's own.
+// Parsers for the agent's vendor notifications. They return undefined for a malformed payload. `sessionId` is always
+// the agent's own session id.
 import { z } from 'zod';
 
 const parser =
@@ -22,7 +22,7 @@ export const AGENT_ACTIVITY_KINDS = [
 
 const agentActivityEventSchema = z.looseObject({
   kind: z.enum(AGENT_ACTIVITY_KINDS),
-  /** Why a compaction runs: "manual", "threshold" or "overflow". */
+  /** Why the compaction runs: "manual", "threshold" or "overflow". */
   reason: z.string().optional(),
   errorMessage: z.string().optional(),
   aborted: z.boolean().optional(),
@@ -33,7 +33,7 @@ const agentActivityEventSchema = z.looseObject({
 });
 export type AgentActivityEvent = z.infer<typeof agentActivityEventSchema>;
 
-/** Steering and follow-up texts that the harness threw out of its queue. */
+/** Steering and follow-up messages that the agent removed from its queue without using them. */
 export const parseQueueDropped = parser(
   z.object({
     sessionId,
@@ -43,7 +43,7 @@ export const parseQueueDropped = parser(
   }),
 );
 
-/** The activity's fields lie beside the session id on the wire. */
+/** In the notification, the activity's fields are on the same level as the session id. */
 export function parseAgentActivity(params: unknown): { sessionId: string; event: AgentActivityEvent } | undefined {
   const parsed = agentActivityEventSchema.extend({ sessionId }).safeParse(params);
   if (!parsed.success) return undefined;
@@ -57,5 +57,5 @@ export const parseRoutedModel = parser(
 
 export const parseBackgroundRunStart = parser(z.object({ sessionId, reason: z.string().optional() }));
 
-// An end without its reason still has to end the run.
+// A missing reason must not prevent the run from ending.
 export const parseBackgroundRunEnd = parser(z.object({ sessionId, stopReason: z.string().catch('end_turn') }));

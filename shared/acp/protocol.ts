@@ -1,8 +1,8 @@
-// The words of the Agent Client Protocol that both the application and the harness use by name.
+// Names and codes of the Agent Client Protocol that the application uses.
 
 export const ACP_PROTOCOL_VERSION = 1;
 
-/** Kinds of `session/update` that the application reads. */
+/** The kinds of `session/update` that the application reads. */
 export const SESSION_UPDATE = {
   userMessageChunk: 'user_message_chunk',
   agentMessageChunk: 'agent_message_chunk',
@@ -19,7 +19,7 @@ export const SESSION_UPDATE = {
 } as const;
 export type SessionUpdateKind = (typeof SESSION_UPDATE)[keyof typeof SESSION_UPDATE];
 
-/** Updates that describe a session whatever turn is running. */
+/** Updates that describe the session itself, independent of any turn. */
 export const SESSION_METADATA_UPDATES: readonly SessionUpdateKind[] = [
   SESSION_UPDATE.sessionInfo,
   SESSION_UPDATE.availableCommands,
@@ -46,7 +46,7 @@ export type ToolKind = (typeof TOOL_KINDS)[number];
 
 export const TOOL_CALL_STATUSES = ['pending', 'in_progress', 'completed', 'failed'] as const;
 export type ToolCallStatus = (typeof TOOL_CALL_STATUSES)[number];
-/** The call has ended. */
+/** Whether the call has ended. */
 export const isSettled = (status: string | undefined): status is 'completed' | 'failed' =>
   status === 'completed' || status === 'failed';
 
@@ -56,11 +56,11 @@ export type PermissionOptionKind = (typeof PERMISSION_OPTION_KINDS)[number];
 export const isAllowKind = (kind: string): boolean => kind === 'allow_once' || kind === 'allow_always';
 export const isRejectKind = (kind: string): boolean => kind === 'reject_once' || kind === 'reject_always';
 
-/** Error code of a request that needs a sign-in first. */
+/** Error code of a request that requires signing in first. */
 export const ACP_AUTH_ERROR_CODE = -32000;
-/** JSON-RPC's answer to a method that the other side does not have. */
+/** JSON-RPC error code for an unknown method. */
 export const ACP_METHOD_NOT_FOUND_CODE = -32601;
-/** The code under which the page learns of that. */
+/** Error code that the page receives in that case. */
 export const AGENT_UNSUPPORTED = 'AGENT_UNSUPPORTED';
-/** JSON-RPC's internal error; with some messages it is a sign-in failure too. */
+/** JSON-RPC error code for an internal error. With some messages it also means that signing in failed. */
 export const ACP_INTERNAL_ERROR_CODE = -32603;

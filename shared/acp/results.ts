@@ -1,5 +1,5 @@
-// The harness's answers to vendor requests. Each is checked against its schema before it reaches a caller.
-// A plain object schema passes on only the fields named in it, a loose one every field of the answer.
+// Schemas of the agent's responses to vendor requests. Every response is checked before a caller receives it.
+// A plain object schema keeps only the fields that it defines; a loose one keeps all fields.
 import { z } from 'zod';
 import { usableItems } from '@/shared/utils/tolerant';
 
@@ -7,7 +7,7 @@ const dateTime = z.iso.datetime();
 
 export const steerResultSchema = z.looseObject({ status: z.string() });
 export type SteerResult = z.infer<typeof steerResultSchema>;
-/** The `status` of a steer that joined the running turn. */
+/** The `status` of a steer message that was added to the running turn. */
 export const STEER_INJECTED = 'injected';
 
 export const compactResultSchema = z.looseObject({
@@ -28,7 +28,7 @@ export const ssoOrganizationSchema = z.object({ id: z.string(), name: z.string()
 
 export const ssoBeginResultSchema = z.object({
   requestId: z.string(),
-  // The address is opened in the system browser, so nothing but https may pass.
+  // Only https is allowed, because the address is opened in the system browser.
   authorizeUrl: z.url({ protocol: /^https$/ }),
   expiresAt: dateTime,
 });
@@ -78,7 +78,7 @@ export const importDiscoverySchema = z.object({
 });
 export type ImportDiscovery = z.infer<typeof importDiscoverySchema>;
 
-/** What the user chose out of a discovery. */
+/** The skills and servers that the user selected for import. */
 export interface ImportSelection {
   skills: { sourceAppId: string; path: string }[];
   mcpServers: { sourceAppId: string; name: string }[];
@@ -140,7 +140,7 @@ export const resourceInfoSchema = z.looseObject({
 });
 export type ResourceInfo = z.infer<typeof resourceInfoSchema>;
 
-/** One malformed entry is dropped and never fails the list. */
+/** A malformed entry is dropped without rejecting the whole list. */
 export const listResourcesResultSchema = z.looseObject({
   resources: usableItems(resourceInfoSchema),
 });
@@ -158,7 +158,7 @@ export interface AuthMethodInfo {
   name: string;
   description?: string | null;
 }
-/** "unknown" means that the harness gave no usable answer, never that nobody is signed in. */
+/** "unknown" means that the agent gave no usable answer, not that the user is signed out. */
 export interface AuthStatusInfo {
   status: AuthStatus;
   authMethods: AuthMethodInfo[];

@@ -1,18 +1,20 @@
-// What the harness tells of the child sessions (subagents) that a session's agent starts.
+// What the agent reports about its subagents, each of which has a child session.
 import { SESSION_UPDATE } from './protocol';
 
-/** A child as the harness announced it, and every later change of that. */
+/** A child session as the agent announced it, including later changes. */
 export interface SubagentAssociation {
   sessionId: string;
   title?: string;
   cwd?: string;
-  /** What it does now; its `state` is "running", "idle", "requires_action", "unknown", or a newer word. */
+  /**
+   * Current state. `state.state` is "running", "idle", "requires_action", "unknown", or a value that newer agents add.
+   */
   state?: { state?: string; [field: string]: unknown };
   capabilities?: unknown;
   [field: string]: unknown;
 }
 
-/** One session update of a child, or a message that its parent sent it. */
+/** An update of a child session, or a message that its parent sent to it. */
 export interface SubagentNotification {
   sessionId: string;
   update: { sessionUpdate: string; [field: string]: unknown };
@@ -26,7 +28,7 @@ export interface SubagentDirectedMessage {
 export const subagentDirectedMessageKey = ({ childSessionId, sourceMessageId }: SubagentDirectedMessage): string =>
   JSON.stringify([childSessionId, sourceMessageId]);
 
-/** The receiver and the message id, when a notification is a message that its own session sends to another. */
+/** The recipient and the message id, if the notification is a message that its session sends to another session. */
 export function readSubagentDirectedMessage({
   sessionId,
   update,
@@ -38,7 +40,7 @@ export function readSubagentDirectedMessage({
   return { childSessionId: recipientSessionId, sourceMessageId: messageId };
 }
 
-/** An announcement without the fields that tell what the child does right now. */
+/** Removes the fields that describe what the child session is doing right now. */
 export function stripCurrentSubagentSnapshot(association: SubagentAssociation): SubagentAssociation {
   const { state: _state, capabilities: _capabilities, ...rest } = association;
   return rest as SubagentAssociation;

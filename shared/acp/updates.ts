@@ -1,5 +1,5 @@
-// What the harness says of a session, as it is let in: its updates, its questions, and its answers when one is opened.
-// Members that are not named here are passed on unchecked, and whoever reads one has to look at it first.
+// Schemas of what the agent sends about a session: updates, requests to the user, and the responses when a session is
+// opened. Members that aren't defined here are passed on unchecked, so code that reads them must validate them first.
 import { z } from 'zod';
 import { sessionUsageSchema } from '@/shared/types/session';
 import { locationsSchema } from '@/shared/types/toolCall';
@@ -17,7 +17,7 @@ import { PERMISSION_OPTION_KINDS, SESSION_UPDATE, type SessionUpdateKind } from 
 import type { SubagentNotification } from './subagents';
 
 const id = z.string().min(1);
-/** In an update, null takes a value away. */
+/** In an update, null clears the value. */
 const clearableText = ifUsable(z.string().nullable());
 
 const configOptions = usableItems(openRecord({ id }));
@@ -72,7 +72,9 @@ const UPDATE_SCHEMAS: Record<SessionUpdateKind, z.ZodType<Record<string, unknown
 };
 const updateSchemas = new Map(Object.entries(UPDATE_SCHEMAS));
 
-/** The parameters of `session/update`; nothing when they lack what their kind cannot do without. */
+/**
+ * Reads the parameters of `session/update`. Returns undefined if members are missing that this kind of update requires.
+ */
 export function readSessionNotification(params: unknown): SubagentNotification | undefined {
   if (!isRecord(params) || typeof params.sessionId !== 'string' || !isRecord(params.update)) return undefined;
   const { sessionUpdate } = params.update;
@@ -82,9 +84,9 @@ export function readSessionNotification(params: unknown): SubagentNotification |
   return update && { ...params, sessionId: params.sessionId, update: { ...update, sessionUpdate } };
 }
 
-// ---- Questions
+// ---- Requests to the user
 
-/** Without an option that the user could choose it is no request. */
+/** A request without any option that the user could choose is invalid. */
 export const permissionRequestSchema = z.object({
   sessionId: id,
   toolCall: openRecord({
@@ -105,7 +107,7 @@ export const formRequestSchema = z.object({
   requestedSchema: anyRecord,
 });
 
-// ---- Answers
+// ---- Responses
 
 export const initializeAnswerSchema = openRecord({
   agentCapabilities: ifUsable(anyRecord),
@@ -113,10 +115,10 @@ export const initializeAnswerSchema = openRecord({
   authMethods: ifUsable(usableItems(openRecord({ id, name: z.string().catch(''), description: clearableText }))),
 }).catch(() => ({}));
 
-/** Of `session/load` and `session/set_config_option`. */
+/** Response of `session/load` and `session/set_config_option`. */
 export const optionsAnswerSchema = openRecord({ configOptions: ifUsable(configOptions) }).catch(() => ({}));
 
 export const newSessionAnswerSchema = openRecord({ sessionId: id, configOptions: ifUsable(configOptions) });
 
-/** An answer without its reason still ends the turn. */
+/** A missing stop reason must not prevent the turn from ending. */
 export const promptAnswerSchema = openRecord({ stopReason: z.string() }).catch(() => ({ stopReason: 'end_turn' }));

@@ -1,10 +1,10 @@
-// The vendor half of the protocol: method and notification names, the capability flags that the harness
-// declares, what the client opts into, and the keys under which vendor fields travel in `_meta`.
+// The vendor-specific part of the protocol: names of methods and notifications, the agent's capability flags, the
+// features that the application opts into, and the keys of vendor fields in `_meta`.
 
 /** Vendor records travel in `_meta` under this key. */
 export const VENDOR_KEY = 'vexel';
 
-// Requests to the harness.
+// Requests to the agent.
 export const EXT_AUTH_STATUS_METHOD = '_vexel/auth_status';
 export const EXT_SSO_BEGIN_METHOD = '_vexel/sso_begin';
 export const EXT_SSO_AWAIT_METHOD = '_vexel/sso_await';
@@ -28,16 +28,16 @@ export const EXT_SET_SESSION_TITLE_METHOD = '_vexel/set_session_title';
 export const EXT_GET_MODEL_THINKING_METHOD = '_vexel/get_model_thinking';
 export const EXT_SET_MODEL_THINKING_METHOD = '_vexel/set_model_thinking';
 
-// Notifications from the harness.
+// Notifications from the agent.
 export const EXT_QUEUE_DROPPED_NOTIFICATION = '_vexel/queue_dropped';
 export const EXT_AGENT_ACTIVITY_NOTIFICATION = '_vexel/agent_activity';
 export const EXT_ROUTED_MODEL_NOTIFICATION = '_vexel/routed_model';
 export const EXT_BACKGROUND_RUN_START_NOTIFICATION = '_vexel/background_run_start';
 export const EXT_BACKGROUND_RUN_END_NOTIFICATION = '_vexel/background_run_end';
-/** An older free-form notification, still sent and always ignored. */
+/** An outdated free-form notification. The agent still sends it, and the application ignores it. */
 export const EXT_NOTIFICATION_TYPE = '_vexel/pi_notify';
 
-/** Flags in the vendor record of the harness's `agentCapabilities._meta`. */
+/** Flags in the vendor record of the agent's `agentCapabilities._meta`. */
 export const AGENT_CAPABILITY = {
   steering: 'steering',
   compact: 'compact',
@@ -49,14 +49,14 @@ export const AGENT_CAPABILITY = {
   listResources: 'list_resources',
   sso: 'sso',
   ssoCredential: 'sso_credential',
-  /** Holds the version number of the model-thinking operations, not a boolean. */
+  /** The value is the version of the model-thinking operations, not a boolean. */
   modelThinking: 'modelThinking',
 } as const;
 export type AgentCapabilityFlag = (typeof AGENT_CAPABILITY)[keyof typeof AGENT_CAPABILITY];
 
 export const MODEL_THINKING_VERSION = 1;
 
-/** The vendor record of `clientCapabilities._meta`: what this client asks the harness to do. */
+/** The vendor record of `clientCapabilities._meta`: features that the application asks the agent to enable. */
 export const CLIENT_OPT_INS = {
   artifacts: true,
   backgroundRuns: true,
@@ -65,14 +65,17 @@ export const CLIENT_OPT_INS = {
   sso_credential: true,
 } as const;
 
-/** Key of `session/load`'s `_meta` itself: attach to a session whose turn still runs, instead of failing. */
+/**
+ * A key directly in the `_meta` of `session/load`. It attaches to a session whose turn is still running, which would
+ * otherwise fail.
+ */
 export const REATTACH_MID_TURN_META_KEY = 'vexel/reattachMidTurn';
 
-/** Methods of `authenticate`; regional variants append "-" and a region id. */
+/** Methods of `authenticate`. Regional variants end in "-" and the region's id. */
 export const AUTH_METHOD_AGENT = 'vexel-agent';
 export const AUTH_METHOD_SSO = 'vexel-sso';
 
-/** `data.code` of a failed single-sign-on request. */
+/** Values of `data.code` when a single sign-on request fails. */
 export const SSO_ERROR_CODES = [
   'SSO_IN_PROGRESS',
   'SSO_REQUEST_NOT_FOUND',
@@ -83,7 +86,7 @@ export const SSO_ERROR_CODES = [
 ] as const;
 export type SsoErrorCode = (typeof SSO_ERROR_CODES)[number];
 
-// Parameters of the requests whose fields the harness fixes.
+// Parameters of requests, as the agent defines them.
 export interface CompactParams {
   sessionId: string;
   instructions?: string;

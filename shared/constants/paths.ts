@@ -1,15 +1,15 @@
-// Where everything lies on disk: the path table, and the rules for the folders that it starts from.
+// Locations of all files on disk: the path table, and the rules for its base folders.
 import { isTestMode } from './build';
 
 type Environment = Readonly<Record<string, string | undefined>>;
 
-/** The folders that every other location is derived from, all absolute. */
+/** The absolute folders and files that all other locations are derived from. */
 export interface BaseDirs {
   /** The application's own data. */
   dataDir: string;
-  /** The harness's own settings. */
+  /** The agent's own settings. */
   cliConfigFile: string;
-  /** The harness's configuration, session logs and skills. */
+  /** The agent's configuration, session logs and skills. */
   harnessConfigDir: string;
 }
 
@@ -23,14 +23,16 @@ export function resolveBaseDirs(home: string, env: Environment): BaseDirs {
   };
 }
 
-/** The harness's MCP servers. Only an automated run moves the file: the harness knows no other place. */
+/**
+ * The agent's MCP servers. The location changes only in automated runs, because the agent doesn't look anywhere else.
+ */
 export function resolveHarnessMcpConfigPath(home: string, env: Environment): string {
   const { dataDir, harnessConfigDir } = resolveBaseDirs(home, env);
   const isMoved = isTestMode(env) && env.VEXEL_DESKTOP_CONFIG_DIR;
   return joinPath(isMoved ? joinPath(dataDir, 'harness') : harnessConfigDir, 'mcp.json');
 }
 
-/** The named locations. Each is asked for when it is needed, so that it follows the folders of the moment. */
+/** The named locations. Each one is a function, so that it always uses the current base folders. */
 export function createPathTable(dirs: () => BaseDirs) {
   const inData = (...names: string[]) => joinPath(dirs().dataDir, ...names);
   const inHarness = (...names: string[]) => joinPath(dirs().harnessConfigDir, ...names);
@@ -39,7 +41,7 @@ export function createPathTable(dirs: () => BaseDirs) {
     logsDir: () => inData('logs'),
     heapSnapshotsDir: () => inData('heap-snapshots'),
     configFile: () => inData('config.json'),
-    /** Also read for the user's API key. */
+    /** Also contains the user's API key. */
     cliConfigFile: () => dirs().cliConfigFile,
     harnessConfigDir: () => inHarness(),
     sessionsDir: () => inData('sessions'),
@@ -49,13 +51,13 @@ export function createPathTable(dirs: () => BaseDirs) {
     artifactsDir: () => inData('artifacts'),
     attachmentsDir: () => inData('attachments'),
     uiStateFile: () => inData('ui-state.json'),
-    /** Where the first versions kept conversations and tasks; read once, then gone. */
+    /** Where the first versions stored conversations and tasks. Migrated once, then deleted. */
     conversationsDir: () => inData('conversations'),
     tasksDir: () => inData('tasks'),
-    /** Where earlier versions kept connectors; offered for import, never written. */
+    /** Where earlier versions stored connectors. They can be imported; the file is never written. */
     legacyConnectorsFile: () => inData('tavrin', 'connectors.json'),
     harnessSkillsDir: () => inHarness('skills'),
-    /** The user's own skills for this application; the harness gets it as a further skills folder. */
+    /** Skills that the user added to this application, passed to the agent as an additional skills folder. */
     tavrinSkillsDir: () => inData('tavrin', 'skills'),
     harnessMetadataCacheFile: () => inHarness('mcp-cache.json'),
   };
@@ -63,17 +65,17 @@ export function createPathTable(dirs: () => BaseDirs) {
 
 export type PathTable = ReturnType<typeof createPathTable>;
 
-/** The harness's session logs. */
+/** The agent's session logs. */
 export const harnessSessionsDir = (harnessConfigDir: string): string => joinPath(harnessConfigDir, 'sessions');
 
-/** Where a design session writes what it makes. The project's id may be empty. */
+/** The folder for files that a design session creates. `projectId` may be empty. */
 export function sessionArtifactDir(artifactsDir: string, projectId: string, sessionId: string): string {
-  // An id names one folder, never a way out of the artifacts.
+  // An id may only name a single folder, so that it can't lead out of the artifacts folder.
   const names = [projectId, sessionId].filter((name) => name !== '' && !/[\\/]|^\.+$/.test(name));
   return joinPath(artifactsDir, ...names);
 }
 
-/** Joins with the separator that the absolute folder itself uses. */
+/** Joins path segments with the separator that the folder already uses. */
 function joinPath(dir: string, ...names: string[]): string {
   const separator = /^([A-Za-z]:)?\\/.test(dir) ? '\\' : '/';
   return [dir.replace(/[\\/]+$/, ''), ...names].join(separator);

@@ -1,4 +1,4 @@
-// What the user's preferences can hold, and what holds when they are silent.
+// Possible values of the user's preferences, and their defaults.
 import { z } from 'zod';
 
 export const DIFF_VIEWS = ['split', 'inline'] as const;
@@ -12,11 +12,11 @@ export const DEFAULT_COMPOSER_GESTURE: ComposerGesture = 'queue-on-enter';
 
 export type ComposerAction = 'queue' | 'steer';
 export interface ComposerGestureBinding {
-  /** Enter. */
+  /** The action of Enter. */
   primaryAction: ComposerAction;
-  /** The modifier and Enter. */
+  /** The action of Enter with the modifier key. */
   secondaryAction: ComposerAction;
-  /** "mod" stands for the platform's command modifier. */
+  /** "mod" is the platform's command key. */
   modifierKey: 'mod';
 }
 export const COMPOSER_GESTURE_BINDINGS: Readonly<Record<ComposerGesture, ComposerGestureBinding>> = {
@@ -52,10 +52,10 @@ export const DEFAULT_NOTIFICATION_SETTINGS: Readonly<NotificationSettings> = {
   onlyWhenBackground: true,
 };
 
-/** The remote workspace chosen in the settings. */
+/** The remote workspace selected in the settings. */
 export const remoteWorkspaceBindingSchema = z.object({ workspaceId: z.string().trim().min(1) });
 
-/** The members of the desktop configuration that are read here, as loosely as a file may hold them. */
+/** The members of the desktop configuration that are used here. The types are loose, because users edit the file. */
 interface StoredSettings {
   updates?: { autoDownload?: boolean; channel?: string };
   notifications?: Partial<NotificationSettings>;

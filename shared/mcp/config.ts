@@ -1,4 +1,4 @@
-// The harness's MCP file as the page knows it: a view without secrets, and the changes that it may ask for.
+// The agent's MCP configuration as the page sees it: a view without secrets, and the changes that the page can request.
 import { z } from 'zod';
 import {
   harnessMcpSafeIdSchema,
@@ -8,7 +8,10 @@ import {
   type StoredMcpServer,
 } from './servers';
 
-/** In a view it only tells whether a value is stored. In a change `clear` removes that value, else `replacement` sets it. */
+/**
+ * In a view, this only shows whether a value is stored. In a change, `clear` removes the stored value; otherwise
+ * `replacement` sets a new one.
+ */
 const harnessMcpRedactedSecretSchema = z.object({
   hasStoredValue: z.boolean(),
   replacement: z.string().optional(),
@@ -30,13 +33,13 @@ export interface HarnessMcpServerView {
 }
 
 export interface HarnessMcpConfigView {
-  /** A digest of the file's bytes; null while there is no file. */
+  /** Hash of the file's content, or null if there is no file. */
   revision: string | null;
   filePath: string;
   servers: HarnessMcpServerView[];
   imports?: unknown[];
   settings?: unknown;
-  /** The file is malformed. */
+  /** Set if the file is malformed. */
   error?: string;
 }
 
@@ -55,7 +58,7 @@ export const harnessMcpChangeSchema = z.discriminatedUnion('op', [
 export type HarnessMcpChange = z.infer<typeof harnessMcpChangeSchema>;
 
 export interface HarnessMcpApplyInput {
-  /** The revision of the view from which the changes were prepared. */
+  /** The revision of the view that the changes are based on. */
   baseRevision: string | null;
   changes: HarnessMcpChange[];
 }
@@ -64,15 +67,20 @@ export type HarnessMcpApplyResult =
   | { status: 'applied' | 'conflict'; view: HarnessMcpConfigView }
   | { status: 'error'; error: string };
 
-/** What a restart waits for: the agent's work, or just the answer of an MCP server or a sign-in to one. */
+/**
+ * What a restart is waiting for: work of the agent ("task"), or only a request or sign-in to an MCP server ("server").
+ */
 export type RestartHindrance = 'task' | 'server';
 
-/** "busy": the restart waits for the harness's work to end, and will have a greater generation than this one. */
+/**
+ * "busy" means that the restart waits until the agent has finished its work. Its generation will then be higher than
+ * this one.
+ */
 export type HarnessReloadResult =
   | { status: 'reloaded' | 'busy'; restartGeneration: number }
   | { status: 'failed'; error: string };
 
-/** A server of the older connectors file, as it would be imported: without its secrets. */
+/** A server from the outdated connectors file as it would be imported, without its secrets. */
 export interface LegacyMcpConnectorPreview {
   id: string;
   originalType: string;

@@ -1,7 +1,7 @@
-// Connectors as the page knows them: those that come with the application, and those of the user's organization.
+// Connectors as the page sees them: those included in the application, and those of the user's organization.
 import type { HarnessMcpConfigView, HarnessReloadResult } from './config';
 
-/** Who signs the user in: commands of the connector's own, the harness, or nobody. */
+/** What signs the user in: the connector's own commands, the agent, or nothing. */
 export type ConnectorAuthMode = 'server-managed' | 'harness-managed' | 'none';
 
 export interface ConnectorCatalogView {
@@ -9,11 +9,11 @@ export interface ConnectorCatalogView {
   name: string;
   tagline: string;
   description: string;
-  /** Shown before the user connects it. */
+  /** Shown before the user connects the connector. */
   setupNote?: string;
-  /** Behind its logo. */
+  /** Background colour of the logo. */
   brandColor: string;
-  /** Where the id of its server differs from the usual one (`connectorServerId`). */
+  /** Set if the id of the connector's server differs from the usual one (`connectorServerId`). */
   serverId?: string;
   authMode: ConnectorAuthMode;
   hasAuthCommand: boolean;
@@ -24,19 +24,19 @@ export type ConnectorOperationResult =
   | { status: 'conflict'; view: HarnessMcpConfigView }
   | { status: 'error'; error: string };
 
-/** How far a sign-in has come; the error is the reason of a failure, where there is one. */
+/** Progress of a sign-in. `error` is the reason for a failure, if known. */
 export interface ConnectorAuthState {
   status: 'authenticating' | 'authenticated' | 'failed' | 'timeout' | 'cancelled';
   error?: string;
 }
 
-/** How a sign-out ended. */
+/** Result of a sign-out. */
 export interface ConnectorForgetState {
   status: 'forgotten' | 'failed';
   error?: string;
 }
 
-/** What the organization's gateway says of the user's own sign-in. */
+/** The state of the user's own sign-in, as reported by the organization's gateway. */
 export type OrgConnectorCallerState =
   | 'CONNECTION_STATE_CONNECTED'
   | 'CONNECTION_STATE_DISCONNECTED'
@@ -47,7 +47,7 @@ export interface OrgConnectorSummary {
   id: string;
   name: string;
   serverUri: string;
-  /** Connectors with the same one share their sign-in. */
+  /** Connectors with the same id share their sign-in. */
   oauthAppId: string;
   appName: string;
   callerState: OrgConnectorCallerState;
@@ -62,7 +62,7 @@ export type OrgConnectorsResult =
   | {
       status: 'ok';
       connectors: OrgConnectorSummary[];
-      /** The agent could not be given the connectors' tools. */
+      /** Set if the connectors' tools could not be made available to the agent. */
       activationError?: OrgConnectorFailure;
     }
   | ({ status: 'error' } & OrgConnectorFailure);

@@ -1,4 +1,4 @@
-// What the harness's answer to a probe of an MCP server amounts to.
+// Classifies the agent's response to a probe of an MCP server.
 import type { ProbeMcpServerResult } from '../acp/results';
 
 export type ProbeResultClass = 'needs-auth' | 'error' | 'ok';

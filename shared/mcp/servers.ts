@@ -1,4 +1,5 @@
-// One entry of the harness's MCP file: what it may hold, which kind of server it describes, and whose it is.
+// Entries of the agent's MCP configuration: their schema, the type of server that they describe, and whether the user
+// or the application manages them.
 import { z } from 'zod';
 import { CONNECTOR_PREFIX } from '../utils/skillCommands';
 import { isFilledText, isRecord } from '../utils/unknownValues';
@@ -6,7 +7,7 @@ import { isFilledText, isRecord } from '../utils/unknownValues';
 export const HARNESS_MCP_LIFECYCLES = ['lazy', 'eager', 'keep-alive'] as const;
 export type HarnessMcpLifecycle = (typeof HARNESS_MCP_LIFECYCLES)[number];
 
-/** Never written as a server's id, nor as a key of any record in the file. */
+/** Never used as a server's id or as a key of any record in the file. */
 export const UNSAFE_RECORD_KEYS: readonly string[] = ['__proto__', 'prototype', 'constructor'];
 
 export const harnessMcpSafeIdSchema = z
@@ -15,7 +16,7 @@ export const harnessMcpSafeIdSchema = z
   .max(256)
   .refine((id) => !UNSAFE_RECORD_KEYS.includes(id), 'reserved key: must not be __proto__, prototype, or constructor');
 
-/** The members of an entry that are maps whose every value is a secret. */
+/** Members of an entry that are maps of secrets. */
 export const SECRET_MAP_KEYS = ['env', 'headers'] as const;
 
 const texts = z.array(z.string()).max(1024);
@@ -50,21 +51,21 @@ export const harnessMcpServerEnvelopeSchema = z.looseObject({
   debug: z.boolean().optional(),
 });
 
-/** The server form owns these: an update replaces them as a set. */
+/** Keys that the server form controls. An update replaces all of them together. */
 export const MANAGED_KEYS = Object.keys(harnessMcpServerEnvelopeSchema.shape);
-/** Those among them that hold secrets. A stored secret changes through patches alone. */
+/** The managed keys that contain secrets. A stored secret can only be changed by a patch. */
 export const SECRET_PATCH_KEYS: readonly string[] = [...SECRET_MAP_KEYS, 'bearerToken', 'oauth'];
-/** What `oauth` holds beside its secret, and is replaced as a set too. */
+/** The members of `oauth` that are not secret. An update replaces them together, too. */
 export const MANAGED_OAUTH_METADATA_KEYS: readonly string[] = ['grantType', 'clientId', 'scope', 'redirectUri'];
 
 /** An entry as the application writes it. */
 export type HarnessMcpServer = z.infer<typeof harnessMcpServerEnvelopeSchema>;
-/** An entry as it stands in a file that people edit by hand: any member may be anything. */
+/** An entry as read from the file. Users edit the file by hand, so any member may have any type. */
 export type StoredMcpServer = Record<string, unknown>;
 
 export type HarnessMcpServerKind = 'stdio' | 'url' | 'unsupported';
 
-/** By the presence of the two keys alone, whatever they hold. */
+/** Depends only on which of the two keys exist, not on their values. */
 export function classifyHarnessMcpServer(entry: StoredMcpServer): HarnessMcpServerKind {
   const hasCommand = 'command' in entry;
   if (hasCommand === 'url' in entry) return 'unsupported';
@@ -110,6 +111,6 @@ export const connectorServerId = (entry: { id: string; serverId?: string }): str
 
 export const isConnectorId = (serverId: string): boolean => serverId.startsWith(CONNECTOR_PREFIX);
 
-/** The application keeps such an entry for a connector; it is not the user's to edit. */
+/** Whether the application manages this entry for a connector, so that users can't edit it. */
 export const isConnectorManagedServerId = (serverId: string): boolean =>
   isConnectorId(serverId) || UNPREFIXED_CONNECTOR_SERVER_IDS.includes(serverId);

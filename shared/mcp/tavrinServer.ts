@@ -1,11 +1,11 @@
-// The application's own MCP server, as the agent's sessions know it: its name, and how they present their token to it.
+// Name of the application's own MCP server, and how the agent's sessions authenticate to it.
 
 export const TAVRIN_MCP_SERVER_ID = 'tavrin';
-/** Begins the name of each of its tools. */
+/** Prefix of the names of all its tools. */
 export const TAVRIN_TOOL_NAME_PREFIX = 'tavrin_';
 
 export const bearerHeader = (token: string) => ({ name: 'Authorization', value: `Bearer ${token}` });
 
-/** The token of an `Authorization` header that carries one. */
+/** Returns the token from an `Authorization` header, if it contains one. */
 export const parseBearerToken = (authorization = ''): string | undefined =>
   /^\s*bearer\s+(\S+)\s*$/i.exec(authorization)?.[1];

@@ -1,7 +1,9 @@
-// What the agent is told about the mode of the application in which a session runs; empty for nothing.
+// The system prompt that explains the session's mode to the agent, or an empty string.
 import type { SessionScope } from '@/shared/types/session';
 
-/** `artifactDir` is the folder that the user sees beside a design session. The agent may work in another one. */
+/**
+ * `artifactDir` is the folder whose files the user sees next to a design session. The agent may work in another folder.
+ */
 export const getSystemPrompt = (scope: SessionScope, artifactDir: string): string =>
   scope === 'design'
     ? `The user sees the files of the folder "${artifactDir}" beside this conversation, and nothing else that you ` +

@@ -1,8 +1,8 @@
-// Titles of the todo tools: they count the tasks, or quote the one that is meant.
+// Titles of the todo tools. They contain the number of tasks, or quote the task.
 import { isRecord } from '@/shared/utils/unknownValues';
 import { isTodoStatus, TOOL_LABELS, type TodoStatus, type TodoToolName } from './toolNames';
 
-/** What `mark_todo` does to a task, by the status that it sets. */
+/** Verbs for the effect of `mark_todo`, by the status that it sets. */
 export const STATUS_VERB: Readonly<Record<TodoStatus, readonly [running: string, done: string]>> = {
   pending: ['Resetting', 'Reset'],
   in_progress: ['Starting', 'Started'],
@@ -13,7 +13,7 @@ export const STATUS_VERB: Readonly<Record<TodoStatus, readonly [running: string,
 const quoted = (content: string): string => `'${content.replaceAll("'", '’')}'`;
 const tasks = (count: number): string => `${count} ${count === 1 ? 'task' : 'tasks'}`;
 
-/** The tool's plain label when the call has failed, or when its arguments don't say enough. */
+/** Returns the tool's plain label if the call failed or its arguments are incomplete. */
 export function todoToolTitle(
   name: TodoToolName,
   status: 'pending' | 'running' | 'done' | 'error',

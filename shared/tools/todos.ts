@@ -1,4 +1,4 @@
-// The todo list that every todo tool's result carries, in harness logs and in live results alike.
+// Reads the todo list from the results of todo tools, both in the agent's logs and in live results.
 import type { TodoItem, TodoSnapshot } from '@/shared/types/transcript';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { isTodoStatus } from './toolNames';
@@ -22,7 +22,10 @@ export function normalizeTodoItem(value: unknown): TodoItem | undefined {
   };
 }
 
-/** Reads the `details` of a todo tool's result. One bad item rejects the whole list: half a list would mislead. */
+/**
+ * Reads the `details` of a todo tool's result. One invalid item rejects the whole list, because an incomplete list
+ * would be misleading.
+ */
 export function readTodoSnapshot(details: unknown): TodoSnapshot | undefined {
   if (!isRecord(details) || typeof details.schemaVersion !== 'number') return undefined;
   const { scope, todos } = details;
@@ -31,6 +34,6 @@ export function readTodoSnapshot(details: unknown): TodoSnapshot | undefined {
   return items.every((item) => item !== undefined) ? { scopeKind: scope.kind, todos: items } : undefined;
 }
 
-/** The same from a live tool call's raw output. */
+/** Reads the list from a live tool call's raw output. */
 export const readTodoSnapshotFromResult = (rawOutput: unknown): TodoSnapshot | undefined =>
   isRecord(rawOutput) ? readTodoSnapshot(rawOutput.details) : undefined;

@@ -1,15 +1,15 @@
-// What a tool call produced, as the application shows it.
+// Extracts the displayable content of tool calls and thoughts.
 import type { ToolDiff } from '@/shared/types/toolCall';
 import { isRecord } from '@/shared/utils/unknownValues';
 
-/** Some models begin a thought with this heading, but the page shows one of its own. */
+/** Removes a heading that some models add to their thoughts, because the page shows its own. */
 export const withoutThoughtHeading = (thought: string): string => thought.replace(/^\s*Thinking:\s*/, '');
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 const diffMention = (path: string): string => `[diff] ${path}`;
 
-/** The readable text of a tool call's ACP content, absent when it has none, and the files that it changed. */
+/** Returns the readable text of a tool call's ACP content, if it has any, and the files that the call changed. */
 export function extractToolCallParts(content: unknown): { text?: string; diffs: ToolDiff[] } {
   if (typeof content === 'string') return { text: content, diffs: [] };
   const parts: string[] = [];
@@ -29,7 +29,7 @@ export function extractToolCallParts(content: unknown): { text?: string; diffs: 
   return { ...(text && { text }), diffs };
 }
 
-/** That text without the lines that stand for these diffs, for where the diffs themselves are shown. */
+/** Removes the lines that mention these diffs, for places that show the diffs themselves. */
 export function withoutDiffMentions(text: string, diffs: readonly ToolDiff[]): string {
   const mentions = new Set(diffs.map(({ path }) => diffMention(path)));
   return text

@@ -1,4 +1,4 @@
-// The fixed set of tool names to which every tool call is reduced, with their labels.
+// The known tool names with their labels. Every tool call is mapped to one of them.
 
 export interface ToolVerbs {
   label: string;
@@ -8,7 +8,7 @@ export interface ToolVerbs {
 
 const verbs = (label: string, running = label, done = label): ToolVerbs => ({ label, running, done });
 
-/** Every known tool name with its three forms. The todo tools get titles from their arguments instead. */
+/** Every known tool name with its three forms. The titles of todo tools are derived from their arguments instead. */
 export const TOOL_VERBS = {
   read: verbs('Read', 'Reading', 'Read'),
   edit: verbs('Edit', 'Editing', 'Edited'),
@@ -59,19 +59,22 @@ export const TOOL_LABELS = Object.fromEntries(
 export const isToolName = (value: unknown): value is ToolName =>
   typeof value === 'string' && Object.hasOwn(TOOL_VERBS, value);
 
-/** The known name for a harness's tool name or title; "other" for everything unknown. */
+/** Maps a tool name or title from the agent to a known name, or to "other". */
 export function resolveToolName(rawName: string | null | undefined): ToolName {
   if (rawName === 'Agent') return 'subagent';
   return isToolName(rawName) ? rawName : 'other';
 }
 
-/** The same from what a harness says of a call: its native name, else its kind unless that says nothing, else its title. */
+/**
+ * Determines the known name of a call. Uses the tool's own name if there is one, then its kind unless that is "other",
+ * then its title.
+ */
 export function toolNameOf({ name, kind, title }: { name?: unknown; kind?: unknown; title?: unknown }): ToolName {
   const rawName = name ?? (kind && kind !== 'other' ? kind : undefined) ?? title;
   return resolveToolName(typeof rawName === 'string' ? rawName : undefined);
 }
 
-/** Whether the agent chooses its own model. That shows in the session's settings, not in the conversation. */
+/** Whether the agent is choosing its own model. The session's settings show that, so the conversation doesn't. */
 export const isModelChoice = (name: string, args: { model?: unknown }): args is { model: string } =>
   name === 'set_model' && typeof args.model === 'string';
 
@@ -79,8 +82,8 @@ const isUnlisted = (name: unknown): name is string =>
   typeof name === 'string' && name.trim() !== '' && name !== 'other' && resolveToolName(name) === 'other';
 
 /**
- * The name under which the user is asked for permission. Tools of MCP servers are not in the table and keep their own
- * names: a kind such as "other" does not tell reading from deleting.
+ * The tool name in permission requests. Tools of MCP servers are not in the table and keep their own names, because a
+ * kind such as "other" doesn't show whether a tool reads or deletes.
  */
 export function permissionToolName({ name, kind, title }: { name?: unknown; kind?: unknown; title?: unknown }): string {
   if (isUnlisted(name)) return name;

@@ -1,4 +1,4 @@
-// What tool calls are called, and what is shown of their content.
+// Tests the names of tool calls and the display of their content.
 import { expect, it } from 'vitest';
 import { todoToolTitle } from './todoTitles';
 import { extractToolCallParts } from './toolContent';
@@ -10,14 +10,14 @@ it.each([
   [{ kind: '', title: 'read' }, 'read'],
   [{ title: 'Read' }, 'other'],
   [{ name: 'constructor' }, 'other'],
-])('names the call %j %s', (call, name) => expect(toolNameOf(call)).toBe(name));
+])('maps the call %j to the name %s', (call, name) => expect(toolNameOf(call)).toBe(name));
 
 it.each([
   [{ name: 'delete_repository', kind: 'read' }, 'delete_repository'],
   [{ kind: 'other', title: 'delete_repository' }, 'delete_repository'],
   [{ name: 'bash', kind: 'execute', title: 'rm -r build' }, 'execute'],
   [{ name: 'other', title: ' ' }, 'other'],
-])('asks for the call %j under the name %s', (call, name) => expect(permissionToolName(call)).toBe(name));
+])('requests permission for the call %j with the name %s', (call, name) => expect(permissionToolName(call)).toBe(name));
 
 it.each([
   ['create_todos', 'done', { todos: [] }, 'Cleared tasks'],
@@ -31,7 +31,7 @@ it.each([
   expect(todoToolTitle(name, status, args)).toBe(title),
 );
 
-it('reads the text and the diffs of a call, and skips what it cannot show', () => {
+it('reads the text and the diffs of a call, and skips content that cannot be shown', () => {
   const image = { type: 'content', content: { type: 'image' } };
   const text = { type: 'content', content: { type: 'text', text: 'Done' } };
   expect(extractToolCallParts([image])).toEqual({ diffs: [] });

@@ -1,9 +1,9 @@
-// Who is signed in, for which organization, and with what the Norvex web API is asked.
+// The signed-in user, the organization, and the credentials for the Norvex web API.
 
 export interface UserProfile {
   id: string;
   email: string;
-  /** Empty when the account has none. */
+  /** Empty if the account has no name. */
   name: string;
 }
 
@@ -12,15 +12,15 @@ export interface Organization {
   name: string;
 }
 
-/** A secret: it never reaches the page, a log or a message. */
+/** A secret. It must never appear in the page, a log or a message. */
 export type Credential =
   | { type: 'apiKey'; key: string }
   | { type: 'oauth'; token: string; orgId: string; region?: string };
 
 export interface CredentialSource {
-  /** A short label for the log. */
+  /** Short label for log messages. */
   readonly source: string;
   current(): Promise<Credential | undefined>;
-  /** Drops what is cached, so that the next `current` resolves afresh. */
+  /** Clears the cache, so that the next call of `current` determines the credential again. */
   invalidate?(): void;
 }

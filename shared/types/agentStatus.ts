@@ -1,4 +1,5 @@
-// What the agent tells of itself while it runs in a terminal, where nothing else of it can be read.
+// Status that an agent reports while it runs in a terminal. The application has no other source of information about
+// it.
 import { z } from 'zod';
 
 const sessionId = z.string().min(1);
@@ -18,7 +19,7 @@ export const AgentStatusSchema = z.discriminatedUnion('type', [
     label: z.string(),
     toolName: z.string().optional(),
   }),
-  /** The agent's own session began; it goes on under `piSessionId`. */
+  /** The agent has started its own session, whose id is `piSessionId`. */
   z.object({
     type: z.literal('session_start'),
     sessionId,

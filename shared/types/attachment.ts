@@ -1,8 +1,8 @@
-// The attachment record that a message carries, and the limits that both halves hold it to.
+// A message's attachments, and the limits that both sides enforce.
 import { z } from 'zod';
 
 export const MAX_ATTACHMENT_BYTES = 25 * 1024 * 1024;
-/** Inline text must stay below this many characters; longer text is attached by reference. */
+/** Inline text must be shorter than this. Longer text is attached by reference. */
 export const MAX_ATTACHMENT_CONTENT_CHARS = 64_000;
 export const DEFAULT_PASTED_FILE_NAME = 'pasted-file';
 
@@ -13,16 +13,16 @@ export const fileAttachmentSchema = z.object({
   content: z
     .string()
     .refine((text) => text.length < MAX_ATTACHMENT_CONTENT_CHARS, {
-      // A function, because formatting the first number takes long and every process loads this file.
+      // A function, because `toLocaleString` is slow on its first call, and every process loads this file.
       error: () =>
         `attachment content exceeds the ${MAX_ATTACHMENT_CONTENT_CHARS.toLocaleString('en-US')}-character cap; ` +
         'attach the file by reference instead',
     })
     .optional(),
   mimeType: z.string().optional(),
-  /** Inline bytes in Base64 (images). */
+  /** Inline bytes of an image, encoded in Base64. */
   data: z.string().optional(),
-  /** The stored blob that holds the bytes. */
+  /** The stored blob that contains the bytes. */
   blobId: z.string().min(1).optional(),
   name: z.string().min(1).optional(),
   size: z.number().int().nonnegative().optional(),

@@ -1,6 +1,6 @@
-// The embedded browser views of the work panel, as the page and the main process speak of them.
+// The embedded browser views of the work panel, as the page and the main process describe them.
 
-/** In the pixels of the window's page. */
+/** In CSS pixels of the window's page. */
 export interface CssRectangle {
   x: number;
   y: number;
@@ -9,15 +9,15 @@ export interface CssRectangle {
 }
 
 export interface BrowserNavState {
-  /** Empty for a view that has shown nothing yet. */
+  /** Empty if the view hasn't loaded anything yet. */
   url: string;
   canGoBack: boolean;
   canGoForward: boolean;
-  /** Only where the page has one. */
+  /** Missing if the page has no title. */
   title?: string;
-  /** Its page has died, or never came. Reloading begins anew. */
+  /** The page has crashed or was never created. Reloading creates a new one. */
   isGone?: true;
 }
 
-/** Names the view of a browser tab. */
+/** The id of a browser tab's view. */
 export const browserViewId = (sessionId: string, tabId: string): string => `${sessionId}:${tabId}`;

@@ -1,8 +1,8 @@
-// What the agent says can be chosen for a session: models, permission modes, slash commands.
+// The options that the agent offers for a session: models, permission modes and slash commands.
 
 export type ThinkingAvailability = 'multiple' | 'fixed' | 'provider-controlled' | 'unsupported' | 'routed';
 
-/** Thinking levels of one model; travels in `_meta.vexel.thinking` of the model's choice. */
+/** Thinking levels of one model, from `_meta.vexel.thinking` of the model's option. */
 export type ModelThinking = {
   availability: ThinkingAvailability;
   levels: string[];

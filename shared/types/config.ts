@@ -1,4 +1,4 @@
-// The desktop configuration: the user's settings as the main process hands them out, and the patches that change them.
+// The desktop configuration: the user's settings as the main process provides them, and the patches that change them.
 import { z } from 'zod';
 import {
   COMPOSER_GESTURE_VALUES,
@@ -14,7 +14,10 @@ import { APP_MODES, CODE_MODES, permissionModeSchema } from '@/shared/types/sess
 
 export const CONFIG_SCHEMA_VERSION = 6;
 
-/** Every member may be absent; each reader knows its default. Unknown ones pass, so that a write keeps them. */
+/**
+ * Every member may be missing; the code that reads it knows the default. Unknown members are kept when the file is
+ * written.
+ */
 export const configPreferencesSchema = z.looseObject({
   remoteWorkspace: remoteWorkspaceBindingSchema.nullable().optional(),
   general: z
@@ -27,7 +30,7 @@ export const configPreferencesSchema = z.looseObject({
     .looseObject({
       defaultModel: z.string().optional(),
       defaultPermissionMode: permissionModeSchema.optional(),
-      /** Absent means on, yet differs from an explicit choice. */
+      /** A missing value means on, but is treated differently from an explicit choice. */
       defaultAutoMemory: z.boolean().optional(),
     })
     .optional(),
@@ -43,9 +46,9 @@ export const configPreferencesSchema = z.looseObject({
 });
 export type ConfigPreferences = z.infer<typeof configPreferencesSchema>;
 
-/** How the harness is started. */
+/** How the agent is started. */
 export interface HarnessLaunchSettings {
-  /** Only unpackaged builds read it: a command name or a path. */
+  /** A command name or a path. Only unpackaged builds use it. */
   executablePath: string;
   env?: Record<string, string>;
 }
@@ -53,7 +56,7 @@ export interface HarnessLaunchSettings {
 export interface DesktopConfig {
   vexel: HarnessLaunchSettings;
   debug: boolean;
-  /** Absent in a file that could not be migrated. */
+  /** Missing if the file could not be migrated. */
   configVersion?: number;
   notifications: NotificationSettings;
   updates: UpdateSettings;
@@ -62,8 +65,8 @@ export interface DesktopConfig {
 }
 
 /**
- * A change of the configuration. An absent or null member leaves the stored value alone; `vexel` is merged member by
- * member, every other member replaces the stored one as a whole.
+ * A change to the configuration. Missing or null members keep the stored value. `vexel` is merged member by member;
+ * every other member replaces the stored one completely.
  */
 export interface DesktopConfigPatch {
   vexel?: Partial<HarnessLaunchSettings> | null;
@@ -74,7 +77,7 @@ export interface DesktopConfigPatch {
   welcomeProbeShown?: boolean | null;
 }
 
-/** What the page may change. The harness's executable is not among it: the user sets it in the file. */
+/** What the page can change. The agent's executable is not included, because users set it in the file. */
 export const updateConfigSchema = z.object({
   patch: z.looseObject({
     vexel: z.object({ env: z.record(z.string(), z.string()).optional() }).optional(),
@@ -84,7 +87,7 @@ export const updateConfigSchema = z.object({
   }),
 });
 
-/** The configuration of a user who has none; a fresh copy at each call. */
+/** The default configuration, as a new copy for each call. */
 export function cloneDefaultConfig(): DesktopConfig {
   return {
     vexel: { executablePath: 'vexel' },

@@ -1,37 +1,42 @@
-// What the main process reads of the user's files for the page.
+// Results of reading the user's files for the page.
 
 export interface DirEntry {
   /** Relative to the session's folder, with forward slashes. */
   path: string;
   name: string;
   type: 'dir' | 'file';
-  /** 0 for a folder. */
+  /** 0 for folders. */
   size: number;
 }
 
 export interface FileReadResult {
-  /** As it was asked for. */
+  /** The path as it was requested. */
   path: string;
-  /** The whole text, or null when there is none to show. */
+  /** The complete text, or null if it can't be shown. */
   content: string | null;
-  /** No text is served: with a size of 0 the file is missing, else it is too large, binary or no file. */
+  /**
+   * No text is returned. If `size` is 0, the file is missing; otherwise it is too large, binary or not a regular file.
+   */
   truncated: boolean;
   size: number;
   mimeType: string | null;
-  /** Only of a link: where it leads, which is the text that git keeps of it. The rest is of the file that is there. */
+  /**
+   * Only set for a symbolic link: its target, which is what git stores as the link's content. The other members
+   * describe the target file.
+   */
   linkTarget?: string;
 }
 
-/** Larger images and documents are not served. */
+/** Larger images and documents are not loaded. */
 export const MAX_PREVIEW_BYTES = 10 * 1024 * 1024;
 
 export interface ImageReadResult {
-  /** Null when the file is missing, too large or no image. */
+  /** Null if the file is missing, too large or not an image. */
   dataUrl: string | null;
 }
 
 export interface BytesReadResult {
   base64: string | null;
-  /** Also given for a file of another kind, whose bytes are not. */
+  /** Also set if the file has another type than requested; `base64` is then null. */
   mimeType: string | null;
 }

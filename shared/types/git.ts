@@ -1,16 +1,16 @@
-// What git says of a folder, as both halves pass it on. Every path is relative to the folder that was asked about.
+// Git data that both sides use. Every path is relative to the folder that was requested.
 
 export interface RepoInfo {
   isRepo: boolean;
-  /** "HEAD" while no branch is checked out; empty outside a repository. */
+  /** "HEAD" if no branch is checked out; empty outside a repository. */
   branch: string;
-  /** Where in its repository the folder lies, such as "packages/app/"; empty at the top. */
+  /** The folder's location in its repository, such as "packages/app/". Empty for the top-level folder. */
   prefix: string;
 }
 
-/** Both letters are those of git's short status; an untracked file has "?" twice. */
+/** `index` and `working` are the letters of git's short status. Untracked files have "?" in both. */
 export interface GitFileStatus {
-  /** Of a renamed file "old -> new". */
+  /** For a renamed file: "old -> new". */
   path: string;
   index: string;
   working: string;
@@ -19,38 +19,38 @@ export interface GitFileStatus {
 export const GIT_DIFF_SCOPES = ['uncommitted', 'staged', 'branch', 'all-changes'] as const;
 export type GitDiffScope = (typeof GIT_DIFF_SCOPES)[number];
 
-/** By path; null for a binary file. What cannot be read is absent. */
+/** Number of lines by path; null for a binary file. Unreadable files are missing. */
 export type UntrackedLineCounts = Record<string, number | null>;
-/** So many files are counted at a time. */
+/** Maximum number of files per request. */
 export const MAX_UNTRACKED_PATHS = 5000;
 
-/** The base of a branch when git finds none. */
+/** Used as the base of a branch if git finds none. */
 export const FALLBACK_MERGE_BASE = 'HEAD~';
 
-/** Ends every text of git that was too long to be kept whole. */
+/** Appended to output of git that was truncated because of its length. */
 export const GIT_OUTPUT_CUT_MARK = '\n[truncated]\n';
 
 export interface GitLogEntry {
-  /** Abbreviated. */
+  /** Abbreviated hash. */
   hash: string;
   message: string;
   author: string;
-  /** As git words it: "3 days ago". */
+  /** Relative time in git's words, such as "3 days ago". */
   time: string;
 }
 
 export interface BranchDrift {
   ahead: number;
   behind: number;
-  /** The branch that it followed no longer exists. */
+  /** The upstream branch no longer exists. */
   gone?: true;
 }
 
 export interface BranchesInfo {
-  /** "HEAD" while no branch is checked out. */
+  /** "HEAD" if no branch is checked out. */
   current: string;
   detached: boolean;
-  /** The one with the newest commit first, here and among the remote ones. */
+  /** Sorted by their newest commit, most recent first. The same applies to `remoteBranches`. */
   branches: string[];
   upstreamByBranch: Record<string, string>;
   driftByBranch: Record<string, BranchDrift>;
@@ -59,12 +59,12 @@ export interface BranchesInfo {
 
 export type GitMutationResult = { ok: true } | { ok: false; stderr: string };
 
-/** What deleting a session's worktree would destroy. */
+/** Work that would be lost if a session's worktree were deleted. */
 export interface WorktreeDirt {
   sessionId: string;
-  /** Changed and untracked. */
+  /** Number of changed and untracked files. */
   dirtyFiles: number;
-  /** 0 without an upstream: nobody can tell. */
+  /** 0 without an upstream, because the number is unknown then. */
   unpushedCommits: number;
   hasUpstream: boolean;
 }

@@ -1,18 +1,18 @@
-// What a send carries and how it ended.
+// The input and the outcome of sending a message.
 import type { FileAttachment } from './attachment';
 import type { PermissionMode, SessionScope } from './session';
 
 export interface MessageInput {
   text: string;
   attachments?: FileAttachment[];
-  /** Nobody drew the user's message yet, so the page is told of it. */
+  /** The page hasn't shown the user's message yet, so an event must announce it. */
   echoUserMessage?: boolean;
 }
 
 export interface SendContext {
   permissionMode: PermissionMode;
   modelId: string;
-  /** Always empty from the page; the main process puts the resolved directory here. */
+  /** The page always sends an empty string; the main process fills in the actual directory. */
   cwd: string;
   scope: SessionScope;
   projectId?: string;

@@ -1,21 +1,21 @@
-// A project: a named place where sessions work.
+// A project: a named folder or repository that sessions work in.
 
-/** The default project's id, also before that project exists. */
+/** The default project's id, even before that project has been created. */
 export const HOME_PROJECT_ID = 'home';
 
 export interface Project {
-  /** Derived from the name at creation; never changes. */
+  /** Derived from the name when the project is created. Never changes. */
   id: string;
   name: string;
-  /** Empty for none. */
+  /** Empty if there is none. */
   repository: string;
-  /** The project's folder on disk; empty for none. */
+  /** The project's folder on disk; empty if there is none. */
   folderPath: string;
-  /** Epoch milliseconds; 0 for old records without one. */
+  /** Epoch milliseconds; 0 for old records without a time. */
   createdAt: number;
   updatedAt: number;
   instructions?: string;
-  /** Absolute paths of files that the project's sessions get as context. */
+  /** Absolute paths of files that the project's sessions receive as context. */
   contextFiles?: string[];
   isDefault?: true;
 }

@@ -1,4 +1,4 @@
-// A machine of the user's organization on which sessions can run, as the pickers list it.
+// A machine of the user's organization that sessions can run on.
 
 export const REMOTE_WORKSPACE_STATUSES = ['ACTIVE', 'SUSPENDED', 'INITIALIZING', 'FAILED', 'TERMINATED'] as const;
 export type RemoteWorkspaceStatus = (typeof REMOTE_WORKSPACE_STATUSES)[number];

@@ -1,11 +1,11 @@
-// The record of one session, its projection for lists, and the parts that come from files or over the bridge.
+// A session's record, the reduced form for lists, and the schemas for data from files and from the page.
 import { z } from 'zod';
 import { baseRefSchema } from '@/shared/utils/gitRefs';
 import { fileAttachmentSchema } from './attachment';
 import type { ChatMessage, TodoItem } from './transcript';
 import { storedTurnErrorSchema, type TurnError } from './turnError';
 
-/** The three modes of the application; a session belongs to one of them. */
+/** The three modes of the application. Each session belongs to one of them. */
 export const APP_MODES = ['chat', 'design', 'code'] as const;
 export const sessionScopeSchema = z.enum(APP_MODES);
 export type SessionScope = z.infer<typeof sessionScopeSchema>;
@@ -24,17 +24,17 @@ export const SESSION_STATUSES = ['backlog', 'in-progress', 'review', 'closed'] a
 export const sessionStatusSchema = z.enum(SESSION_STATUSES);
 export type SessionStatus = z.infer<typeof sessionStatusSchema>;
 
-/** How a code session runs: as the command-line agent in a terminal, or as a chat. */
+/** How a code session runs: in the agent's own terminal interface, or as a chat. */
 export const CODE_MODES = ['cli', 'chat'] as const;
 export const codeModeSchema = z.enum(CODE_MODES);
 export type CodeMode = z.infer<typeof codeModeSchema>;
 export const DEFAULT_CODE_MODE: CodeMode = 'chat';
-/** Sessions stored before the choice existed ran in the terminal. */
+/** Sessions that were stored before this setting existed ran in the terminal. */
 export const LEGACY_CODE_MODE: CodeMode = 'cli';
 
 /**
- * Ids name files, and a longer name could not be written. They are also keys of plain records, all of which seem to hold
- * "constructor" and its like already.
+ * Session ids are used as file names, which limits their length. They are also keys of plain records, so names that
+ * every object inherits, such as "constructor", are not allowed.
  */
 const SESSION_ID = /^[A-Za-z0-9_-]{1,200}$/;
 export const isSessionId = (value: unknown): value is string =>
@@ -51,18 +51,18 @@ export const LOCAL_SESSION_ENVIRONMENT: SessionEnvironment = Object.freeze({ kin
 export const isRemoteSession = (session: { environment?: SessionEnvironment } | undefined): boolean =>
   session?.environment?.kind === 'remote';
 
-/** Tokens of the context window in use, and the window's size. */
+/** Number of tokens used in the context window, and the size of that window. */
 export const sessionUsageSchema = z.object({ used: z.number().nonnegative(), size: z.number().positive() });
 export type SessionUsage = z.infer<typeof sessionUsageSchema>;
 
-/** From this index of the messages on, the session used this model. */
+/** The session used this model from the message with this index onwards. */
 const modelHistoryEntrySchema = z.object({ messageIndex: z.number(), modelId: z.string() });
 export type ModelHistoryEntry = z.infer<typeof modelHistoryEntrySchema>;
 
-/** An attachment as records hold it: old ones may carry more inline text than a new message may. */
+/** An attachment in a stored record. Old ones may contain more inline text than new messages can. */
 export const storedAttachmentSchema = fileAttachmentSchema.extend({ content: z.string().optional() });
 
-/** A prompt that waits for the running turn to end, with the model and mode of the moment it was queued. */
+/** A prompt that waits for the running turn to end, with the model and mode that were selected when it was queued. */
 export const queuedMessageSchema = z.object({
   id: z.string().min(1),
   prompt: z.string().min(1),
@@ -84,9 +84,9 @@ export const scheduledRunMarkerSchema = z.object({
   taskId: z.string().min(1),
   taskName: z.string(),
   scheduledFor: z.number(),
-  /** When the run's session expires under the task's retention; null for never. */
+  /** When the task's retention setting deletes the run's session; null means never. */
   expiresAt: z.number().nullable(),
-  /** The user has sent a message into the run. */
+  /** The user has sent a message in this session. */
   replied: z.boolean(),
   outcome: z.enum(['running', ...SETTLED_RUN_OUTCOMES]),
   setupError: z.string().optional().catch(undefined),
@@ -94,26 +94,26 @@ export const scheduledRunMarkerSchema = z.object({
 export type ScheduledRunMarker = z.infer<typeof scheduledRunMarkerSchema>;
 
 /**
- * The members of a session, in the order in which its file has them. `storedSession.ts` reads old and damaged files with
- * this schema, and the inputs of the operations that create and change sessions are picks of it. Times are ISO texts
- * unless said otherwise.
+ * The members of a session, in the order in which they are stored in its file. `storedSession.ts` reads old and damaged
+ * files with this schema, and the inputs of the operations that create and change sessions are derived from it. Times
+ * are ISO strings unless stated otherwise.
  */
 export const sessionSchema = z.object({
   id: z.string(),
-  /** The harness's id of the conversation; it also names the harness's log. */
+  /** The agent's id for the conversation. The agent's log file is also named after it. */
   acpSessionId: z.string().optional(),
   title: z.string(),
   createdAt: z.string(),
   updatedAt: z.string(),
   lastUserPromptAt: z.string().optional(),
   scope: sessionScopeSchema,
-  /** Empty for none. */
+  /** Empty if there is none. */
   projectId: z.string(),
   repo: z.string(),
-  /** Project name in records of the first storage layout. */
+  /** Name of the project, in records of the first storage format. */
   project: z.string().optional(),
   environment: sessionEnvironmentSchema,
-  /** The prompt that the session was made with, whether or not it has been sent. Empty for none. */
+  /** The prompt that the session was created with, whether or not it has been sent. Empty if there is none. */
   firstPrompt: z.string(),
   status: sessionStatusSchema,
   blockedBy: z.array(z.string()),
@@ -126,39 +126,42 @@ export const sessionSchema = z.object({
   files: z.number(),
   additions: z.number(),
   deletions: z.number(),
-  /** The git ref that a worktree begins at; empty for none. */
+  /** The git ref that the worktree was created from; empty if there is none. */
   baseRef: baseRefSchema,
   isWorktree: z.boolean(),
   modelHistory: z.array(modelHistoryEntrySchema),
   cwd: z.string().optional(),
   scheduledRun: scheduledRunMarkerSchema.optional(),
-  /** The session waits for the user; stays set until seen. */
+  /** The session is waiting for the user. Remains set until the user has seen it. */
   needsInput: z.boolean().optional(),
   /** Epoch milliseconds. */
   needsInputSince: z.number().optional(),
   queuedMessages: z.array(queuedMessageSchema).optional(),
-  /** What was written into the running turn and the agent has not taken up. */
+  /** Steer messages of the running turn that the agent hasn't processed yet. */
   waitingSteers: z.array(z.string()).optional(),
-  /** The last message is a prompt that is still on its way to the agent, or never got there. */
+  /** The last message is a prompt that is still being sent to the agent, or never reached it. */
   isLastPromptUnsent: z.boolean().optional(),
-  /** When model and mode were last chosen, in epoch milliseconds: the harness's log may know an older or a newer choice. */
+  /**
+   * When the model and the mode were last chosen, in epoch milliseconds. The agent's log may contain an older or newer
+   * choice.
+   */
   chosenAt: z.object({ model: z.number().optional(), permissionMode: z.number().optional() }).optional(),
   /**
-   * For each prompt that went back to the composer, when it was sent and when it was taken back, in epoch milliseconds.
-   * The harness's log may still have it.
+   * For each prompt that was returned to the composer: when it was sent and when it was taken back, in epoch
+   * milliseconds. The agent's log may still contain these prompts.
    */
   takenBack: z.array(takenBackSchema).optional(),
-  /** How the last turn failed: an agent that has died does not write it into its log. */
+  /** Why the last turn failed. Stored here because an agent that crashes doesn't write it to its log. */
   turnError: storedTurnErrorSchema.optional(),
   usage: sessionUsageSchema.optional(),
 });
 
-/** One session, stored as one file. */
+/** A session, stored in a file of its own. */
 export type Session = z.infer<typeof sessionSchema> & { messages: ChatMessage[] };
 
 const text = z.string().min(1);
 
-/** What the page sends to create a session in a project. */
+/** Input of the page for creating a session in a project. */
 export const createSessionSchema = sessionSchema
   .pick({ scope: true, firstPrompt: true, model: true, repo: true, environment: true, baseRef: true })
   .partial()
@@ -166,11 +169,11 @@ export const createSessionSchema = sessionSchema
     projectId: text,
     title: text,
     isWorktree: z.boolean(),
-    /** One that is not known here becomes the default. */
+    /** An unknown value is replaced by the default. */
     permissionMode: permissionModeSchema.optional().catch(undefined),
   });
 
-/** What the page sends to create a session that may belong to no project. Its title comes from the first prompt. */
+/** Input of the page for creating a session with or without a project. The title is derived from the first prompt. */
 export const newSessionSchema = createSessionSchema
   .pick({ scope: true, environment: true, baseRef: true, isWorktree: true })
   .extend({ projectId: z.string().optional() });
@@ -180,7 +183,7 @@ const idIfGiven = z
   .nullish()
   .transform((id) => id ?? undefined);
 
-/** What the page may change in a session. Null leaves an id as it is. */
+/** Changes that the page can make to a session. Null leaves an id unchanged. */
 export const sessionPatchSchema = sessionSchema
   .pick({
     title: true,
@@ -195,7 +198,7 @@ export const sessionPatchSchema = sessionSchema
   .partial()
   .strict();
 
-/** Lists do not need these members. */
+/** Members that lists don't need. */
 export const UNLISTED_MEMBERS = {
   firstPrompt: true,
   files: true,
@@ -213,21 +216,21 @@ export const UNLISTED_MEMBERS = {
   turnError: true,
   messages: true,
 } as const;
-/** What lists know of a session. */
+/** A session as it appears in lists. */
 export type SessionMeta = Omit<Session, keyof typeof UNLISTED_MEMBERS>;
 
-/** The model that a session uses now: that of its last history entry. */
+/** The session's current model, which is the last entry of its history. */
 export const getSessionModel = (session: { modelHistory?: readonly ModelHistoryEntry[] }): string | undefined =>
   session.modelHistory?.at(-1)?.modelId;
 
-/** The settings and leftovers of a session that its page gets together with the conversation. */
+/** The settings and state of a session that the page receives together with the conversation. */
 export interface LoadMessagesContext {
   permissionMode: PermissionMode;
   modelId?: string;
   modelHistory: ModelHistoryEntry[];
   cwd?: string;
   usage?: SessionUsage;
-  /** The last turn's failure; absent once the user has prompted again. */
+  /** Why the last turn failed. Missing once the user has sent another prompt. */
   turnError?: TurnError;
   queuedMessages?: QueuedMessage[];
   todos?: TodoItem[];

@@ -1,18 +1,18 @@
-// What the search over past conversations answers.
+// Results of the search in past conversations.
 import type { SessionScope } from './session';
 
 export interface SessionSearchHit {
-  /** The application's session with this conversation; null for one that only the agent knows. */
+  /** The application's session for this conversation, or null if only the agent has a record of it. */
   tavrinSessionId: string | null;
   harnessSessionId: string;
-  /** The message to show; of a conversation found by its title alone, the last one. */
+  /** The message to show. If only the title matched, this is the last message. */
   messageId: string | null;
   scope: SessionScope;
   title: string | null;
-  /** ISO time of the last entry. */
+  /** Time of the last entry, as an ISO string. */
   updatedAt: string | null;
-  /** The normalised terms and phrases that were found. */
+  /** The normalised terms and phrases that matched. */
   matchedTerms: string[];
-  /** One line of the message around the first match; it may begin and end with "…". */
+  /** One line of the message around the first match. May start and end with "…". */
   snippet: string;
 }

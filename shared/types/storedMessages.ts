@@ -1,5 +1,5 @@
-// The messages of a session's file as they are read. What is dropped here is gone with the next write, so only what no
-// reader could use is dropped.
+// Schemas that read the messages in a session's file. Anything dropped here is lost with the next write, so they only
+// drop what no reader could use.
 import { z } from 'zod';
 import { AUTO_MODEL_REF } from '@/shared/constants/models';
 import { asEpochMs } from '@/shared/utils/timestamps';
@@ -9,7 +9,7 @@ import { TOOL_CALL_SHAPE } from './toolCall';
 import { LOGGED_STOP_REASONS, type ChatMessage } from './transcript';
 
 const common = {
-  // It marks the entries that only a log has.
+  // Dropped, because only entries from the agent's logs have a type.
   type: ifUsable(z.never()),
   messageId: optionalText,
   requestedModelId: optionalText,
@@ -53,14 +53,16 @@ const message = z.discriminatedUnion('role', [
   }),
 ]);
 
-/** Nothing shows it, but another version of the application may know its role. */
+/**
+ * Messages with an unknown role are not shown, but kept, because another version of the application may know the role.
+ */
 const foreignMessage = openRecord({ role: z.string(), type: common.type });
 
 export const storedMessagesSchema = usableItems(message.or(foreignMessage)).catch(() => []);
 
 export const readStoredMessages = (value: unknown): ChatMessage[] => storedMessagesSchema.parse(value) as ChatMessage[];
 
-/** The words of a queued prompt are kept, whatever became of its settings. */
+/** The text of a queued prompt is kept even if its settings are invalid. */
 const queuedMessage = openRecord({
   id: z.string().catch(() => crypto.randomUUID()),
   prompt: z.string(),

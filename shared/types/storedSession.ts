@@ -1,5 +1,5 @@
-// The record of a session as it is read from its file, whatever version of the application wrote it. An unusable member
-// counts as missing and gets its default, and members that only another version knows are kept.
+// Reads a session's record from its file, whichever version of the application wrote it. Invalid members are replaced
+// by their defaults, and members that only another version knows are kept.
 import { z } from 'zod';
 import { AUTO_MODEL_REF, MULTI_MODEL_ID } from '@/shared/constants/models';
 import { asEpochMs } from '@/shared/utils/timestamps';
@@ -18,10 +18,13 @@ import {
 } from './session';
 import { storedMessagesSchema, storedQueueSchema } from './storedMessages';
 
-/** A record as a file holds it: of any age, unchecked. */
+/** A record as read from a file: unchecked, and from any version. */
 export type RawSession = Record<string, unknown>;
 
-/** Every required member needs one, or sessions stored before the member existed could not be read. */
+/**
+ * Every required member needs a default. Otherwise sessions that were stored before the member existed could not be
+ * read.
+ */
 const DEFAULTS: Partial<Session> & Omit<Session, 'id' | 'environment'> = {
   title: '',
   createdAt: '',
@@ -50,10 +53,10 @@ const DEFAULTS: Partial<Session> & Omit<Session, 'id' | 'environment'> = {
 const MEMBERS: Record<keyof Session, z.ZodType> = {
   ...sessionSchema.shape,
   baseRef: z.string(),
-  // Of these lists, each item may be unusable by itself.
+  // In these lists, an invalid item is dropped without losing the others.
   blockedBy: usableItems(z.string()).catch(() => []),
   modelHistory: usableItems(
-    openRecord({ modelId: z.string().transform(healModelId), messageIndex: z.number().catch(0) }),
+    openRecord({ modelId: z.string().transform(migrateModelId), messageIndex: z.number().catch(0) }),
   ).catch(() => []),
   queuedMessages: storedQueueSchema.optional(),
   waitingSteers: usableItems(z.string()).optional(),
@@ -63,7 +66,7 @@ const MEMBERS: Record<keyof Session, z.ZodType> = {
 const MEMBER_NAMES = Object.keys(MEMBERS) as (keyof Session)[];
 export const LISTED_MEMBERS = MEMBER_NAMES.filter((name) => !(name in UNLISTED_MEMBERS)) as (keyof SessionMeta)[];
 
-/** What earlier versions called some members. */
+/** Names that earlier versions used for some members. */
 export const OLD_NAMES = {
   conversationId: 'id',
   sessionId: 'acpSessionId',
@@ -71,33 +74,37 @@ export const OLD_NAMES = {
   reviewSince: 'needsInputSince',
   description: 'firstPrompt',
 };
-/** Once the description of a session that was made from one of the agent's logs. */
+/** Earlier versions gave this description to sessions that were created from one of the agent's logs. */
 const IMPORTED = 'Imported from a harness log by session search';
-/** Earlier versions knew these too, and no version needs them. */
+/** Members of earlier versions that are no longer needed. */
 const DROPPED = ['description', 'reviewReason', 'reviewSince', 'deliveryMode', 'prs'];
 
-/** The mode in which several models shared a session was once stored as "multi". */
-function healModelId<T>(modelId: T): T | typeof MULTI_MODEL_ID {
+/** Earlier versions stored "multi" for the mode in which several models shared a session. */
+function migrateModelId<T>(modelId: T): T | typeof MULTI_MODEL_ID {
   return modelId === 'multi' ? MULTI_MODEL_ID : modelId;
 }
 
-/** Changes the given record: with thousands of them at each start, copies would take longer than the reading. */
+/**
+ * Modifies the record in place. Thousands of records are read at each startup, and copying them would take longer than
+ * reading them.
+ */
 function bringUpToDate(raw: RawSession): void {
   for (const [old, name] of Object.entries(OLD_NAMES)) if (old in raw) raw[name] ??= raw[old];
   if (raw.reviewReason === 'needs-input') raw.needsInput = true;
   if (raw.firstPrompt === IMPORTED) raw.firstPrompt = '';
-  // Or the agent's terminal would begin with the description that a record of that age has.
+  // In records this old, `firstPrompt` is only a description. Mark the session as already prompted, so that the agent's
+  // terminal doesn't send the description as its first prompt.
   if (!raw.codeMode) raw.lastUserPromptAt ??= raw.createdAt;
   for (const name of ['createdAt', 'updatedAt', 'lastUserPromptAt']) {
     const time = asEpochMs(raw[name]);
     if (time !== undefined) raw[name] = new Date(time).toISOString();
   }
-  raw.model = healModelId(raw.model);
+  raw.model = migrateModelId(raw.model);
   raw.environment ??= LOCAL_SESSION_ENVIRONMENT;
   raw.codeMode = codeModeIn(raw.environment as SessionEnvironment, raw.codeMode as CodeMode);
 }
 
-/** Leaves out what is missing or unusable and has no default. */
+/** Omits members that are missing or invalid and have no default. */
 function usableMembers<Name extends keyof Session>(
   raw: RawSession,
   names: readonly Name[],
@@ -106,7 +113,8 @@ function usableMembers<Name extends keyof Session>(
   for (const name of names) {
     const fallback = DEFAULTS[name];
     const value = raw[name] ?? fallback;
-    // Most members have their default. Only lists need a copy of it, which the schema makes.
+    // Most members have their default value, which needs no validation. Lists still go through the schema, because it
+    // copies them.
     const isDefault = value === fallback && typeof value !== 'object';
     const member = isDefault ? value : (MEMBERS[name].safeParse(value).data ?? fallback);
     if (member !== undefined) usable[name] = member;
@@ -119,18 +127,20 @@ export function readSession(raw: RawSession): Session {
   const foreign = Object.entries(raw).filter(([name]) => !(name in MEMBERS || DROPPED.includes(name)));
   const session = { ...usableMembers(raw, MEMBER_NAMES), ...Object.fromEntries(foreign) } as Session;
   session.id ??= crypto.randomUUID();
-  // One that only a later version knows stays, but the lists leave its session out.
+  // Keep an environment that only a newer version knows. Lists omit such a session.
   session.environment ??= raw.environment as SessionEnvironment;
   return session;
 }
 
-/** What lists know of a stored session; nothing without an id or a known environment. */
+/**
+ * Reads the part of a stored session that lists need. Returns undefined if the id or a known environment is missing.
+ */
 export function readListedSession(raw: RawSession): SessionMeta | undefined {
   bringUpToDate(raw);
   const listed = usableMembers(raw, LISTED_MEMBERS);
   return listed.id !== undefined && listed.environment ? (listed as SessionMeta) : undefined;
 }
 
-/** The agent's own interface would work in the folders of this machine: a session elsewhere is always a chat. */
+/** The agent's own terminal interface works in folders on this machine, so a remote session is always a chat. */
 export const codeModeIn = (environment: SessionEnvironment, codeMode: CodeMode): CodeMode =>
   environment.kind === 'remote' ? 'chat' : codeMode;

@@ -1,25 +1,27 @@
-// What the two halves tell each other for crash reports, usage counts and bug reports.
+// Data that the main process and the page exchange for crash reports, usage counts and bug reports.
 import type { CssRectangle } from './browserViews';
 
 export interface TelemetrySettings {
-  /** There is an address that takes crash reports. */
+  /** Whether an address for crash reports is configured. */
   crashReports: boolean;
-  /** Where usage counts go; null without a token. Nothing is counted unless `capture` is on. */
+  /** Where usage counts are sent, or null without a token. Nothing is counted unless `capture` is true. */
   analytics: { token: string; host: string; capture: boolean } | null;
 }
 
 export interface LogFile {
   filename: string;
-  /** As it lies on the disk: a text of many megabytes would hold the window up on its way. */
+  /** Raw bytes, because a string of many megabytes would block the window during the transfer. */
   data: Uint8Array;
 }
 
-/** A picture of the window; the pages of embedded views lie beside it, since the window's page does not hold them. */
+/**
+ * A screenshot of the window. Embedded views are captured separately, because they are not part of the window's page.
+ */
 export interface WindowCapture {
-  /** The page, as a PNG data URL. */
+  /** The window's page, as a PNG data URL. */
   main: string;
-  /** In the page's own pixels. */
+  /** In CSS pixels. */
   contentSize: { width: number; height: number };
-  /** At most one, with its place in the page's own pixels. */
+  /** At most one view, with its position in CSS pixels. */
   browserViews: { bounds: CssRectangle; dataUrl: string }[];
 }

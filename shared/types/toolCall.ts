@@ -1,5 +1,5 @@
-// A tool call, in the one form that events, the session's record and the page's rows share. A field that is added here and
-// read from the agent's message (`main/sessionProvider/client/toolCallParams.ts`) reaches all of them.
+// A tool call, in the form that events, the session's record and the page's rows share. To add a field, add it here and
+// read it from the agent's message in `main/sessionProvider/client/toolCallParams.ts`; all three then contain it.
 import { z } from 'zod';
 import type { BackgroundWaitCommand } from '@/shared/acp/content';
 import {
@@ -12,7 +12,7 @@ import {
   usableItems,
 } from '@/shared/utils/tolerant';
 
-/** A place that a tool call works on, as the harness names it. */
+/** A location that a tool call works on, as the agent reports it. */
 export interface ToolCallLocation {
   path: string;
   line?: number | null;
@@ -27,24 +27,24 @@ export interface ToolDiff {
 export interface ToolCall {
   name: string;
   args: Record<string, unknown>;
-  /** What the tool has said, as text. */
+  /** The tool's output, as text. */
   content?: string;
   locations?: ToolCallLocation[];
   diffs?: ToolDiff[];
   /** The session of the subagent that the call runs. */
   subagentSessionId?: string;
-  /** Characters of its input that the agent has generated so far. */
+  /** Number of characters of the call's input that the agent has generated so far. */
   generatedChars?: number;
   /** The background commands that the call waits for. */
   backgroundWaitCommands?: BackgroundWaitCommand[];
-  /** The tool handed its work to the background. */
+  /** The tool continues its work in the background. */
   handoff?: true;
   durationMs?: number;
 }
 
 export const locationsSchema = usableItems(openRecord({ path: z.string(), line: ifUsable(z.number().nullable()) }));
 
-/** How each field is read from a stored session. */
+/** Schemas for reading each field from a stored session. */
 export const TOOL_CALL_SHAPE = {
   name: z.string().catch('other'),
   args: anyRecord.catch(() => ({})),
@@ -62,20 +62,20 @@ export const TOOL_CALL_SHAPE = {
 
 const FIELDS = Object.keys(TOOL_CALL_SHAPE) as (keyof ToolCall)[];
 
-/** What `source` tells of a call, without whatever else it carries. */
+/** Picks the fields of a tool call from `source`. */
 export const toolCallFields = <Source extends Partial<ToolCall>>(source: Source) =>
   Object.fromEntries(FIELDS.flatMap((field) => (source[field] === undefined ? [] : [[field, source[field]]]))) as Pick<
     Source,
     keyof Source & keyof ToolCall
   >;
 
-/** The call with what an update tells. A field without a value changes nothing; an empty text does. */
+/** Applies an update to a call. Undefined fields are ignored, but an empty string replaces the old value. */
 export function mergeToolCall<Call extends Partial<ToolCall>>(call: Call, update: Partial<ToolCall>): Call {
-  const told: Partial<ToolCall> = toolCallFields(update);
-  if (told.name === 'other' && Object.keys(told.args ?? {}).length === 0) {
-    // A call that is announced again need not be named again.
-    delete told.name;
-    delete told.args;
+  const changes: Partial<ToolCall> = toolCallFields(update);
+  if (changes.name === 'other' && Object.keys(changes.args ?? {}).length === 0) {
+    // If a later update omits the name and the arguments, keep those that the call already has.
+    delete changes.name;
+    delete changes.args;
   }
-  return { ...call, ...told };
+  return { ...call, ...changes };
 }

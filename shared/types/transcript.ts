@@ -1,4 +1,4 @@
-// A conversation as it is stored or rebuilt from a harness log (`ChatMessage`), and as the page receives it
+// A conversation in two forms: as stored or read from the agent's log (`ChatMessage`), and as the page receives it
 // (`TranscriptItem`).
 import type { GeneratedArtifact } from '@/shared/acp/content';
 import type { TodoStatus, ToolName } from '@/shared/tools/toolNames';
@@ -6,7 +6,7 @@ import type { FileAttachment } from './attachment';
 import type { ToolCall, ToolDiff } from './toolCall';
 
 export const LOGGED_STOP_REASONS = ['pending', 'stop', 'length', 'toolUse', 'error', 'aborted', 'deferred'] as const;
-/** How the harness's log says that a reply ended. */
+/** How a reply ended, according to the agent's log. */
 export type LoggedStopReason = (typeof LOGGED_STOP_REASONS)[number];
 
 export interface TodoItem {
@@ -17,7 +17,7 @@ export interface TodoItem {
   note?: string;
 }
 
-/** The todo list after one todo tool call; `scopeKind` "global" is the session-wide list. */
+/** The todo list after a call of a todo tool. The session-wide list has the `scopeKind` "global". */
 export interface TodoSnapshot {
   scopeKind: string;
   todos: TodoItem[];
@@ -39,15 +39,15 @@ export interface UserChatMessage {
   timestamp?: number;
 }
 
-/** What the tool has said and changed is in the `ToolChatMessage` that follows. */
+/** The call's output and diffs are in the `ToolChatMessage` that follows. */
 export interface ChatToolCall extends Omit<ToolCall, 'content' | 'diffs'> {
   id: string;
 }
 
-/** Several assistant messages may share one `messageId`: a reply stored in pieces around its tool calls. */
+/** Several assistant messages may have the same `messageId`: a reply is stored in parts around its tool calls. */
 export interface AssistantChatMessage {
   role: 'assistant';
-  /** Null for a stored message that only carries tool calls. */
+  /** Null if the stored message only contains tool calls. */
   content: string | null;
   messageId?: string;
   tool_calls?: ChatToolCall[];
@@ -64,7 +64,7 @@ export interface ToolChatMessage {
   tool_call_id: string;
   name: string;
   success?: boolean;
-  /** The structured result, from a harness log. */
+  /** The structured result, from the agent's log. */
   details?: Record<string, unknown>;
   diffs?: ToolDiff[];
   requestedModelId?: string;
@@ -74,7 +74,7 @@ export interface ToolChatMessage {
 
 export type ChatMessage = UserChatMessage | AssistantChatMessage | ToolChatMessage;
 
-// ---- Extra entries: they stand between chat messages and reach the page unchanged
+// ---- Additional entries between chat messages, which reach the page unchanged
 
 export interface RoutingDecisionItem {
   type: 'routing-decision';
@@ -98,14 +98,14 @@ export interface SubagentRecord {
   type: string;
   description: string;
   status: SubagentStatus;
-  /** The parent's tool call that started it. */
+  /** The tool call of the parent session that started the subagent. */
   toolCallId?: string;
   startedAt?: number;
   completedAt?: number;
   durationMs?: number;
   abortReason?: string;
   result?: string;
-  /** Path of the subagent's own harness log. */
+  /** Path of the subagent's own log. */
   sessionFile?: string;
 }
 
@@ -126,7 +126,7 @@ export interface CompactionItem {
 
 export type TranscriptExtra = RoutingDecisionItem | ArtifactItem | SubagentItem | CompactionItem;
 
-/** What a parsed log or a stored conversation is a list of. */
+/** An entry of a parsed log or a stored conversation. */
 export type ChatEntry = ChatMessage | TranscriptExtra;
 
 // ---- Transcript items
@@ -162,7 +162,7 @@ export interface ToolTranscriptItem extends Omit<ToolCall, 'content'> {
   requestedModelId?: string;
   responseModelId?: string;
   timestamp?: number;
-  /** A handed-off call had not finished when the log was read. */
+  /** The call continues in the background and had not finished when the log was read. */
   backgroundRunning?: true;
 }
 

@@ -1,9 +1,9 @@
-// The description of a failed turn, as the user reads it live and when a conversation is opened again.
+// Describes why a turn failed, both live and when a conversation is opened again.
 import { z } from 'zod';
 import { asEpochMs } from '@/shared/utils/timestamps';
 import { ifUsable, optionalNumber, optionalText } from '@/shared/utils/tolerant';
 
-/** The classes of failure that the interface titles. */
+/** The types of failure that have their own title in the UI. */
 export const TURN_ERROR_KINDS = [
   'budget_exhausted',
   'rate_limit',
@@ -28,11 +28,11 @@ export interface TurnError {
   kind?: TurnErrorKind;
   /** Epoch milliseconds after which sending again can succeed. */
   retryAtMs?: number;
-  /** ISO time; set only on an error restored from the harness's session log or from the session's record. */
+  /** ISO time. Only set if the error was restored from the agent's log or from the session's record. */
   occurredAt?: string;
 }
 
-/** As a session's record holds it. */
+/** A turn error as stored in a session's record. */
 export const storedTurnErrorSchema = z.object({
   text: z.string(),
   kind: ifUsable(z.enum(TURN_ERROR_KINDS)),
@@ -40,13 +40,13 @@ export const storedTurnErrorSchema = z.object({
   occurredAt: optionalText,
 });
 
-/** What an error's structured data says. "auth" exists on the wire, but never becomes a turn error's kind. */
+/** The structured data of an error. "auth" is part of the protocol, but never used for a turn error. */
 export interface TurnErrorData {
   kind: TurnErrorKind | 'auth';
   retryAtMs?: number;
 }
 
-/** Reads `kind` and `retryAtMs`; nothing for a kind that is not known. */
+/** Reads `kind` and `retryAtMs`. Returns undefined if the kind is unknown. */
 export function parseTurnErrorData(data: unknown): TurnErrorData | undefined {
   if (typeof data !== 'object' || data === null) return undefined;
   const { kind, retryAtMs } = data as { kind?: unknown; retryAtMs?: unknown };

@@ -16,7 +16,7 @@ describe('the UI-state record', () => {
     (stored) => expect(uiStateSchema.parse(stored)).toEqual(EMPTY),
   );
 
-  it('keeps valid keys and tabs beside broken ones, and of a tab only what is known', () => {
+  it('keeps valid keys and tabs next to invalid ones, and only the known members of a tab', () => {
     const tabs = {
       instances: [
         { id: 't0', kind: 'of a newer version' },
@@ -33,7 +33,7 @@ describe('the UI-state record', () => {
     });
   });
 
-  it('refuses an invalid written value and merges the sidebar by section', () => {
+  it('rejects an invalid value on writing, and merges the sidebar by section', () => {
     expect(() => parseUiStateValue('memoryNoticeShown', 'yes')).toThrow();
     const written = parseUiStateValue('sidebar', { collapsedSections: { 'code:a': false, 'code:c': true } });
     expect(mergeSidebarUiState({ collapsedSections: { 'code:a': true, 'code:b': true } }, written)).toEqual({

@@ -1,42 +1,45 @@
-// What the page keeps in the UI-state file: a handful of keys, each with a default, so that reading never fails.
+// What the page stores in the UI-state file. Each key has a default, so reading never fails.
 import { z } from 'zod';
 import { usableItems } from '../utils/tolerant';
 
 export const workPanelTabInstanceSchema = z.object({
   id: z.string(),
   kind: z.enum(['browser', 'terminal', 'remote-terminal', 'file', 'changes', 'subagent']),
-  /** Browser tabs: the page's address. */
+  /** Browser tabs: the current address. */
   url: z.string().optional(),
-  /** File tabs: the path below the workspace. */
+  /** File tabs: the path relative to the workspace. */
   path: z.string().optional(),
-  /** Browser tabs that preview an HTML file: the file that opened the tab. It stays when the user navigates. */
+  /**
+   * Browser tabs that preview an HTML file: the file that the tab was opened for. It doesn't change when the user
+   * navigates.
+   */
   sourcePath: z.string().optional(),
   subagentId: z.string().optional(),
-  /** The label at the moment the tab was opened. */
+  /** The subagent's title when the tab was opened. */
   subagentTitle: z.string().optional(),
-  /** The subagent's transcript; the main process checks the path again on every read. */
+  /** Path of the subagent's transcript. The main process validates it on every read. */
   sessionFile: z.string().optional(),
 });
 
 export const workPanelSessionTabsSchema = z.object({
-  /** A tab that this version cannot read may come from a newer one; it leaves the others alone. */
+  /** A tab that this version can't read may come from a newer one, so it is dropped without affecting the others. */
   instances: usableItems(workPanelTabInstanceSchema),
-  /** Empty for none. */
+  /** Empty if no tab is active. */
   activeTabId: z.string(),
-  /** The surface's default tabs were added once; older records don't say. */
+  /** Whether the default tabs have already been added. Missing in older records. */
   seeded: z.boolean().optional(),
-  /** The files drawer is docked. */
+  /** Whether the files drawer is docked. */
   filesPinned: z.boolean().optional(),
   collapsed: z.boolean().optional(),
 });
 
 const tabsBySessionSchema = z.record(z.string(), workPanelSessionTabsSchema);
 
-/** By mode, colon and section key ("code:project-…"). */
+/** Keys consist of the mode, a colon and the section's key, such as "code:project-…". */
 const sidebarSchema = z.object({ collapsedSections: z.record(z.string(), z.boolean()) });
 export type SidebarUiState = z.infer<typeof sidebarSchema>;
 
-/** Each key's value, without its default: what a single written value is checked against. */
+/** Schemas without defaults, for validating a single value before it is written. */
 export const VALUE_SCHEMAS = {
   agentTabs: tabsBySessionSchema,
   codeAutoModelTooltipDismissed: z.boolean(),
@@ -49,7 +52,7 @@ export const VALUE_SCHEMAS = {
 export type UiStateKey = keyof typeof VALUE_SCHEMAS;
 export const UI_STATE_KEYS = Object.keys(VALUE_SCHEMAS) as UiStateKey[];
 
-/** A missing or broken value reads as its default, an unknown key is dropped. */
+/** A missing or invalid value is replaced by its default. Unknown keys are dropped. */
 const uiStateRecordSchema = z.object({
   agentTabs: VALUE_SCHEMAS.agentTabs.catch(() => ({})),
   codeAutoModelTooltipDismissed: VALUE_SCHEMAS.codeAutoModelTooltipDismissed.catch(false),
@@ -62,11 +65,11 @@ export type UiState = z.infer<typeof uiStateRecordSchema>;
 
 export const uiStateSchema = uiStateRecordSchema.catch(() => uiStateRecordSchema.parse({}));
 
-/** Checks one value that the page wants to store; throws the schema's error when it is not valid. */
+/** Validates a value that the page wants to store. Throws the schema's error if it is invalid. */
 export const parseUiStateValue = <K extends UiStateKey>(key: K, value: unknown): UiState[K] =>
   VALUE_SCHEMAS[key].parse(value) as UiState[K];
 
-/** The page writes one section at a time, so the others stay. */
+/** The page writes only the section that changed, so the others must be kept. */
 export const mergeSidebarUiState = (stored: SidebarUiState, written: SidebarUiState): SidebarUiState => ({
   collapsedSections: { ...stored.collapsedSections, ...written.collapsedSections },
 });

@@ -1,27 +1,27 @@
-// What the updater tells the page, and what came of moving the application.
+// Status of the updater, and the result of moving the application.
 
 export type UpdateFailureReason =
   | 'readOnlyVolume'
   | 'authorizationDenied'
   | 'authorizationFailed'
   | 'network'
-  /** It was downloaded, but the next start still ran the older version. */
+  /** The update was downloaded, but the application still had the old version after the next startup. */
   | 'installFailed'
   | 'generic';
 
-/** What started the work that a status is about. */
+/** What triggered the work that a status describes. */
 export type UpdateSource = 'launch' | 'manual' | 'periodic';
 
 export interface UpdateStatus {
   status: 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'updated' | 'error';
-  /** The version that the status is about. */
+  /** The version that the status refers to. */
   version?: string;
-  /** In whole percent, while it downloads. */
+  /** Whole percent while a download is running. */
   downloadProgress?: number;
-  /** Of an available version: the user cancelled its download, so it is downloaded only when they ask for it. */
+  /** Set for an available version if the user cancelled its download. It is then only downloaded on request. */
   isCancelled?: boolean;
   source: UpdateSource;
-  /** Of an error. */
+  /** Set if `status` is "error". */
   reason?: UpdateFailureReason;
 }
 
