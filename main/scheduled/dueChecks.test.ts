@@ -10,7 +10,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('ticks every 30 s, through failures, never into a running check, and not after its end', async () => {
+it('ticks every 30 s, even after failures, but not during a running check or after it was disposed', async () => {
   let finish = () => {};
   const check = vi.fn(() => Promise.reject<void>(new Error('disk')));
   const onGap = vi.fn();

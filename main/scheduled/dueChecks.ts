@@ -1,4 +1,4 @@
-// What starts the look for due tasks: a steady tick, and the end of the machine's sleep.
+// Triggers the check for due tasks: at regular intervals, and when the machine wakes up.
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { Power } from '@/shell/contract';
@@ -7,7 +7,7 @@ import { MISSED_GRACE_MS } from './missedRuns';
 const log = createLogger('scheduledRunTicker');
 
 const SCHEDULED_TICK_INTERVAL_MS = 30_000;
-/** Ticks that lie further apart had a sleep between them. */
+/** If two ticks are further apart than this, the machine was asleep in between. */
 const SCHEDULED_WAKE_GAP_MS = MISSED_GRACE_MS;
 
 export class ScheduledRunTicker {

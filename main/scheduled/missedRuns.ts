@@ -1,4 +1,5 @@
-// Occurrences of scheduled tasks that nobody was there for: kept in memory until the user runs or skips them.
+// Tracks missed runs of scheduled tasks, for example while the application wasn't running. They are kept in memory
+// until the user runs or skips them.
 import type { Emit } from '@/bridge/events';
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -8,10 +9,13 @@ import type { ScheduledTaskStore } from './scheduledTaskStore';
 
 const log = createLogger('missedRunsTracker');
 
-/** An occurrence that is no older still runs by itself. */
+/** An occurrence still runs automatically until it is older than this. */
 export const MISSED_GRACE_MS = 90_000;
 
-/** The first occurrence since the task's cursor when it is too old to run by itself; `due` spares looking for it. */
+/**
+ * Returns the first occurrence after the task's cursor if it is too old to run automatically. Callers that already know
+ * this occurrence pass it as `due`.
+ */
 export function missedOccurrence(
   { enabled, schedule, lastHandledOccurrence }: ScheduledTask,
   now: number,
@@ -31,7 +35,10 @@ export interface MissedRunsDeps extends Pick<ScheduledTaskStore, 'listTasks' | '
 export class MissedRunsTracker {
   private readonly entries = new Map<string, MissedRunEntry>();
   private readonly resolving = new Set<string>();
-  /** Their missed run was started, but the cursor could not be written: another "run" would start a second one. */
+  /**
+   * Tasks whose missed run was started, but whose cursor could not be written. Another "run" must not start a second
+   * run.
+   */
   private readonly started = new Set<string>();
 
   constructor(private readonly deps: MissedRunsDeps) {}
@@ -48,13 +55,13 @@ export class MissedRunsTracker {
     this.push();
   }
 
-  /** Takes up a changed name. */
+  /** Updates the task's name. */
   refreshTask(task: Pick<ScheduledTask, 'id' | 'name'>): void {
     const entry = this.entries.get(task.id);
     if (entry) this.recordMissed(task, entry.missedAt);
   }
 
-  /** What was missed belongs to the schedule that the task had then. */
+  /** A missed run belongs to the schedule that the task had at that time, so a new schedule removes it. */
   taskEdited(before: ScheduledTask | undefined, after: ScheduledTask): void {
     const isSame = after.target.kind === 'chat' && before && schedulesEqual(before.schedule, after.schedule);
     if (isSame) this.refreshTask(after);
@@ -66,7 +73,7 @@ export class MissedRunsTracker {
     if (this.entries.delete(taskId)) this.push();
   }
 
-  /** Fails when the run could not be started; the user can then try again. */
+  /** Throws if the run could not be started, so that the user can try again. */
   async resolve(taskId: string, action: 'run' | 'skip'): Promise<void> {
     if (this.resolving.has(taskId)) return log.debug('resolve already in flight for task, ignoring:', taskId);
     const missedAt = this.entries.get(taskId)?.missedAt;

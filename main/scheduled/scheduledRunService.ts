@@ -1,7 +1,7 @@
-// Runs tasks by themselves: finds the occurrences that are due, begins a chat for each, sends it the task's
-// instructions and records how that ended. A task's cursor moves before its run is set up, so that no failure on the way
-// repeats a run: it is missed. While the application quits nothing is begun and no outcome is recorded: what it cuts off
-// is settled at the next start.
+// Runs scheduled tasks: finds due occurrences, starts a chat for each, sends it the task's instructions and records the
+// outcome. A task's cursor is moved before its run is set up, so that a failure can't repeat the run; it counts as
+// missed instead. While the application exits, no run is started and no outcome recorded. Interrupted runs are settled
+// at the next startup.
 import type { Emit } from '@/bridge/events';
 import type { ConfigManager } from '@/main/core/config/configManager';
 import { errorMessage } from '@/main/core/errors';
@@ -37,7 +37,10 @@ export class UnsupportedTaskTargetError extends Error {
   }
 }
 
-/** Node.js keeps the time zone that it started with until this variable is touched: the machine may have travelled. */
+/**
+ * Makes Node.js detect the system's time zone again, because the user may have travelled. Node.js only does so when
+ * this variable is changed.
+ */
 function followTimeZone(): void {
   if (process.env['TZ'] === undefined) delete process.env['TZ'];
 }
@@ -51,9 +54,9 @@ export class ScheduledRunService {
     this.now = deps.now ?? Date.now;
   }
 
-  // ---- What is due
+  // ---- Due tasks
 
-  /** One pass over all tasks. Calls that come during a pass lead to exactly one more. */
+  /** Checks all tasks once. Any number of calls during a check leads to exactly one more check. */
   async fireDueTasks(): Promise<void> {
     if (this.fireInFlight) {
       this.rerunRequested = true;
@@ -76,14 +79,14 @@ export class ScheduledRunService {
     }
   }
 
-  /** Begins one run at most, or records one missed run, and never both. */
+  /** Starts at most one run or records one missed run, never both. */
   private async handleDueTask({ id }: ScheduledTask, now: number): Promise<void> {
     const { scheduledTaskStore, missedRuns } = this.deps;
-    // The user may have changed it while the tasks before it were handled.
+    // The user may have changed the task while the tasks before it were handled.
     const task = await scheduledTaskStore.getTask(id);
     if (!task?.enabled || task.schedule.frequency === 'manual') return;
-    // The machine's clock was put back, and the task would wait until the old time. Small corrections, which every clock
-    // gets, must not repeat a run.
+    // The machine's clock was set back, and the task would have to wait until the old time. Small corrections are
+    // normal and must not repeat a run.
     if (task.lastHandledOccurrence === null || task.lastHandledOccurrence > now + MISSED_GRACE_MS) {
       return this.moveCursor(id, now, 'scheduled run cursor repair failed');
     }
@@ -102,9 +105,9 @@ export class ScheduledRunService {
       .catch((error: unknown) => log.error({ taskId }, failure, error));
   }
 
-  // ---- Beginning a run
+  // ---- Starting a run
 
-  /** Never fails. */
+  /** Never throws. */
   async fireTask(task: ScheduledTask, occurrence: number, now: number): Promise<void> {
     const { scheduledTaskStore, missedRuns } = this.deps;
     const taskId = task.id;
@@ -113,7 +116,7 @@ export class ScheduledRunService {
     } catch (error) {
       return log.error({ taskId }, 'cursor advance failed, will retry next tick', error);
     }
-    // The user may have changed it, or taken it away, while the cursor was written.
+    // The user may have changed or deleted the task while the cursor was written.
     const current = await scheduledTaskStore.getTask(taskId);
     if (!current?.enabled || current.target.kind !== 'chat') return;
     try {
@@ -125,7 +128,7 @@ export class ScheduledRunService {
     }
   }
 
-  /** Whatever the task's schedule, which stays as it is. */
+  /** Runs the task immediately, without changing its schedule. */
   async runTaskNow(taskId: string): Promise<{ sessionId: string }> {
     if (isAppQuitting()) throw new Error('The application is closing. Run the task when it is open again.');
     const task = await this.deps.scheduledTaskStore.getTask(taskId);
@@ -136,7 +139,7 @@ export class ScheduledRunService {
     return { sessionId: id };
   }
 
-  /** Completes once the run's session is stored; its turn goes on by itself. */
+  /** Resolves once the run's session is stored. Its turn continues in the background. */
   private async startRun(task: ScheduledTask, when: number): Promise<Session> {
     const { sessionStore } = this.deps;
     const session = this.createRunSession(task, when);
@@ -167,7 +170,7 @@ export class ScheduledRunService {
   }
 
   private async sendRunInstructions({ id, model }: Session, task: ScheduledTask): Promise<void> {
-    // What the quit has overtaken is settled at the next start.
+    // Runs that the exit interrupts are settled at the next startup.
     if (isAppQuitting()) return;
     const message = { text: task.instructions, attachments: [], echoUserMessage: true };
     const { permissionMode } = task;
@@ -183,7 +186,7 @@ export class ScheduledRunService {
     }
   }
 
-  // ---- How it ended
+  // ---- Outcome
 
   private async recordSetupFailure(sessionId: string, taskName: string, reason: string): Promise<void> {
     if (isAppQuitting()) return;
@@ -192,13 +195,16 @@ export class ScheduledRunService {
     emit({ type: 'notify', level: 'error', message: `Scheduled run "${taskName}" failed to start: ${reason}` });
   }
 
-  /** A turn of a run has ended; only the first one counts. */
+  /** Called when a turn of a run has ended. Only the first turn counts. */
   async turnSettled(sessionId: string, outcome: SettledRunOutcome): Promise<void> {
     if (isAppQuitting()) return;
     await this.deps.sessionStore.settleRun(sessionId, outcome);
   }
 
-  /** Runs that an earlier process left open. Only for the start, when no run can be under way. Answers their number. */
+  /**
+   * Settles the runs that an earlier process left open, and returns their number. Only call this at startup, when no
+   * run can be in progress.
+   */
   async sweepOrphanedRuns(): Promise<number> {
     const { sessionStore } = this.deps;
     const orphans = sessionStore.listMeta().filter(({ scheduledRun }) => scheduledRun?.outcome === 'running');
@@ -210,7 +216,7 @@ export class ScheduledRunService {
   }
 }
 
-/** The task's own model, or the one that a new chat would get now. */
+/** The task's own model, or the current default model of new chats. */
 export function resolveRunModel(
   { model }: Pick<ScheduledTask, 'model'>,
   configManager: ScheduledRunDeps['configManager'],

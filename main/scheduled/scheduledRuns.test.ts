@@ -1,4 +1,4 @@
-// Scheduled runs through the whole main process: which occurrences run, which are missed, and how runs end.
+// Tests scheduled runs in the whole main process: which occurrences run, which are missed, and how runs end.
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { markAppQuitting } from '@/main/core/quitting';
 import type { ScheduledTaskInput } from '@/shared/types/scheduledTask';
@@ -45,7 +45,7 @@ const notices = () => main.events.filter(({ type }) => type === 'notify');
 const project = { kind: 'project', projectId: 'p', isWorktree: false, baseRef: '' } as const;
 
 describe('an occurrence', () => {
-  it('that is 90 s old runs, once, as a chat with the task’s prompt', async () => {
+  it('runs once if it is 90 s old, as a chat with the task’s prompt', async () => {
     await start();
     await create();
     await checkAt('08:59:59');
@@ -64,7 +64,7 @@ describe('an occurrence', () => {
     expect(await missed()).toEqual([]);
   });
 
-  it('that is older is missed, unless a newer one can still run', async () => {
+  it('is missed if it is older, unless a newer one can still run', async () => {
     await start();
     const { id: taskId } = await create();
     await create({ name: 'Hourly', schedule: { frequency: 'hourly', minute: 0 }, retentionDays: null });
@@ -79,7 +79,7 @@ describe('an occurrence', () => {
     expect(main.events.filter(({ type }) => type === 'missedRunsChanged')).toHaveLength(1);
   });
 
-  it('that fell into a pause or before the task is not made up for', async () => {
+  it('is not made up for if it was before the task’s creation or during a pause', async () => {
     await start();
     const { id } = await create();
     await main.ask('setScheduledTaskEnabled', id, false);
@@ -90,7 +90,7 @@ describe('an occurrence', () => {
     expect([runs(), await missed()]).toEqual([[], []]);
   });
 
-  it('runs at the next check when the cursor could not be written', async () => {
+  it('runs at the next check if the cursor could not be written', async () => {
     await start();
     await create();
     const write = vi.spyOn(main.root.scheduledTaskStore, 'markHandled').mockRejectedValueOnce(new Error('full'));
@@ -101,7 +101,7 @@ describe('an occurrence', () => {
     expect(runs()).toHaveLength(1);
   });
 
-  it('whose run cannot be stored is missed, and not lost', async () => {
+  it('is recorded as missed if its run cannot be stored', async () => {
     await start();
     const { id: taskId } = await create();
     vi.spyOn(main.root.sessionStore, 'save').mockResolvedValueOnce(null);
@@ -110,7 +110,7 @@ describe('an occurrence', () => {
     expect([runs(), await missed()]).toMatchObject([[], [{ taskId, missedAt: at('09:00') }]]);
   });
 
-  it('does not run when its task is deleted or paused at that moment', async () => {
+  it('does not run if its task is deleted or paused at that moment', async () => {
     await start();
     const [gone, paused] = [await create(), await create()];
     await Promise.all([
@@ -121,21 +121,21 @@ describe('an occurrence', () => {
     expect(runs()).toEqual([]);
   });
 
-  it.each(['2031-01-01T12:00', '2026-03-05T12:00'])('comes after a clock that was wrong, at %s', async (wrong) => {
+  it.each(['2031-01-01T12:00', '2026-03-05T12:00'])('runs after the clock was wrong and showed %s', async (wrong) => {
     await start();
     await create();
     await checkAt(new Date(wrong).getTime());
     await checkAt('08:30');
     await checkAt('09:00');
     expect(runs()).toMatchObject([{ scheduledRun: { scheduledFor: at('09:00') } }]);
-    // A small correction repeats nothing.
+    // A small correction of the clock doesn't repeat the run.
     await checkAt('08:59:30');
     await checkAt('09:00');
     expect(runs()).toHaveLength(1);
   });
 });
 
-it('checks once more after a pass during which others were asked for', async () => {
+it('checks once more if other checks were requested during a pass', async () => {
   await start();
   const list = vi.spyOn(main.root.scheduledTaskStore, 'listTasks');
   await Promise.all(Array.from({ length: 6 }, () => checkAt('09:00')));
@@ -151,7 +151,7 @@ describe('a missed run', () => {
     await checkAt('12:00');
   });
 
-  it('is begun once by a double click, and a failure keeps it', async () => {
+  it('is started only once by a double click, and kept if it fails', async () => {
     const { sessionStore } = main.root;
     vi.spyOn(sessionStore, 'save').mockResolvedValueOnce(null);
     await expect(main.ask('resolveMissedRun', taskId, 'run')).rejects.toThrow('Could not persist');
@@ -161,7 +161,7 @@ describe('a missed run', () => {
     expect([runs(), await missed()]).toMatchObject([[{ scheduledRun: { scheduledFor: at('12:00') } }], []]);
   });
 
-  it('is not begun again when only the cursor could not be written; it can be skipped', async () => {
+  it('is not started again if only the cursor could not be written, but can be skipped', async () => {
     vi.spyOn(main.root.scheduledTaskStore, 'markHandled').mockRejectedValueOnce(new Error('full'));
     await expect(main.ask('resolveMissedRun', taskId, 'run')).rejects.toThrow('full');
     await main.ask('resolveMissedRun', taskId, 'run');
@@ -170,7 +170,7 @@ describe('a missed run', () => {
     expect([runs().length, await missed()]).toEqual([1, []]);
   });
 
-  it('takes a new name over, and goes with its schedule, its task or a pause', async () => {
+  it('gets the new name of its task, and disappears if the task is rescheduled, deleted or paused', async () => {
     const [task] = await main.ask('listScheduledTasks');
     await main.ask('updateScheduledTask', { ...task!, name: 'News' });
     expect(await missed()).toMatchObject([{ taskName: 'News' }]);
@@ -180,7 +180,7 @@ describe('a missed run', () => {
 });
 
 describe('a run', () => {
-  it('can be begun by hand, whatever the schedule, which stays as it is', async () => {
+  it('can be started manually without affecting the schedule', async () => {
     await start();
     const task = await create();
     await main.ask('setScheduledTaskEnabled', task.id, false);
@@ -193,7 +193,7 @@ describe('a run', () => {
     await expect.poll(outcomes).toEqual(['succeeded']);
   });
 
-  it('that the agent refuses says why, in one notice and for good', async () => {
+  it('records why the agent refused it, and notifies the user once', async () => {
     await start({ methods: { 'session/new': { error: { code: -32603, message: 'No room' } } } });
     const { id } = await create();
     await main.ask('runScheduledTaskNow', id);
@@ -203,7 +203,7 @@ describe('a run', () => {
     await expect.poll(notices).toMatchObject([{ message: expect.stringMatching(/^Scheduled run "Briefing" failed/) }]);
   });
 
-  it('that a restart of the agent cuts off has failed', async () => {
+  it('fails if a restart of the agent interrupts it', async () => {
     await start({ prompts: [[{ say: 'Half' }, 'hang']] });
     const { id } = await create();
     await main.ask('runScheduledTaskNow', id);
@@ -212,8 +212,8 @@ describe('a run', () => {
     await expect.poll(outcomes).toEqual(['failed']);
   });
 
-  // Comes last: an application that quits never comes back from it.
-  it('that the quit cuts off is settled at the next start; until then nothing begins', async () => {
+  // This must be the last test, because the main process can't be used once it has started to exit.
+  it('is settled at the next startup if the exit interrupted it, and no run starts during the exit', async () => {
     const gate = gateIn(dir());
     await start({ prompts: [[{ say: 'Half' }, { gate: gate.file }]] });
     const { id } = await create();

@@ -1,4 +1,4 @@
-// The file of scheduled tasks: what survives an unreadable one, a full disk, and changes that meet.
+// Tests the file of scheduled tasks: unreadable files, a full disk, and concurrent changes.
 import fs from 'node:fs';
 import fsp from 'node:fs/promises';
 import path from 'node:path';
@@ -36,20 +36,20 @@ afterEach(() => {
   tell.mockClear();
 });
 
-it('keeps every task when reads and changes begin at once, on a first start too', async () => {
+it('keeps every task if reads and changes start at the same time, even without a file', async () => {
   const changes = ['1', '2', '3'].map((name) => [store.listTasks(), store.createTask({ ...input, name })]);
   await Promise.all(changes.flat());
   expect(await names()).toEqual(['1', '2', '3']);
   expect(namesOnDisk()).toEqual(['1', '2', '3']);
 });
 
-it('moves the cursor with another schedule or a resumed task, and with nothing else', async () => {
+it('moves the cursor only if the schedule changes or the task is resumed', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: 1000 });
   const task = await store.createTask(input, 'chat');
   expect(task).toMatchObject({ name: 'One', enabled: true, lastHandledOccurrence: 1000, origin: 'chat' });
   vi.setSystemTime(2000);
   await store.markHandled(task.id, 1500);
-  // What a caller read before must not take the cursor back.
+  // Stale data from a caller must not move the cursor back.
   const renamed = { ...task, name: 'Two', schedule: { ...input.schedule, weekdays: [3, 1] } } as ScheduledTaskInput;
   expect(await store.updateTask(task.id, renamed)).toMatchObject({
     name: 'Two',
@@ -67,7 +67,7 @@ it('moves the cursor with another schedule or a resumed task, and with nothing e
   expect(await store.listTasks()).toEqual([moved]);
 });
 
-it('fails only the change that the disk did not take', async () => {
+it('rejects only the change that could not be written', async () => {
   const { id } = await store.createTask(input);
   vi.spyOn(fsp, 'rename').mockRejectedValueOnce(new Error('full'));
   const [lost, kept] = await Promise.allSettled([store.deleteTask(id), store.createTask({ ...input, name: 'Two' })]);
@@ -84,7 +84,7 @@ it('fails only the change that the disk did not take', async () => {
   await store.deleteTask('x');
 });
 
-it.each(['{"version":1,"tas', '{"version":2,"tasks":[]}'])('sets a file aside that holds %s', async (text) => {
+it.each(['{"version":1,"tas', '{"version":2,"tasks":[]}'])('sets aside a file that contains %s', async (text) => {
   fs.mkdirSync(path.dirname(file()));
   fs.writeFileSync(file(), text);
   await store.createTask(input);
@@ -93,7 +93,7 @@ it.each(['{"version":1,"tas', '{"version":2,"tasks":[]}'])('sets a file aside th
   expect(tell).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(beside()[0]!));
 });
 
-it('writes nothing while an unreadable file cannot be moved, and reads it once it is mended', async () => {
+it('writes nothing while an unreadable file cannot be moved, and reads it once it is repaired', async () => {
   fs.mkdirSync(path.dirname(file()));
   fs.writeFileSync(file(), '{');
   vi.spyOn(fsp, 'rename').mockRejectedValue(new Error('read-only'));

@@ -1,5 +1,5 @@
-// The only reader and writer of the file of scheduled tasks. It is read once; afterwards the list in memory is what
-// the last write brought to the disk. Every task that leaves is a copy.
+// The only code that reads and writes the file of scheduled tasks. The file is read once; after that, the list in
+// memory matches the last successful write. Callers always receive copies.
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
@@ -22,14 +22,17 @@ const log = createLogger('scheduledTasks');
 export const taskNotFound = (id: string): Error => new Error(`Scheduled task "${id}" not found`);
 
 export class ScheduledTaskStore {
-  /** Readers and changes share one first read, or its empty list could replace a task that was just created. */
+  /**
+   * Readers and changes share the first read. Otherwise the empty list of a second read could replace a task that was
+   * just created.
+   */
   private tasks: Promise<ScheduledTask[]> | undefined;
   private readonly changes = new KeyedWriteQueue();
   private lastNotice?: string;
 
   constructor(
     private readonly file: string,
-    /** Gets a text for the user, whose tasks do not run. */
+    /** Receives a message for the user, because no tasks run in this case. */
     private readonly onUnreadable: (notice: string) => void = () => {},
   ) {}
 
@@ -57,7 +60,10 @@ export class ScheduledTaskStore {
     });
   }
 
-  /** An edit that leaves the schedule alone never skips an occurrence that is about to come. */
+  /**
+   * If the schedule stays the same, so does the cursor. Otherwise an edit could skip an occurrence that is about to
+   * run.
+   */
   updateTask(id: string, input: ScheduledTaskInput): Promise<ScheduledTask> {
     return this.changeKnown(id, ({ schedule, lastHandledOccurrence }, now) => ({
       ...editableFields(input),
@@ -65,12 +71,12 @@ export class ScheduledTaskStore {
     }));
   }
 
-  /** What came while the task was paused is not made up for. */
+  /** Occurrences during the pause are not made up for. */
   setTaskEnabled(id: string, enabled: boolean): Promise<ScheduledTask> {
     return this.changeKnown(id, (_task, now) => ({ enabled, ...(enabled && { lastHandledOccurrence: now }) }));
   }
 
-  /** Whatever was due up to this moment is dealt with. The task may have been deleted meanwhile. */
+  /** Marks everything that was due up to `until` as handled. Does nothing if the task has been deleted. */
   async markHandled(id: string, until: number): Promise<void> {
     await this.change(id, () => ({ lastHandledOccurrence: until }));
   }
@@ -82,12 +88,12 @@ export class ScheduledTaskStore {
     });
   }
 
-  /** Forgets what was read; the next read goes to the file. */
+  /** Forgets the list, so that the next call reads the file again. */
   dispose(): void {
     this.tasks = undefined;
   }
 
-  // ---- Changes, one after the other
+  // ---- Changes, one at a time
 
   private inTurn<T>(change: (tasks: ScheduledTask[], now: number) => Promise<T>): Promise<T> {
     return this.changes.enqueue(this.file, async () => change(await this.current(), Date.now()));
@@ -138,34 +144,34 @@ export class ScheduledTaskStore {
     return [];
   }
 
-  /** Null when there is no file. One that cannot be read now may be sound, and the next read may well succeed. */
+  /** Returns null if there is no file. Other errors are thrown, because the file may be intact and readable later. */
   private async readText(): Promise<string | null> {
     try {
       return await fs.readFile(this.file, 'utf8');
     } catch (cause) {
       if (isEnoent(cause)) return null;
       const notice = `The scheduled tasks in ${this.file} cannot be read. None will run until the file can be read again.`;
-      this.tellOnce(notice);
+      this.notifyOnce(notice);
       throw new Error(notice, { cause });
     }
   }
 
-  /** Fails when the file stays where it is: an empty list would then replace the only copy of the user's tasks. */
+  /** Throws if the file can't be moved. An empty list would otherwise replace the only copy of the user's tasks. */
   private async setAside(reason: unknown): Promise<void> {
     const backup = `${this.file}.corrupt-${Date.now()}`;
     try {
       await fs.rename(this.file, backup);
     } catch (cause) {
       const notice = `The scheduled tasks in ${this.file} cannot be read. Repair this file or move it away, then try again.`;
-      this.tellOnce(notice);
+      this.notifyOnce(notice);
       throw new Error(notice, { cause });
     }
-    this.tellOnce(`The scheduled tasks could not be read, and none will run. Their file was kept as ${backup}`);
+    this.notifyOnce(`The scheduled tasks could not be read, and none will run. Their file was kept as ${backup}`);
     log.warn({ tasksFile: this.file, backup }, 'the scheduled tasks could not be read and were set aside', reason);
   }
 
-  /** Each check for due tasks meets the same trouble again. */
-  private tellOnce(notice: string): void {
+  /** Every check for due tasks fails for the same reason, so don't repeat the message. */
+  private notifyOnce(notice: string): void {
     if (notice !== this.lastNotice) this.onUnreadable(notice);
     this.lastNotice = notice;
   }
@@ -185,5 +191,8 @@ export class ScheduledTaskStore {
   }
 }
 
-/** Callers may hand over a whole task; its cursor may be old by now, and going back to it would repeat a run. */
+/**
+ * Callers may pass a whole task. Its cursor is dropped, because it may be stale and moving back to it would repeat a
+ * run.
+ */
 const editableFields = (input: ScheduledTaskInput): ScheduledTaskInput => scheduledTaskInputSchema.parse(input);

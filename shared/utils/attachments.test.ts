@@ -1,4 +1,4 @@
-// Names and addresses of attachments, and the references to images in a prompt.
+// Tests the names and URLs of attachments, and the references to images in a prompt.
 import { expect, it } from 'vitest';
 import { buildVexelFileUrl } from '@/shared/constants/schemes';
 import { fileAttachmentSchema } from '@/shared/types/attachment';
@@ -11,7 +11,7 @@ it.each([
   ['notes.txt', ['notes.txt', 'notes (1).txt'], 'notes (2).txt'],
   ['a.b/c', ['a.b/c'], 'a.b/c (1)'],
   ['notes.txt', ['other.txt'], 'notes.txt'],
-])('attaches %s beside %j as %s', (candidate, present, expected) =>
+])('attaches %s next to %j as %s', (candidate, present, expected) =>
   expect(makeUniqueAttachmentPath(candidate, at(...present))).toBe(expected),
 );
 
@@ -20,17 +20,17 @@ it.each([
   [{ path: 'src\\a\\notes.md' }, 'lib/b/notes.md', 'a/notes.md'],
   [{ path: 'src/a/notes.md' }, 'src/a/other.md', 'notes.md'],
   [{ path: 'x/notes.md', name: 'notes.md', blobId: 'b' }, 'y/notes.md', 'notes.md'],
-])('tells %j from %s as %s', (attachment, other, expected) =>
+])('distinguishes %j from %s as %s', (attachment, other, expected) =>
   expect(attachmentDisplayName(attachment, [attachment, ...at(other)])).toBe(expected),
 );
 
-it('takes inline text only below the limit', () => {
+it('accepts inline text only below the limit', () => {
   const isTaken = (length: number) =>
     fileAttachmentSchema.safeParse({ path: 'a', content: 'x'.repeat(length) }).success;
   expect([isTaken(63_999), isTaken(64_000)]).toEqual([true, false]);
 });
 
-it('encodes every segment of a file’s address by itself', () =>
+it('encodes each segment of a file’s URL separately', () =>
   expect(buildVexelFileUrl('s 1', 'docs/my page#2.md')).toBe('vexel-file://local/s%201/docs/my%20page%232.md'));
 
 it.each([
@@ -38,9 +38,9 @@ it.each([
   [`${tag(3)} ${tag(1)} ${tag(2)} See`, undefined],
   [`See ${tag(1)} ${tag(2)}`, undefined],
   [`${tag(1)} See`, undefined],
-])('hides the tags of two images only when they all begin %j', (text, stripped) =>
+])('hides the tags of two images only if %j starts with both', (text, stripped) =>
   expect(stripLeadingImageReferenceTagManifest(text, 2)).toBe(stripped ?? text),
 );
 
-it('knows a text with a tag again in the agent’s words', () =>
+it('recognises a text with an image tag when the agent repeats it', () =>
   expect(['See Image #1', 'See Image #2'].map((echo) => sameSteerText(`See ${tag(1)}`, echo))).toEqual([true, false]));

@@ -1,8 +1,8 @@
-// Names, image types and addresses of attachments, as composer, timeline and main process need them.
+// Names, image types and URLs of attachments, for the composer, the timeline and the main process.
 import { ATTACHMENT_SCHEME } from '@/shared/constants/schemes';
 import type { FileAttachment } from '@/shared/types/attachment';
 
-/** Image types by lower-cased extension. */
+/** Image types by lower-case extension. */
 export const SUPPORTED_IMAGE_TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
@@ -18,7 +18,7 @@ const lastSeparator = (path: string) => Math.max(path.lastIndexOf('/'), path.las
 
 export const basenamePath = (path: string): string => path.slice(lastSeparator(path) + 1);
 
-/** Where the extension begins, or the path's length when it has none. */
+/** Index at which the extension starts, or the path's length if it has none. */
 function extensionStart(path: string): number {
   const dot = path.lastIndexOf('.');
   return dot > lastSeparator(path) ? dot : path.length;
@@ -31,7 +31,7 @@ export const getImageMimeType = (path: string): string | undefined =>
 
 export const isSupportedImagePath = (path: string): boolean => getImageMimeType(path) !== undefined;
 
-/** The candidate, or the first "name (1).ext", "name (2).ext", … that no present attachment has. */
+/** Returns the candidate, or the first of "name (1).ext", "name (2).ext", … that no existing attachment uses. */
 export function makeUniqueAttachmentPath(candidate: string, present: readonly FileAttachment[]): string {
   const taken = new Set(present.map(({ path }) => path));
   if (!taken.has(candidate)) return candidate;
@@ -45,11 +45,11 @@ export function makeUniqueAttachmentPath(candidate: string, present: readonly Fi
 export const isImageAttachment = ({ mimeType, data, blobId }: FileAttachment): boolean =>
   Boolean(mimeType?.startsWith('image/') && (data || blobId));
 
-/** The attachment stands for a file that the agent reads itself. Never true of an image. */
+/** Whether the attachment only refers to a file that the agent reads itself. Never true for images. */
 export const isFileReference = (attachment: FileAttachment): boolean =>
   attachment.content === undefined && !isImageAttachment(attachment);
 
-/** The address from which the page shows an attachment's image. */
+/** URL for displaying the attachment's image. */
 export function attachmentImageSrc({ mimeType, data, blobId }: FileAttachment): string | undefined {
   if (data) return `data:${mimeType ?? 'image/png'};base64,${data}`;
   return blobId ? `${ATTACHMENT_SCHEME}://${blobId}` : undefined;
@@ -70,7 +70,7 @@ export const attachmentPathSegments = (path: string): string[] => path.split(/[\
 export const displayNameAtDepth = (path: string, depth: number): string =>
   attachmentPathSegments(path).slice(-depth).join('/');
 
-/** A short name that still tells the attachment from the others shown beside it. */
+/** A short name that distinguishes the attachment from the others shown with it. */
 export function attachmentDisplayName(
   attachment: FileAttachment,
   shown: readonly FileAttachment[] = [attachment],

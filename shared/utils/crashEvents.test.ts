@@ -4,7 +4,7 @@ import { beforeSend } from './crashEvents';
 
 const SECRET = '/home/ann/secret.txt';
 
-it('takes places, contents and unknown contexts out of an event, and keeps the rest', () => {
+it('removes paths, file contents and unknown contexts from an event, and keeps the rest', () => {
   const event: Event = {
     message: `cannot read ${SECRET}`,
     user: { id: 'u1' },

@@ -1,9 +1,9 @@
-// What a crash report may tell. Both halves pass their events through this before they hand them on.
+// Redacts crash reports. Both sides pass every event through this before they send it.
 import type { Breadcrumb, Event, StackFrame } from '@sentry/core';
 import { redactDeep, redactFramePath, redactPaths } from './redactPaths';
 import { isRecord } from './unknownValues';
 
-/** A failure may quote a whole file. */
+/** Longer values in crash reports are truncated, because an error message may quote a whole file. */
 export const MAX_ERROR_LENGTH = 10_000;
 
 const SENSITIVE_BREADCRUMB_CATEGORIES = new Set(['acp', 'session', 'conversation', 'delivery', 'git']);
@@ -48,10 +48,10 @@ function keepKnownContexts(contexts: Record<string, unknown>): void {
     contexts.organization = { organizationId: organization.organizationId };
 }
 
-/** Changes the event in place, and never drops it. */
+/** Modifies the event in place, and never drops it. */
 export function beforeSend<E extends Event>(event: E): E {
   for (const exception of event.exception?.values ?? []) {
-    // Its words quote the text that could not be parsed.
+    // The message of a syntax error quotes the text that could not be parsed.
     if (exception.type === 'SyntaxError') delete exception.value;
     if (exception.value) exception.value = redactPaths(exception.value);
     exception.stacktrace?.frames?.forEach(redactFrame);

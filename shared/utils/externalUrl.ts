@@ -1,12 +1,12 @@
-// Addresses of the web, as people type them and as they may leave for the operating system: the page asks before it shows
-// a link as one, the main process before it opens anything.
+// Checks and completes external URLs. The page uses this before it displays a link, and the main process before it
+// opens anything.
 export const ALLOWED_PROTOCOLS: readonly string[] = ['http:', 'https:', 'mailto:', 'tel:', 'file:'];
 
 export function isSafeExternalUrl(text: string): boolean {
   return URL.canParse(text) && ALLOWED_PROTOCOLS.includes(new URL(text).protocol);
 }
 
-/** What a user types has no scheme as often as not. */
+/** Adds "http://" if there is no scheme, because users often omit it. */
 export function normalizeUrl(text: string): string {
   const address = text.trim();
   return /^[a-z][a-z\d+.-]*:\/\//i.test(address) ? address : `http://${address}`;

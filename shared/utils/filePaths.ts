@@ -1,6 +1,7 @@
-// Paths as text, of any system: nothing here touches a disk. Drive and network paths compare without regard to case.
+// Handles paths of any platform as text, without accessing the disk. Drive and network paths are compared
+// case-insensitively.
 
-/** Also true for a path that starts at the user's home (`~`, `$HOME`, `${HOME}`). */
+/** Also true for paths that start with the user's home (`~`, `$HOME`, `${HOME}`). */
 export const isAbsolutePath = (path: string): boolean =>
   /^(?:[/\\]|[A-Za-z]:[/\\]|(?:~|\$HOME|\$\{HOME\})(?:[/\\]|$))/.test(path);
 
@@ -15,23 +16,23 @@ export const toAbsolutePath = (root: string | null | undefined, path: string): s
   !root || isAbsolutePath(path) ? path : `${withoutEndSeparators(root)}/${path.replace(/^\.\//, '')}`;
 
 /**
- * Marks a relative path as one. A folder may hold a file named `~` or `$HOME`, which would otherwise be taken for the
+ * Adds "./" to a relative path that looks absolute. Otherwise a file named `~` or `$HOME` would be mistaken for the
  * user's home.
  */
 export const markRelative = (path: string): string => (isAbsolutePath(path) ? `./${path}` : path);
 
-/** The part of a path that lies below the folder; null when it lies elsewhere or is the folder itself. */
+/** The path relative to the folder, or null if it is outside the folder or the folder itself. */
 export function relativeToCwd(cwd: string | null | undefined, absPath: string): string | null {
   const base = withoutEndSeparators(cwd ?? '');
   if (base === '' || !comparable(absPath).startsWith(`${comparable(base)}/`)) return null;
   return markRelative(absPath.slice(base.length + 1));
 }
 
-/** Relative, with forward slashes, where the path lies below the root; else as it is. */
+/** Returns a relative path with forward slashes if the path is inside the root; otherwise returns it unchanged. */
 export const relativizeToRoot = (path: string, root: string | null | undefined): string =>
   relativeToCwd(root, path)?.replaceAll('\\', '/') ?? path;
 
-/** What the menus of a file copy. */
+/** The paths that a file's context menu can copy. */
 export const buildCopyPaths = (cwd: string | null | undefined, absolute: string) => ({
   absolute,
   relative: relativeToCwd(cwd, absolute),
@@ -39,14 +40,14 @@ export const buildCopyPaths = (cwd: string | null | undefined, absolute: string)
 
 export const fileBaseName = (path: string): string => path.split(/[/\\]/).findLast(Boolean) ?? path;
 
-/** The path with a leading `~`, `$HOME` or `${HOME}` replaced by the home folder. */
+/** Replaces a leading `~`, `$HOME` or `${HOME}` with the home folder. */
 export const expandHomeAnchor = (path: string, home: string): string =>
   path.replace(/^(?:~|\$HOME|\$\{HOME\})(?=[/\\]|$)/, () => withoutEndSeparators(home));
 
-/** The path of a "file:" address; null for any other one, and for a file on another computer. */
+/** The path of a "file:" URI. Null for other URIs, and for files on another computer. */
 export function fileUriToPath(uri: string): string | null {
   const url = URL.canParse(uri) ? new URL(uri) : undefined;
-  // "localhost" is read as no host.
+  // `URL` removes the host if it is "localhost".
   if (url?.protocol !== 'file:' || url.host !== '') return null;
   try {
     const path = decodeURIComponent(url.pathname);

@@ -1,30 +1,30 @@
-// Names of git branches, tags and remote branches, as they come from the page and go to git's command line.
+// Names of git branches, tags and remote branches. They come from the page and become arguments of git commands.
 import { z } from 'zod';
 import type { BranchesInfo } from '@/shared/types/git';
 
-/** What git knows of the branches on origin. */
+/** Prefix of the refs for branches of the remote `origin`. */
 export const ORIGIN_REF_PREFIX = 'refs/remotes/origin/';
 
 const FORBIDDEN = /[\x00-\x20\x7f~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|[/.]$|^@$/;
 
-/** A name that git accepts, and that no command takes for an option. */
+/** Whether git accepts the name, and no command mistakes it for an option. */
 export const isGitRef = (name: string): boolean =>
   name !== '' &&
   !FORBIDDEN.test(name) &&
   name.split('/').every((part) => !part.startsWith('.') && !part.endsWith('.lock'));
 
-/** The ref that a session starts from; empty for none. */
+/** The ref that a session starts from; empty if there is none. */
 export const baseRefSchema = z
   .string()
   .refine((name) => name === '' || isGitRef(name), { message: 'not a valid git ref' });
 
-/** The parts of a name such as "origin/main". Whether there is such a remote, only git can tell. */
+/** Splits a name such as "origin/main". Only git knows whether that remote exists. */
 export function parseRemoteRef(ref: string): { remote: string; branch: string } | null {
   const slash = ref.indexOf('/');
   return slash > 0 && slash < ref.length - 1 ? { remote: ref.slice(0, slash), branch: ref.slice(slash + 1) } : null;
 }
 
-/** For each remote branch that is followed, the local one that stands for it: that of its own name, or else the first. */
+/** For each upstream branch, the local branch that tracks it: the one with the same name, or else the first one. */
 export function localBranchesByUpstream({
   branches,
   upstreamByBranch,

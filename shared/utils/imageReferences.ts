@@ -1,6 +1,9 @@
-// How a prompt's text refers to the images that go with it, and how a prompt is recognised when the agent repeats it.
+// How a prompt's text refers to its images, and how a prompt is recognised when the agent repeats it.
 
-/** Names a message's n-th image, from 1. Its brackets mean nothing to Markdown, and nobody types them by accident. */
+/**
+ * Refers to a message's n-th image, starting with 1. The brackets have no meaning in Markdown, and nobody types them by
+ * accident.
+ */
 export const imageReferenceTag = (number: number): string => `⟦Image ${number}⟧`;
 const TAG = /⟦Image ([1-9]\d*)⟧/g;
 
@@ -8,7 +11,7 @@ export interface ImageReferenceTag {
   tag: string;
   number: number;
   start: number;
-  /** Behind its last character. */
+  /** Index after the tag's last character. */
   end: number;
 }
 
@@ -20,10 +23,13 @@ export const parseImageReferenceTags = (text: string): ImageReferenceTag[] =>
     end: start + tag.length,
   }));
 
-/** The plain words for an image: a pill's label, and what the agent and its log have in place of the tag. */
+/** Plain text for an image: the label of its pill, and the replacement for its tag in text that the agent receives. */
 export const imageReferenceToken = (number: number): string => `Image #${number}`;
 
-/** Tags that begin a message and name all of its images say nothing that the images themselves do not show. */
+/**
+ * Removes the tags at the start of a message if they refer to all of its images. They are redundant there, because the
+ * images themselves are displayed.
+ */
 export function stripLeadingImageReferenceTagManifest(text: string, imageCount: number): string {
   const named = new Set<number>();
   let cursor = 0;
@@ -35,16 +41,19 @@ export function stripLeadingImageReferenceTagManifest(text: string, imageCount: 
   return text;
 }
 
-/** For a text whose images have changed places. */
+/** Updates the tags after the images have been reordered. */
 export const renumberImageReferenceTags = (text: string, renumber: (number: number) => number): string =>
   text.replace(TAG, (_tag, number: string) => imageReferenceTag(renumber(Number(number))));
 
-/** A prompt's text as the agent gets it and echoes it: the tags become plain words, apart from a digit behind them. */
+/**
+ * A prompt's text as the agent receives and repeats it. Tags become plain text, followed by a space if the next
+ * character is a digit.
+ */
 export const imageReferenceWireText = (text: string): string =>
   text.replace(
     TAG,
     (tag, number: string, start: number) => `Image #${number}${/\d/.test(text.charAt(start + tag.length)) ? ' ' : ''}`,
   );
 
-/** Whether two texts are the same steer, one as typed and one as echoed. */
+/** Whether two texts are the same steer message, one as typed and one as repeated by the agent. */
 export const sameSteerText = (a: string, b: string): boolean => imageReferenceWireText(a) === imageReferenceWireText(b);

@@ -1,6 +1,6 @@
-// A client that loads some time after the start, or not at all. What it is told before then waits for it.
+// Queues calls for a client that is loaded some time after startup, or never.
 
-/** The latest are worth most. */
+/** Only the latest calls are kept, because they are the most useful. */
 const MAX_WAITING = 200;
 
 export class LateClient<Client> {
@@ -9,7 +9,7 @@ export class LateClient<Client> {
   private settle: (client: Client | null) => void = () => {};
   readonly provided = new Promise<Client | null>((resolve) => (this.settle = resolve));
 
-  /** Null when this run has none. */
+  /** Pass null if this run has no client. */
   provide(client: Client | null): void {
     this.client = client;
     const calls = this.waiting;

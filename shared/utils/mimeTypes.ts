@@ -1,4 +1,5 @@
-// Which types of files hold text. The main process asks it of what it has read, the page of what it may show.
+// Determines which file types contain text. The main process uses this when it reads files, and the page when it
+// displays them.
 
 const TEXT_APPLICATION_TYPES =
   /^application\/(?:(?:.+\+)?(?:json|xml|yaml)|javascript|ecmascript|sql|toml|x-(?:sh|httpd-php|tex|perl|python|yaml))$/;

@@ -13,7 +13,7 @@ it.each([
   ['/Users/José/x', '<path>é<path>'],
   ['%2FUsers%2Falice%2Fx.txt', '<path>'],
   ['open FILE:///tmp/x?y "now"', 'open <path> "now"'],
-])('takes the paths out of %s', (text, expected) => {
+])('removes the paths from %s', (text, expected) => {
   expect(redactPaths(text)).toBe(expected);
   expect(redactPaths(expected)).toBe(expected);
 });
@@ -24,7 +24,7 @@ it.each([
   ['at /home/ann/node_modules/@acme/shop/a.js:3:4', 'at <path>:3:4'],
   ['/home/日本/秘密.txt, /home/é; moved /a to /b', '<path>, <path>; moved <path> to <path>'],
   ['no https://ann:key@host/x.git?token=key today', 'no https://host/x.git today'],
-])('lets nothing of a name or key leave in %s', (text, expected) => {
+])('removes every part of names and keys from %s', (text, expected) => {
   expect(redactText(text)).toBe(expected);
   expect(redactText(expected)).toBe(expected);
 });
@@ -43,7 +43,7 @@ it.each([
   ['vexel://app/home/x/y', 'vexel://app/home/x/y'],
   ['https://host/x.txt', 'https://host/x.txt'],
   ['relative/x.txt', 'relative/x.txt'],
-])('names the file of a frame at %s', (path, expected) => {
+])('redacts the file path %s of a stack frame', (path, expected) => {
   expect(redactFramePath(path)).toBe(expected);
   expect(redactFramePath(expected)).toBe(expected);
 });

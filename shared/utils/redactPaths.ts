@@ -1,6 +1,6 @@
-// Takes the places of this computer's files out of whatever may leave it: log lines, crash reports, bug reports.
+// Removes local file paths from everything that may leave this computer: log lines, crash reports and bug reports.
 
-// Applied in this order. Web addresses and relative paths stay; whatever names a place on this computer goes.
+// Applied in this order. They match absolute local paths, but not web addresses or relative paths.
 const PATH_PATTERNS = [
   // file:// addresses
   /file:\/\/[^\s"'<>]+/gi,
@@ -14,31 +14,32 @@ const PATH_PATTERNS = [
   /(?<![.\w\\/])\/(?:[\w.+-]+(?: [\w.+-]+)*\/)*[\w.+-]+(?::\d+(?::\d+)?)?\/?/g,
 ];
 
-/** The text with every absolute path replaced by "<path>". */
+/** Replaces every absolute path with "<path>". */
 export function redactPaths(text: string): string {
-  // Every pattern needs a separator or an encoded one, and most texts have none.
+  // Every pattern requires a separator, plain or encoded, and most texts contain none.
   if (!/[\\/%]/.test(text)) return text;
   return PATH_PATTERNS.reduce((result, pattern) => result.replace(pattern, '<path>'), text);
 }
 
 /**
- * What the patterns leave of a path: names go on after a blank, an accent or a sign such as "@" or "&". Up to a
- * quote or a colon, whatever another separator follows belongs to it; a little too much is taken rather than a name left.
+ * Matches the part of a path that the patterns above leave, because they stop at a space, an accent or a character such
+ * as "@" or "&". Text that is followed by another separator belongs to the path, unless there is a quote or a colon in
+ * between. Removing too much is better than leaving part of a name.
  */
 const PATH_REST = /<path>(?:[^\n"'`<>:]*(?:[\\/]|[)\]}\u0080-\uffff]<path>)[^\s"'`<>:,;)\]}]*|[^\s"'`<>:,;)\]}]+)+/g;
-/** As file errors quote a path whose last name has blanks. */
+/** Matches a quoted path whose last name contains spaces, as in file-system errors. */
 const QUOTED_PATH_REST = /(["'`])<path>[^\n"'`<>:]+\1/g;
-/** Who signs in to a web address, and what is asked there: both may be keys. */
+/** Matches the credentials and the query of a web address. Both may contain keys. */
 const ADDRESS_SECRETS = /\b(https?|wss?|ssh|git):\/\/(?:[^\s/?#@"'<>]*@)?([^\s?#"'<>]*)(?:[?#][^\s"'<>]*)?/gi;
 
-/** For what leaves this computer: the text without paths, without what is left of them, and without addresses' keys. */
+/** For text that leaves this computer: removes paths, what is left of them, and keys in web addresses. */
 export const redactText = (text: string): string =>
   redactPaths(text)
     .replace(PATH_REST, '<path>')
     .replace(QUOTED_PATH_REST, '$1<path>$1')
     .replace(ADDRESS_SECRETS, '$1://$2');
 
-/** Does so, in place, with every text inside a list or record. */
+/** Applies `redactPaths` to every string in a list or record, in place. */
 export function redactDeep(value: unknown): void {
   if (typeof value !== 'object' || value === null) return;
   const members = value as Record<string, unknown>;
@@ -55,8 +56,8 @@ const HOME_SEGMENT = /([\\/])(?:Users|home)[\\/][^\\/].*$/s;
 const ABSOLUTE_PATH = /^(?:[\\/]|[A-Za-z]:[\\/]|file:)/i;
 
 /**
- * A program's file as a report may name it: within the user's home without the user's name, elsewhere by its own name
- * alone. What has passed once passes unchanged.
+ * Redacts a source file's path for reports. Inside the user's home only the user's name is removed; elsewhere only the
+ * file name is left. Applying this again changes nothing.
  */
 export function redactFramePath(path: string): string {
   if (SAFE_SCHEME.test(path)) return path;

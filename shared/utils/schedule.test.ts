@@ -24,20 +24,20 @@ describe.each<[zone: string, cases: [TaskSchedule, after: string, ...next: strin
   [
     'Europe/Berlin',
     [
-      // From 02:00 to 03:00.
+      // The clock skips from 02:00 to 03:00.
       [daily('02:30'), '2026-03-28T12:00Z', '2026-03-29T01:00Z', '2026-03-30T00:30Z'],
       [daily('03:30'), '2026-03-28T12:00Z', '2026-03-29T01:30Z'],
-      // From 03:00 back to 02:00.
+      // The clock goes back from 03:00 to 02:00.
       [daily('02:30'), '2026-10-24T12:00Z', '2026-10-25T00:30Z', '2026-10-26T01:30Z'],
       [hourly(30), '2026-10-25T00:00Z', '2026-10-25T00:30Z', '2026-10-25T01:30Z', '2026-10-25T02:30Z'],
     ],
   ],
-  // The day begins at 01:00.
+  // The day starts at 01:00.
   ['Africa/Cairo', [[daily('00:15'), '2026-04-23T12:00Z', '2026-04-23T22:00Z', '2026-04-24T21:15Z']]],
   ['Asia/Kathmandu', [[hourly(0), '2026-03-05T10:00Z', '2026-03-05T10:15Z', '2026-03-05T11:15Z']]],
   [
     'Australia/Lord_Howe',
-    // Half an hour back, from 02:00 to 01:30.
+    // The clock goes back half an hour, from 02:00 to 01:30.
     [[hourly(45), '2026-04-04T14:00Z', '2026-04-04T14:45Z', '2026-04-04T15:15Z', '2026-04-04T16:15Z']],
   ],
 ])('in %s', (zone, cases) => {
@@ -51,7 +51,7 @@ describe.each<[zone: string, cases: [TaskSchedule, after: string, ...next: strin
   });
 });
 
-it('says when a task and a run are due', () => {
+it('describes when a task and a run are due', () => {
   expect(
     [
       { frequency: 'manual' } as const,
@@ -74,7 +74,7 @@ it('says when a task and a run are due', () => {
   expect(formatRunTimestamp(new Date(2026, 2, 5, 0, 7).getTime())).toBe('Mar 5, 00:07');
 });
 
-it('tells schedules that fire alike from others', () => {
+it('recognises schedules that fire at the same times', () => {
   expect(schedulesEqual(weekly(1, 3), weekly(3, 1))).toBe(true);
   for (const other of [weekly(1, 4), weekly(1), weekly(1, 3, 4), daily('09:00'), hourly(0)]) {
     expect([schedulesEqual(weekly(1, 3), other), schedulesEqual(other, weekly(1, 3))]).toEqual([false, false]);
@@ -83,6 +83,6 @@ it('tells schedules that fire alike from others', () => {
   expect(schedulesEqual(daily('09:00'), { frequency: 'weekdays', time: '09:00' })).toBe(false);
 });
 
-it.each(['9:00', '24:00', '09:60', '09:00 '])('takes no "%s" for a time', (time) => {
+it.each(['9:00', '24:00', '09:60', '09:00 '])('rejects "%s" as a time', (time) => {
   expect(taskScheduleSchema.safeParse(daily(time)).error?.issues).toMatchObject([{ message: 'expected HH:mm' }]);
 });

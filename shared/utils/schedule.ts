@@ -1,5 +1,5 @@
-// When a schedule fires next, and how it reads. Instants are epoch milliseconds; clock times are those of the machine's
-// time zone at the moment of asking, with its changes between summer and winter.
+// Calculates when a schedule fires next, and describes schedules. Instants are epoch milliseconds. Clock times are in
+// the machine's current time zone, including daylight saving time.
 import type { TaskSchedule } from '@/shared/types/scheduledTask';
 
 const MINUTE_MS = 60_000;
@@ -23,10 +23,10 @@ export const MONTH_SHORT = [
 type TimedSchedule = Extract<TaskSchedule, { time: string }>;
 type DayTest = (year: number, month: number, day: number, weekday: number) => boolean;
 
-/** Months count from January, 0. */
+/** `month` starts at 0 for January. */
 export const daysInMonth = (year: number, month: number): number => new Date(year, month + 1, 0).getDate();
 
-/** The first instant after `after` at which the schedule fires; null for one that never does by itself. */
+/** The first instant after `after` at which the schedule fires, or null if it never fires automatically. */
 export function nextOccurrence(schedule: TaskSchedule, after: number): number | null {
   switch (schedule.frequency) {
     case 'manual':
@@ -48,7 +48,7 @@ export function nextOccurrence(schedule: TaskSchedule, after: number): number | 
   }
 }
 
-/** Some time zones are off by half an hour, so the minute is looked up on the local clock. */
+/** Looks for the minute on the local clock, because the offset of some time zones includes half an hour. */
 function nextHourly(minute: number, after: number): number {
   let instant = (Math.floor(after / MINUTE_MS) + 1) * MINUTE_MS;
   while (new Date(instant).getMinutes() !== minute) instant += MINUTE_MS;
@@ -58,7 +58,7 @@ function nextHourly(minute: number, after: number): number {
 function nextTimed({ time }: TimedSchedule, after: number, isOn: DayTest): number | null {
   const [hour = 0, minute = 0] = time.split(':').map(Number);
   const start = new Date(after);
-  // A monthly schedule waits 31 days at most.
+  // A monthly schedule fires after 31 days at the latest.
   for (let ahead = 0; ahead <= 31; ahead++) {
     const date = new Date(start.getFullYear(), start.getMonth(), start.getDate() + ahead, 12);
     const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()];
@@ -74,7 +74,10 @@ const wallMinutesOf = (instant: number): number => {
   return date.getHours() * 60 + date.getMinutes();
 };
 
-/** A time that the day has twice is its first; one that the day skips is the first minute that it has after it. */
+/**
+ * If the clock shows a time twice on that day, the first one counts. If it skips the time, the first minute after the
+ * gap counts.
+ */
 export function wallTimeToEpoch(year: number, month: number, day: number, hour: number, minute: number): number {
   const wanted = hour * 60 + minute;
   let high = new Date(year, month, day, hour, minute).getTime();
@@ -88,7 +91,7 @@ export function wallTimeToEpoch(year: number, month: number, day: number, hour: 
   return new Date(high).setSeconds(0, 0);
 }
 
-/** Whether both fire at the same moments. */
+/** Whether both schedules fire at the same times. */
 export function schedulesEqual(a: TaskSchedule, b: TaskSchedule): boolean {
   if (a.frequency === 'hourly') return b.frequency === 'hourly' && a.minute === b.minute;
   if (a.frequency === 'manual' || a.frequency !== b.frequency) return a.frequency === b.frequency;
@@ -124,13 +127,13 @@ export function describeSchedule(schedule: TaskSchedule): string {
   }
 }
 
-/** "09:05", whatever the user's locale. */
+/** Formats the time as "09:05", independent of the user's locale. */
 export function clockTime(instant: number): string {
   const date = new Date(instant);
   return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
 }
 
-/** When a run was due, as its title and the agent's tools say it: "Mar 5, 09:00". */
+/** Formats the time of a run for its title and for the agent's tools: "Mar 5, 09:00". */
 export function formatRunTimestamp(instant: number): string {
   const date = new Date(instant);
   return `${MONTH_SHORT[date.getMonth()]} ${date.getDate()}, ${clockTime(instant)}`;

@@ -9,7 +9,7 @@ describe('a snippet', () => {
     );
   const words = (count: number) => 'word '.repeat(count);
 
-  it('is one line, cut between words around the first term that the text has', () => {
+  it('is a single line around the first matching term, cut between words', () => {
     expect(snippet('A short\n\n  text ', 'short')).toBe('A short text');
     expect(snippet(`ship ${words(50)}the old\nharbour ${words(50)}`, 'crane', 'old harbour', 'ship')).toBe(
       `…${words(7)}the old harbour ${words(18)}word…`,
@@ -17,7 +17,7 @@ describe('a snippet', () => {
     expect(snippet(words(50))).toBe(`${words(20).trim()}…`);
   });
 
-  it('holds the term whatever stands before it is made of', () => {
+  it('contains the term, whichever characters come before it', () => {
     for (const before of ['e\u0301', 'İ', 'i\u0307', '\u0958', '😀', '京']) {
       const found = snippet(`${before.repeat(333)} (Harbour) ${before.repeat(333)}`, 'harbour');
       expect(found).toMatch(/^….* \(Harbour\) .*…$/u);

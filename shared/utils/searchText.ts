@@ -1,7 +1,7 @@
-// How the search over past conversations compares texts. The main process finds with these rules, the page marks with
-// them: both work on normalised text, in which letter case and the way accents are stored make no difference.
+// Text comparison for the search in past conversations. The main process searches with these rules, and the page
+// highlights matches with them. Both work on normalised text, which ignores case and different encodings of accents.
 
-/** Most text is, and needs no more than its lower case. */
+/** Most text is ASCII, and only needs to be converted to lower case. */
 const ASCII = /^[\0-\x7f]*$/;
 
 export function normalizeSearchText(value: string): string {
@@ -14,43 +14,48 @@ const escapeRegExp = (value: string): string => value.replace(/[.*+?^${}()|[\]\\
 
 const phraseWords = (text: string): string[] => text.split(/\s+/).filter(Boolean);
 
-/** The text with any white space between its words, wherever it stands. */
+/** Source of a pattern that finds the text anywhere, with any white space between its words. */
 export const phraseSource = (text: string): string => phraseWords(text).map(escapeRegExp).join('\\s+');
 
-/** Scripts that are written without spaces: their words are found inside longer runs too. */
+/** Scripts that are written without spaces. Their words also match inside longer text. */
 const CONTINUOUS_SCRIPT = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]$/u;
 
-function fence(edge: string | undefined): string {
+function wordChars(edge: string | undefined): string {
   return edge && CONTINUOUS_SCRIPT.test(edge) ? '\\p{M}' : '[\\p{L}\\p{M}\\p{N}_]';
 }
 
-function fencedWord(word: string): string {
+function wholeWord(word: string): string {
   const characters = [...word];
-  return `(?<!${fence(characters[0])})${escapeRegExp(normalizeSearchText(word))}(?!${fence(characters.at(-1))})`;
+  return `(?<!${wordChars(characters[0])})${escapeRegExp(normalizeSearchText(word))}(?!${wordChars(characters.at(-1))})`;
 }
 
-/** Finds the text as whole words in normalised text. Of the flags, only "g" and "i" count. */
+/** Finds the text as whole words in normalised text. All flags except "g" and "i" are ignored. */
 export function phraseRegExp(text: string, flags = ''): RegExp {
-  return new RegExp(phraseWords(text).map(fencedWord).join('\\s+'), `${flags.replace(/[^gi]/g, '')}u`);
+  return new RegExp(phraseWords(text).map(wholeWord).join('\\s+'), `${flags.replace(/[^gi]/g, '')}u`);
 }
 
-/** The longest first, so that a longer term wins over a shorter one that begins at the same place. */
+/** Sorts longer terms first, so that they take precedence over shorter terms that start at the same position. */
 export const orderedMatchedTerms = (terms: readonly string[]): string[] =>
   terms.toSorted((a, b) => [...b].length - [...a].length);
 
-/** So much stands before and behind what was found; together they fill a row. */
+/** Number of characters to show before and after the match. Together they fill a row. */
 const LEAD_LENGTH = 40;
 const TAIL_LENGTH = 100;
 
-/** A message can be very long, so only this much on either side of the match is looked at. */
+/** Messages can be very long, so only this many characters on either side of the match are considered. */
 const NEARBY_LENGTH = 1000;
 
 const inOneLine = (text: string): string => text.replace(/\s+/g, ' ');
 
-/** An accent never belongs to the character before an ASCII one, so that each piece is normalised as in the whole. */
+/**
+ * Splits text only before ASCII characters. An accent is never separated from its letter, so normalising the pieces
+ * gives the same result as normalising the whole text.
+ */
 const PIECES = /[^]{1,1000}[^ -~]*/g;
 
-/** Where the place in the normalised text lies in the text itself, behind all marks of the character before it. */
+/**
+ * Converts a position in the normalised text to one in the original text, after any accents of the preceding character.
+ */
 export function normalizedBoundaryToOriginal(text: string, boundary: number): number {
   let start = 0;
   let left = boundary;
@@ -75,8 +80,8 @@ function boundaryInPiece(piece: string, boundary: number): number {
 }
 
 /**
- * One line of the text around the match of the first pattern that it has, or else its beginning. The patterns are for
- * normalised text, and not global.
+ * Returns one line of text around the match of the first pattern that is found, or the start of the text. The patterns
+ * apply to normalised text, and must not be global.
  */
 export function makeSnippet(text: string, patterns: readonly RegExp[]): string {
   const normalized = normalizeSearchText(text);
@@ -91,7 +96,8 @@ export function makeSnippet(text: string, patterns: readonly RegExp[]): string {
   const end = start + found.length;
   let lead = line.slice(Math.max(0, start - LEAD_LENGTH), start);
   let tail = line.slice(end, end + TAIL_LENGTH);
-  // Cut between words where one ends nearby, and never within a character: half a word could be taken for a whole one.
+  // Cut between words if one ends nearby, because half a word could be mistaken for a whole one. Never cut within a
+  // character.
   if (lead.length < start) lead = `…${lead.replace(/^\S{0,20} |^[\uDC00-\uDFFF]/, '')}`;
   if (end + tail.length < line.length) tail = `${tail.replace(/ \S{0,20}$|[\uD800-\uDBFF]$/, '')}…`;
   return lead + line.slice(start, end) + tail;

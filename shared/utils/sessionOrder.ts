@@ -1,15 +1,15 @@
-// The order in which people see their sessions. The main process needs it to tell which tab stands beside another.
+// The order in which the user sees sessions. The main process uses it to find the tab next to another one.
 import type { SessionMeta } from '../types/session';
 
 type Dated = Pick<SessionMeta, 'createdAt' | 'lastUserPromptAt' | 'pinned'>;
 
-/** Epoch milliseconds of a stored time, which is a number or a date's text. */
+/** Converts a stored time, which is a number or a date string, to epoch milliseconds. */
 export function parseTimestamp(value: string | number | null | undefined): number | undefined {
   const time = typeof value === 'string' ? Date.parse(value) : value;
   return typeof time === 'number' && Number.isFinite(time) ? time : undefined;
 }
 
-/** Newest first, by the user's last prompt; a session without one counts from its creation. */
+/** Newest first, by the user's last prompt, or by creation time if there is none. */
 export const sortSessionsByRecency = <T extends Dated>(sessions: readonly T[]): T[] =>
   sessions
     .map((session) => ({
@@ -19,7 +19,7 @@ export const sortSessionsByRecency = <T extends Dated>(sessions: readonly T[]): 
     .sort((a, b) => b.time - a.time)
     .map(({ session }) => session);
 
-/** As the rail of open tabs shows them. */
+/** The order of the open tabs. */
 export function sortSessionsPinnedFirst<T extends Dated>(sessions: readonly T[]): T[] {
   const sorted = sortSessionsByRecency(sessions);
   return [...sorted.filter(({ pinned }) => pinned), ...sorted.filter(({ pinned }) => !pinned)];

@@ -1,11 +1,11 @@
-// Texts and ids that both halves make for sessions, in the same way.
+// Titles, ids and properties of sessions that both sides determine in the same way.
 import { isRemoteSession, type Session } from '../types/session';
 import { imageReferenceWireText } from './imageReferences';
 
 const MAX_TITLE_CHARS = 80;
 export const DEFAULT_SESSION_TITLE = 'New session';
 
-/** The first line that says something, cut when long. */
+/** Uses the first line that isn't empty, and truncates it if necessary. */
 export function deriveSessionTitle(description: string): string {
   const line =
     imageReferenceWireText(description)
@@ -15,7 +15,7 @@ export function deriveSessionTitle(description: string): string {
   return line.length > MAX_TITLE_CHARS ? `${line.slice(0, MAX_TITLE_CHARS)}…` : line;
 }
 
-/** The title of a conversation as the agent keeps it. Some of its logs bear data in place of a title. */
+/** The title of a conversation in the agent's records. Some of its logs contain JSON instead of a title. */
 export function sessionDisplayTitle(title: string | null | undefined): string {
   if (!title || isJsonObject(title)) return 'Untitled session';
   return title;
@@ -30,12 +30,12 @@ function isJsonObject(text: string): boolean {
   }
 }
 
-/** Where a session works on this machine. A folder of its workspace may have the same name as one here. */
+/** The session's working directory, if it is on this machine. A remote session may use a path that also exists here. */
 export const localCwd = (
   session: Partial<Pick<Session, 'cwd' | 'environment'>> | null | undefined,
 ): string | undefined => (session && !isRemoteSession(session) ? session.cwd : undefined);
 
-/** Its conversation belongs to the agent's own interface in a terminal: nothing else may go on with it. */
+/** Whether the conversation belongs to the agent's own terminal interface. Nothing else may continue it then. */
 export const isInTerminal = ({ scope, codeMode }: Pick<Session, 'scope' | 'codeMode'>): boolean =>
   scope === 'code' && codeMode === 'cli';
 

@@ -1,9 +1,9 @@
-// Slash commands that invoke a skill, and which of them the user never sees.
+// Slash commands that invoke skills, and the skills that are hidden from the user.
 import type { AvailableCommand } from '../types/capabilities';
 
-/** Begins the ids of the connectors' servers and the names of the skills that connectors install. */
+/** Prefix of the ids of connector servers, and of the names of skills that connectors install. */
 export const CONNECTOR_PREFIX = '__vexel-tavrin-connector__';
-/** Begins the names of the application's own skills. */
+/** Prefix of the names of the application's own skills. */
 export const VEXEL_TAVRIN_SKILL_PREFIX = '__vexel-tavrin__';
 export const SKILL_COMMAND_PREFIX = 'skill:';
 
@@ -16,11 +16,14 @@ export const isHiddenSkillCommand = (command: string): boolean =>
 export const onlyUserInvocableSkills = <S extends { name: string }>(skills: readonly S[]): S[] =>
   skills.filter(({ name }) => !isHiddenSkillName(name));
 
-/** Those that the user may give. */
+/** The commands that the user can enter. */
 export const commandsOfSkills = (skills: readonly { name: string; description: string }[]): AvailableCommand[] =>
   onlyUserInvocableSkills(skills).map(({ name, description }) => ({ name: SKILL_COMMAND_PREFIX + name, description }));
 
-/** What the agent offers of other skills, those of the project for instance, stays. */
+/**
+ * Updates the commands for installed skills. Commands for other skills that the agent offers, such as those of the
+ * project, are kept.
+ */
 export function replaceSkillCommands(
   commands: readonly AvailableCommand[],
   before: readonly AvailableCommand[],

@@ -1,19 +1,19 @@
-// The order of session times, which old records hold as numbers and new ones as ISO texts.
+// Compares the times of sessions, which are numbers in old records and ISO strings in new ones.
 
 type Timestamp = string | number | undefined;
 
-/** Epoch milliseconds, or NaN for a text that names no time. */
+/** Epoch milliseconds, or NaN if the text is not a valid time. */
 export function timestampMs(value: Timestamp): number {
   if (typeof value === 'number') return value;
   const asNumber = Number(value ?? '');
   return Number.isNaN(asNumber) ? Date.parse(value ?? '') : asNumber;
 }
 
-/** The value when it is epoch milliseconds that a date can hold, else nothing. */
+/** Returns the value if it is a valid time in epoch milliseconds, otherwise undefined. */
 export const asEpochMs = (value: unknown): number | undefined =>
   typeof value === 'number' && !Number.isNaN(new Date(value).getTime()) ? value : undefined;
 
-/** Older before newer; times that cannot be read compare as texts. */
+/** Sorts older times first. If a time is invalid, both are compared as strings. */
 export function compareTimestamps(a: Timestamp, b: Timestamp): number {
   const difference = timestampMs(a) - timestampMs(b);
   return Number.isNaN(difference) ? String(a ?? '').localeCompare(String(b ?? '')) : difference;

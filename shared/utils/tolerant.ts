@@ -1,7 +1,7 @@
-// Schemas for what another program wrote: an unusable member is dropped, and the rest is kept.
+// Schemas for data from other programs. Invalid members are dropped, and the rest is kept.
 import { z } from 'zod';
 
-/** Far more than any message needs, and far less than what overflows the stack of whoever copies or writes it. */
+/** Far deeper than any message needs, but not deep enough for a stack overflow when the value is copied or written. */
 export const MAX_JSON_DEPTH = 256;
 
 export function isTooDeep(value: unknown, room = MAX_JSON_DEPTH): boolean {
@@ -9,10 +9,10 @@ export function isTooDeep(value: unknown, room = MAX_JSON_DEPTH): boolean {
   return room === 0 || Object.values(value).some((member) => isTooDeep(member, room - 1));
 }
 
-/** A member that counts as absent when it is unusable. */
+/** Treats an invalid member as missing. */
 export const ifUsable = <T extends z.ZodType>(schema: T) => schema.optional().catch(undefined);
 
-/** A list without its unusable items. */
+/** Drops the invalid items of a list. */
 export const usableItems = <T extends z.ZodType>(schema: T) =>
   z.array(z.unknown()).transform((items) =>
     items.flatMap((item) => {
@@ -21,7 +21,7 @@ export const usableItems = <T extends z.ZodType>(schema: T) =>
     }),
   );
 
-/** A record that keeps the members that nobody named, and has no key for those that were dropped. */
+/** A record that keeps unknown members, and omits the keys of dropped ones. */
 export const openRecord = <Shape extends z.ZodRawShape>(shape: Shape) =>
   z.looseObject(shape).overwrite((record) => {
     for (const key in record) if (record[key] === undefined) delete record[key];
@@ -31,8 +31,10 @@ export const openRecord = <Shape extends z.ZodRawShape>(shape: Shape) =>
 export const optionalText = ifUsable(z.string());
 export const optionalNumber = ifUsable(z.number());
 
-/** A record of any content. */
+/** A record with any content, except one that is nested too deeply. */
 export const anyRecord = z.record(z.string(), z.unknown()).refine((record) => !isTooDeep(record));
 
-/** A text by which something may be looked up in a plain object, where "constructor" would find what nobody put there. */
+/**
+ * A string that can safely be looked up in a plain object. "constructor", for example, would find an inherited member.
+ */
 export const lookupKey = z.string().refine((key) => key !== '' && !(key in Object.prototype));

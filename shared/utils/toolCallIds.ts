@@ -1,3 +1,3 @@
-// The harness may use one tool-call id in several turns, so stored conversations number them: "loaded-3-call_1".
+// The agent may reuse a tool-call id in several turns, so stored conversations add a number: "loaded-3-call_1".
 
 export const bareToolCallId = (toolCallId: string): string => toolCallId.replace(/^loaded-\d+-/, '');

@@ -1,4 +1,4 @@
-// The small rules that both halves must apply alike.
+// Tests small rules that both sides must apply in the same way.
 import { expect, it } from 'vitest';
 import {
   remoteWorkspaceBindingSchema,
@@ -15,13 +15,13 @@ it.each([
   [{ updates: { channel: 'canary' } }, { autoDownload: true, channel: 'canary' }],
 ])('resolves the update settings of %j', (config, expected) => expect(resolveUpdateSettings(config)).toEqual(expected));
 
-it('lets each stored notification switch win over its default', () => {
+it('prefers each stored notification setting to its default', () => {
   const switches = Object.entries(resolveNotificationSettings({ notifications: { onError: false } }));
   expect(switches).toHaveLength(6);
   expect(switches.filter(([, on]) => !on)).toEqual([['onError', false]]);
 });
 
-it('reads a workspace id without the blanks around it, and refuses an empty one', () => {
+it('trims a workspace id, and rejects an empty one', () => {
   expect(remoteWorkspaceBindingSchema.parse({ workspaceId: ' w1 ' })).toEqual({ workspaceId: 'w1' });
   expect(remoteWorkspaceBindingSchema.safeParse({ workspaceId: '  ' }).success).toBe(false);
 });
@@ -31,7 +31,7 @@ it.each([
   [{ steering: 1, compact: true, modelThinking: true }, [false, true, false]],
   [Object.assign([], { steering: true, compact: true }), [false, false, false]],
   [null, [false, false, false]],
-])('reads the abilities announced by %j', (vexel, expected) => {
+])('reads the capabilities in %j', (vexel, expected) => {
   const capabilities = { _meta: { vexel } };
   expect([isSteeringSupported, isCompactSupported, isModelThinkingSupported].map((is) => is(capabilities))).toEqual(
     expected,
@@ -44,7 +44,7 @@ it.each([
   ['x'.repeat(81), `${'x'.repeat(80)}…`],
   ['\n  Fix the import \r\nand more', 'Fix the import'],
   ['What is ⟦Image 1⟧?', 'What is Image #1?'],
-])('titles a session from %j', (text, title) => expect(deriveSessionTitle(text)).toBe(title));
+])('derives a session title from %j', (text, title) => expect(deriveSessionTitle(text)).toBe(title));
 
 it('names and orders projects', () => {
   const projects = [

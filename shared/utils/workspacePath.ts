@@ -1,8 +1,8 @@
-// Paths below a folder, compared as text: nothing is read, and links are the caller's business.
+// Compares paths as text, without accessing the disk. Callers must resolve links themselves.
 
 /**
- * The path relative to `root`, with forward slashes, when it lies inside (empty for the root itself); null otherwise.
- * Both are absolute; "." and ".." are resolved first.
+ * Returns the path relative to `root`, with forward slashes (empty for the root itself), or null if it is outside. Both
+ * paths must be absolute; "." and ".." are resolved first.
  */
 export function workspaceRelativePath(root: string, path: string): string | null {
   const windows = /^([A-Za-z]:[\\/]|\\\\)/.test(root);
@@ -14,7 +14,7 @@ export function workspaceRelativePath(root: string, path: string): string | null
   return pathParts.slice(rootParts.length).join('/');
 }
 
-/** Null for a relative path. */
+/** Returns null for a relative path. */
 function segments(path: string, windows: boolean): string[] | null {
   if (windows ? !/^([A-Za-z]:)?[\\/]/.test(path) : !path.startsWith('/')) return null;
   const parts: string[] = [];
