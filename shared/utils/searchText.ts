@@ -20,13 +20,13 @@ export const phraseSource = (text: string): string => phraseWords(text).map(esca
 /** Scripts that are written without spaces. Their words also match inside longer text. */
 const CONTINUOUS_SCRIPT = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]$/u;
 
-function wordChars(edge: string | undefined): string {
+function wordChar(edge: string | undefined): string {
   return edge && CONTINUOUS_SCRIPT.test(edge) ? '\\p{M}' : '[\\p{L}\\p{M}\\p{N}_]';
 }
 
 function wholeWord(word: string): string {
   const characters = [...word];
-  return `(?<!${wordChars(characters[0])})${escapeRegExp(normalizeSearchText(word))}(?!${wordChars(characters.at(-1))})`;
+  return `(?<!${wordChar(characters[0])})${escapeRegExp(normalizeSearchText(word))}(?!${wordChar(characters.at(-1))})`;
 }
 
 /** Finds the text as whole words in normalised text. All flags except "g" and "i" are ignored. */

@@ -1,5 +1,5 @@
-// The sign-ins of the connectors. Each ends in one event; a later sign-in or sign-out of the same connector makes the
-// result of an earlier one void.
+// Signs the user in to connectors. Each sign-in ends with one event. A later sign-in or sign-out of the same connector
+// makes the result of an earlier one irrelevant.
 import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -19,26 +19,26 @@ const log = createLogger('connectors');
 const PROBE_TIMEOUT_MS = 5 * 60_000;
 const CHECK_TIMEOUT_MS = 30_000;
 
-/** What a check found. There is no problem where a stored sign-in exists. */
+/** Result of checking for a stored sign-in. `problem` is missing if there is one. */
 interface CheckResult {
   problem?: string;
-  /** It could not tell, and is asked again at the next opportunity. */
-  isOpen?: boolean;
+  /** The check gave no clear answer and is repeated at the next opportunity. */
+  isInconclusive?: boolean;
 }
 
 interface Flow {
-  /** Aborted when the sign-in is cancelled. Its work can go on for a while after that. */
+  /** Aborted when the sign-in is cancelled. `work` may continue for a while after that. */
   handle: AbortController;
   work: Promise<void>;
 }
 
 export class ConnectorAuthService {
-  /** The latest sign-in of each connector, until its work has ended. */
+  /** The latest sign-in of each connector, until its work has finished. */
   private readonly flows = new Map<string, Flow>();
   private readonly checks = new Set<AbortController>();
   /**
-   * Connectors whose state has been learnt, or is being asked for, in this run of the application. The answer to a check
-   * counts only while the connector's epoch is the one in which it was asked.
+   * Connectors whose state has been determined since startup, or is being determined. The result of a check only counts
+   * if the connector's epoch hasn't changed since the check was started.
    */
   private readonly epochs = new Map<string, symbol>();
   private readonly lastStates = new Map<string, ConnectorAuthState>();
@@ -49,7 +49,7 @@ export class ConnectorAuthService {
     private readonly run = runAuthCommand,
   ) {}
 
-  /** Signs in by the connector's own command. */
+  /** Signs in with the connector's own command. */
   dispatch({ id, authCommand }: { id: string; authCommand: () => AuthCommand }): void {
     this.start(id, async (signal) => {
       const runtime = runtimeRefFor(id);
@@ -63,7 +63,7 @@ export class ConnectorAuthService {
     });
   }
 
-  /** Signs in through the harness. Its probe cannot be stopped, and may store the sign-in after it was cancelled. */
+  /** Signs in through the agent. Its probe can't be stopped, and may store the sign-in after it was cancelled. */
   dispatchProbe(
     id: string,
     runProbe: () => Promise<ProbeMcpServerResult>,
@@ -89,7 +89,9 @@ export class ConnectorAuthService {
     this.flows.set(id, { handle, work });
   }
 
-  /** When the work of the connector's sign-in has ended: what it stores can be removed from then on. */
+  /**
+   * Resolves when the connector's sign-in has finished its work. Only then can everything that it stores be removed.
+   */
   settlement(id: string): Promise<void> {
     return this.flows.get(id)?.work ?? Promise.resolve();
   }
@@ -101,13 +103,13 @@ export class ConnectorAuthService {
     this.emitState(id, { status: 'cancelled' });
   }
 
-  /** For a sign-out: what was known of the connector's sign-in is true no more. */
+  /** Called on sign-out, because the known sign-in state is no longer valid. */
   invalidateVerify(id: string): void {
     this.beginEpoch(id);
     this.lastStates.delete(id);
   }
 
-  /** Learns which connectors with commands of their own are signed in, once in a run for each. */
+  /** Checks which connectors with their own commands are signed in, once for each connector after startup. */
   verifyConnected({ servers }: HarnessMcpConfigView): void {
     const connected = new Set(servers.map(({ id }) => id));
     for (const entry of getConnectorCatalog()) {
@@ -120,7 +122,7 @@ export class ConnectorAuthService {
         } catch {
           return { problem: 'check factory threw' };
         }
-        return this.runCheck(command).catch(() => ({ problem: 'check crashed', isOpen: true }));
+        return this.runCheck(command).catch(() => ({ problem: 'check crashed', isInconclusive: true }));
       });
     }
   }
@@ -132,14 +134,14 @@ export class ConnectorAuthService {
       const { outcome } = await this.run(command, { signal: handle.signal, timeoutMs: CHECK_TIMEOUT_MS });
       if (outcome === 'authenticated') return {};
       return outcome === 'timeout'
-        ? { problem: 'check timed out', isOpen: true }
+        ? { problem: 'check timed out', isInconclusive: true }
         : { problem: `check failed (${outcome})` };
     } finally {
       this.checks.delete(handle);
     }
   }
 
-  /** The same for those that the harness signs in. */
+  /** Does the same for connectors that the agent signs in. */
   verifyConnectedProbes(
     connectedServerIds: ReadonlySet<string>,
     runProbe: (serverId: string) => Promise<ProbeMcpServerResult>,
@@ -150,7 +152,7 @@ export class ConnectorAuthService {
       void this.verify(entry.id, () =>
         runProbe(serverId).then(
           (result) => (classifyProbeResult(result) === 'ok' ? {} : { problem: 'probe check reports auth required' }),
-          () => ({ problem: 'probe check crashed', isOpen: true }),
+          () => ({ problem: 'probe check crashed', isInconclusive: true }),
         ),
       );
     }
@@ -159,14 +161,14 @@ export class ConnectorAuthService {
   private async verify(id: string, check: () => Promise<CheckResult>): Promise<void> {
     if (this.isDisposed || this.epochs.has(id)) return;
     const epoch = this.beginEpoch(id);
-    const { problem, isOpen } = await check();
+    const { problem, isInconclusive } = await check();
     if (this.isDisposed || this.epochs.get(id) !== epoch) return;
     if (problem) log.info(`${id} ${problem}`);
     else this.emitState(id, { status: 'authenticated' });
-    if (isOpen) this.epochs.delete(id);
+    if (isInconclusive) this.epochs.delete(id);
   }
 
-  /** A page that has just loaded knows of no sign-in. */
+  /** Sends the last known states to a page that has just loaded. */
   announceToPage(): void {
     for (const [connectorId, state] of this.lastStates) {
       this.emit({ type: 'connectorAuthStateChanged', connectorId, ...state });
@@ -182,7 +184,7 @@ export class ConnectorAuthService {
     log.info(`dispose: aborted ${flows.length} in-flight sign-in flow(s), ${checks.length} check(s)`);
   }
 
-  /** A sign-in tells of its own states. From outside comes what is true before it can start. */
+  /** Sets a connector's state. A sign-in does this itself; callers only use it for states before the sign-in starts. */
   emitState(id: string, state: ConnectorAuthState): void {
     log.info(`${id} -> ${state.status}${state.error ? `: ${state.error}` : ''}`);
     this.beginEpoch(id);

@@ -1,4 +1,4 @@
-// The sign-outs of the connectors: each removes the sign-in that the connector or the harness has stored.
+// Signs the user out of connectors, by removing the sign-in that the connector or the agent has stored.
 import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
 import type { ConnectorForgetState } from '@/shared/mcp/connectors';
@@ -20,13 +20,17 @@ export class ConnectorForgetService {
     private readonly runCommand = runAuthCommand,
   ) {}
 
-  /** Begins after `before`. Joins a sign-out of the same connector that is under way or waits. Never fails. */
+  /**
+   * Starts after `before` has resolved. If a sign-out of the same connector is waiting or running, returns that one.
+   * Never rejects.
+   */
   run(entry: ForgetEntry, before: Promise<unknown> = Promise.resolve()): Promise<void> {
     const running = this.inFlight.get(entry.id);
     if (running) return running;
     const signOut = before.then(() => this.doRun(entry));
     const run = signOut.then((state) => {
-      // Before anybody hears of the end: whoever tries again at once would join the run that is over.
+      // Delete the entry before emitting the event. Otherwise an immediate retry would join the run that has just
+      // ended.
       this.inFlight.delete(entry.id);
       this.lastStates.set(entry.id, state);
       this.emit({ type: 'connectorForgetStateChanged', connectorId: entry.id, ...state });
@@ -39,12 +43,12 @@ export class ConnectorForgetService {
     return this.inFlight.has(id);
   }
 
-  /** How the last one ended. */
+  /** Result of the last sign-out. */
   lastOutcome(id: string): ConnectorForgetState['status'] | undefined {
     return this.lastStates.get(id)?.status;
   }
 
-  /** A page that has just loaded knows of no sign-out that failed. */
+  /** Sends the last known results to a page that has just loaded, so that it shows failed sign-outs. */
   announceToPage(): void {
     for (const [connectorId, state] of this.lastStates) {
       this.emit({ type: 'connectorForgetStateChanged', connectorId, ...state });
@@ -71,7 +75,7 @@ function forgetFailureMessage({ stdoutTail, stderrTail }: AuthCommandResult): st
   return (reason === 'invalid-input' || reason === 'error') && typeof error === 'string' ? error : stderrTail;
 }
 
-/** The report stands at the end of the output; other lines may come before it. */
+/** The JSON report is at the end of the output, possibly after other lines. */
 function parseForgetJson(output = ''): Record<string, unknown> {
   try {
     const report: unknown = JSON.parse(output.slice(output.lastIndexOf('{')));

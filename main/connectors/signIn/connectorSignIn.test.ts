@@ -1,4 +1,4 @@
-// Signing in and out with real commands and a harness whose probes answer when the test says so.
+// Tests signing in and out with real commands, and with an agent whose probes the test controls.
 import fs from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
@@ -24,7 +24,7 @@ const emit = (event: MainEvent) => {
 };
 
 const command = (script: string) => () => ({ command: process.execPath, args: ['-e', script] });
-/** Runs until a file of this name lies in the test's folder. */
+/** A command that runs until a file with this name exists in the test's folder. */
 const waitsFor = (name: string, then = '') =>
   command(`const timer = setInterval(() => {
     if (!require('fs').existsSync(${JSON.stringify(path.join(dir(), name))})) return;
@@ -32,7 +32,7 @@ const waitsFor = (name: string, then = '') =>
   }, 5)`);
 const open = (name: string) => fs.writeFileSync(path.join(dir(), name), '');
 
-/** A call that the test answers, once for each time it was made. */
+/** A fake call. The test resolves each call separately. */
 function heldCalls<T>() {
   const answers: ((value: T) => void)[] = [];
   const call = () => new Promise<T>((resolve) => answers.push(resolve));
@@ -45,7 +45,7 @@ function startAuth(run = runAuthCommand) {
   return auth;
 }
 
-it('ends a sign-in in one event, and a newer sign-in replaces one that runs', async () => {
+it('reports the result of a sign-in in one event, and replaces a running sign-in with a newer one', async () => {
   const auth = startAuth();
   auth.dispatch({ id: ID, authCommand: waitsFor('never') });
   auth.dispatch({ id: ID, authCommand: command(`console.error('No access.'); process.exitCode = 1`) });
@@ -67,15 +67,19 @@ it.each<[string, Partial<ProbeMcpServerResult>, string]>([
     'failed: Keychain access was declined. Retry to re-authenticate.',
   ],
   ['an error', { error: 'Gone.' }, 'failed: Gone.'],
-  ['a server that still asks', { needsAuth: true }, 'failed: The server still reports authentication as required.'],
-])('tells of %s at the end of the harness’s sign-in', async (_name, result, event) => {
+  [
+    'a server that still requires a sign-in',
+    { needsAuth: true },
+    'failed: The server still reports authentication as required.',
+  ],
+])('reports %s at the end of a sign-in through the agent', async (_name, result, event) => {
   const auth = startAuth();
   auth.dispatchProbe(ID, async () => ({ ...signedIn, ...result }));
   await auth.settlement(ID);
   expect(events).toEqual(['authenticating', event]);
 });
 
-it('gives up a probe that never answers, and waits for one that was only cancelled', async () => {
+it('gives up on a probe that never answers, but waits for a cancelled one', async () => {
   const auth = startAuth();
   const probe = heldCalls<ProbeMcpServerResult>();
   auth.dispatchProbe(ID, probe.call, { timeoutMs: 1 });
@@ -95,7 +99,7 @@ it('gives up a probe that never answers, and waits for one that was only cancell
   expect(events).toEqual(['authenticating', 'cancelled']);
 });
 
-it('asks once whether a connector is signed in, and again only when it got no answer', async () => {
+it('checks once whether a connector is signed in, and again only if the check was inconclusive', async () => {
   const { answers, call } = heldCalls<AuthCommandResult>();
   const auth = startAuth(call);
   const answer = async (outcome: AuthCommandResult['outcome']) => {
@@ -116,7 +120,7 @@ it('asks once whether a connector is signed in, and again only when it got no an
   expect(events).toEqual(['authenticated']);
 });
 
-it('drops the answer to a question that a sign-out or a sign-in has made old', async () => {
+it('ignores the result of a check that a sign-out or a sign-in has made outdated', async () => {
   const probe = heldCalls<ProbeMcpServerResult>();
   const auth = startAuth();
   auth.verifyConnectedProbes(new Set([connectorId('granola'), 'norvex']), probe.call);
@@ -128,7 +132,7 @@ it('drops the answer to a question that a sign-out or a sign-in has made old', a
   expect(events).toEqual(['authenticating']);
 });
 
-it('says nothing at the end of the application, and begins nothing more', async () => {
+it('emits no events and starts nothing after it was disposed', async () => {
   const auth = startAuth();
   auth.dispatch({ id: ID, authCommand: waitsFor('never') });
   const settled = auth.settlement(ID);
@@ -158,9 +162,9 @@ it.each([
     'Keychain access was declined. Retry sign-out to approve removing the stored sign-in.',
   ],
   ['a missing keychain', { reason: 'unavailable' }, 'The keychain was unavailable. Retry sign-out later.'],
-  ['the command’s own words', { reason: 'error', error: 'Disk full.' }, 'Disk full.'],
-  ['what it complained of otherwise', { reason: 'other', error: 'x' }, 'complaint'],
-])('tells why a sign-out failed: %s', async (_name, report, text) => {
+  ['the command’s own error message', { reason: 'error', error: 'Disk full.' }, 'Disk full.'],
+  ['other error output', { reason: 'other', error: 'x' }, 'complaint'],
+])('reports why a sign-out failed: %s', async (_name, report, text) => {
   const forget = new ConnectorForgetService(emit);
   const forgetCommand = command(
     `console.log('Signing out {}'); console.log(${quoted(report)}); process.stderr.write('complaint'); process.exitCode = 1`,
@@ -172,7 +176,7 @@ it.each([
   expect(events).toHaveLength(2);
 });
 
-it('tells when the command for a sign-out cannot be made', async () => {
+it('reports that the command for a sign-out cannot be created', async () => {
   const forget = new ConnectorForgetService(emit);
   const forgetCommand = () => {
     throw new Error('refusing to forget "/"');

@@ -1,5 +1,5 @@
-// Which way a connector is signed in and out, and in which order: a sign-out waits for the work of the sign-in before
-// it, and a sign-in for the sign-out before it.
+// Determines how a connector is signed in and out, and in which order: a sign-out waits until the previous sign-in has
+// finished its work, and a sign-in waits for the previous sign-out.
 import type { ConfigManager } from '@/main/core/config/configManager';
 import { errorMessage, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -23,7 +23,7 @@ export interface SignInServices {
   configManager: Pick<ConfigManager, 'executablePath'>;
 }
 
-/** False for a connector that needs no sign-in. */
+/** Returns false for a connector that needs no sign-in. */
 export function dispatchAuthForConnector(entry: ConnectorCatalogEntry, services: SignInServices): boolean {
   const { connectorAuth } = services;
   const { id, authMode, authCommand } = entry;
@@ -36,7 +36,7 @@ export function dispatchAuthForConnector(entry: ConnectorCatalogEntry, services:
   return true;
 }
 
-/** Begins to learn which of the connectors in this view are signed in; the page hears of those that are. */
+/** Starts checking which of the connectors in this view are signed in. Events report those that are. */
 export function verifyConnectors(view: HarnessMcpConfigView, services: SignInServices): void {
   const { connectorAuth } = services;
   connectorAuth.verifyConnected(view);
@@ -45,7 +45,7 @@ export function verifyConnectors(view: HarnessMcpConfigView, services: SignInSer
   );
 }
 
-/** Unless `skipAuth` is set, the harness lets the user sign in where the server asks for it. */
+/** Unless `skipAuth` is set, the agent lets the user sign in if the server requires it. */
 async function probeConnector(
   serverId: string,
   { harnessMcpConfigService, acpHandler }: SignInServices,
@@ -67,8 +67,9 @@ function resolveForgetDispatch(
 }
 
 /**
- * After a disconnect, and to try a failed sign-out again. False for a connector that has none. `serverStopped` is for
- * a harness that still runs the connector's server: without its sign-in, that would open the browser for a new one.
+ * Signs out after a disconnect, or retries a failed sign-out. Returns false for a connector that has no sign-out. Pass
+ * `serverStopped` if the agent is still running the connector's server: without its sign-in, the server would open the
+ * browser for a new one.
  */
 export function dispatchForgetForConnector(
   entry: ConnectorCatalogEntry,
@@ -83,17 +84,17 @@ export function dispatchForgetForConnector(
   return true;
 }
 
-/** After a connect: signs in, once nothing of the connector's past is left. */
+/** Signs in after a connect, once earlier sign-ins and sign-outs have finished. */
 export async function dispatchAuthOnConnect(entry: ConnectorCatalogEntry, services: SignInServices): Promise<void> {
   const { connectorAuth, harnessMcpConfigService } = services;
   if (entry.authMode === 'none') return;
-  // What waits below can take as long as the user leaves a keychain's question open. Until then the page would show how
-  // the connector stood before, and offer to begin a second sign-in.
+  // Waiting for the earlier work can take as long as the user leaves a keychain prompt open. Without this state, the
+  // page would show the previous one in the meantime and offer a second sign-in.
   connectorAuth.emitState(entry.id, { status: 'authenticating' });
   try {
     await connectorAuth.settlement(entry.id);
     await finishSignOut(entry, services);
-    // Disconnected again meanwhile: nobody wants this sign-in any more, and no sign-out would follow it.
+    // The connector has been disconnected in the meantime. Don't sign in, because no sign-out would follow.
     if (!(await harnessMcpConfigService.getRawServer(connectorServerId(entry)))) return;
     dispatchAuthForConnector(entry, services);
   } catch (error) {

@@ -10,7 +10,7 @@ const dir = useTempDir();
 
 const nodeCommand = (script: string) => ({ command: process.execPath, args: ['-e', script] });
 
-/** Tells its process id in a file, then outlives every polite request to end. */
+/** Writes its process id to a file, then ignores every request to exit. */
 const stubborn = (pidFile: string) => ({
   ...nodeCommand(`process.on('SIGTERM', () => {});
     require('fs').writeFileSync(process.env.PID_FILE, String(process.pid));
@@ -54,14 +54,14 @@ it('does not wait for a browser that the command has started', async () => {
   expect(isRunning(browser)).toBe(true);
 });
 
-it('starts nothing once it was cancelled', async () => {
+it('doesn’t start a command that was already cancelled', async () => {
   const file = path.join(dir(), 'ran');
   const command = nodeCommand(`require('fs').writeFileSync(${JSON.stringify(file)}, '')`);
   expect(await runAuthCommand(command, { signal: AbortSignal.abort() })).toEqual({ outcome: 'cancelled' });
   expect(fs.existsSync(file)).toBe(false);
 });
 
-it('answers for a cancelled command when it has ended, and kills one that ignores the request', async () => {
+it('resolves when a cancelled command has exited, and kills one that ignores the request', async () => {
   const start = async (name: string) => {
     const pidFile = path.join(dir(), name);
     const cancellation = new AbortController();
@@ -74,7 +74,7 @@ it('answers for a cancelled command when it has ended, and kills one that ignore
   expect(await later.result).toEqual({ outcome: 'cancelled' });
   expect(isRunning(later.pid)).toBe(false);
 
-  // The application ends before the time for the kill has come.
+  // The application exits before the grace period is over.
   const atTheEnd = await start('at-the-end');
   endDependents();
   await expect.poll(() => isRunning(atTheEnd.pid)).toBe(false);

@@ -1,34 +1,36 @@
-// Runs one command of a connector: a sign-in, the check for a stored one, or a sign-out.
+// Runs a connector's command: a sign-in, the check for a stored sign-in, or a sign-out.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { endWithApplication } from '@/main/core/processGroup';
 import type { AuthCommand } from '../catalog/authCommands';
 
 const DEFAULT_AUTH_COMMAND_TIMEOUT_MS = 5 * 60_000;
-/** From SIGTERM to SIGKILL. */
+/** Time between SIGTERM and SIGKILL. */
 const KILL_GRACE_MS = 2000;
-/** From the exit to the end of the output. A browser that the command has started may hold the pipes for days. */
+/**
+ * Time between the exit and the end of the output. A browser that the command started may keep the pipes open for days.
+ */
 const OUTPUT_GRACE_MS = 500;
 const TAIL_LENGTH = 2000;
-/** The commands' own word for a user who took too long. */
+/** The exit code of a command if the user took too long. */
 const TIMEOUT_EXIT_CODE = 2;
 
 interface AuthCommandOptions {
   timeoutMs?: number;
-  /** Without it the command also outlives the application, as a sign-out should. */
+  /** Without a signal, the command continues after the application has exited, as a sign-out should. */
   signal?: AbortSignal;
 }
 
 export interface AuthCommandResult {
-  /** "authenticated" is a success: of a sign-out too. */
+  /** "authenticated" means success, even for a sign-out. */
   outcome: 'authenticated' | 'timeout' | 'failed' | 'cancelled';
-  /** The end of what it complained of, unless it succeeded. */
+  /** The end of the error output, unless the command succeeded. */
   stderrTail?: string;
   stdoutTail?: string;
 }
 
 /**
- * Never fails. It answers when the command has ended, also one that was cancelled: until then the command may still
- * store a sign-in, which a sign-out has to find.
+ * Never rejects. It resolves when the command has exited, even if it was cancelled. Until then the command may still
+ * store a sign-in, which a sign-out must be able to remove.
  */
 export async function runAuthCommand(
   command: AuthCommand,

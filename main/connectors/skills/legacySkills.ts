@@ -1,4 +1,4 @@
-// Earlier versions installed a skill about scheduled tasks, which the agent must no longer follow.
+// Removes a skill about scheduled tasks that earlier versions installed, because the agent must no longer follow it.
 import fs from 'node:fs';
 import path from 'node:path';
 import { createLogger } from '@/main/core/logging';
@@ -11,11 +11,11 @@ const LEGACY_NAME = 'scheduled-tasks';
 export function removeLegacyTavrinSkillCopies(skillsDir: string): void {
   const ownName = VEXEL_TAVRIN_SKILL_PREFIX + LEGACY_NAME;
   removeSkillFile(skillsDir, ownName, ownName, (file) => fs.rmSync(file));
-  // The user may have written a skill of this name, so the file stays under another.
+  // The user may have written a skill with this name, so rename the file instead of deleting it.
   removeSkillFile(skillsDir, LEGACY_NAME, LEGACY_NAME, setAside);
 }
 
-/** Never fails. Without the file, the folder is no skill. */
+/** Never throws. Without the file, the folder is no longer a skill. */
 function removeSkillFile(
   skillsDir: string,
   dirName: string,
@@ -26,7 +26,7 @@ function removeSkillFile(
   try {
     if (parseFrontmatterFields(fs.readFileSync(file, 'utf8')).name === expectedName) remove(file);
   } catch {
-    // Mostly there is none.
+    // Usually the file doesn't exist.
   }
 }
 

@@ -1,4 +1,5 @@
-// Puts a skill's folder in the place of another. Until the new one is whole, the old one stays, whatever happens.
+// Replaces a skill's folder with another one. The old folder is kept until the new one is complete, even if the
+// application exits in between.
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import fs from 'node:fs/promises';
@@ -8,13 +9,16 @@ import { createLogger } from '@/main/core/logging';
 
 const log = createLogger('skills');
 
-/** Stands beside the skills, so that moving cannot fail halfway, and begins with a dot, so that it counts as none. */
+/**
+ * Temporary folder for both versions. It is next to the skills, so that moving a folder is a single rename, and starts
+ * with a dot, so that it isn't listed as a skill.
+ */
 const ASIDE = /^\.[\da-f-]{36}\.aside$/;
 
-/** The old folder may even be what is copied. */
+/** The source of the copy may be the old folder itself. */
 export async function replaceFolder(target: string, copy: (fresh: string) => Promise<void>): Promise<void> {
   const aside = path.join(path.dirname(target), `.${randomUUID()}.aside`);
-  // No skill's name begins with a dot.
+  // Names of skills never start with a dot.
   const fresh = path.join(aside, '.new');
   await fs.mkdir(aside);
   try {
@@ -29,13 +33,13 @@ export async function replaceFolder(target: string, copy: (fresh: string) => Pro
   }
 }
 
-/** For what the end of the application cut off. */
+/** Cleans up replacements that were interrupted when the application ended. */
 export async function clearCutOffReplacements(skillsDir: string): Promise<void> {
   const names = await fs.readdir(skillsDir).catch(() => []);
   for (const name of names.filter((name) => ASIDE.test(name))) await clearAside(path.join(skillsDir, name));
 }
 
-/** The old folder goes back to its place, unless the new one has taken it. */
+/** Restores the old folder, unless the new one is already in its place. */
 async function clearAside(aside: string): Promise<void> {
   try {
     const old = (await fs.readdir(aside)).find((name) => !name.startsWith('.'));
@@ -49,18 +53,19 @@ async function clearAside(aside: string): Promise<void> {
 }
 
 /**
- * A copy has the rights of its source: one from a read-only place could be neither moved nor emptied, and in one from a
- * shared place everybody could change what the agent is told. Whoever then tries to use it reports what stays as it is.
+ * A copy has the permissions of its source. From a read-only folder, it could be neither moved nor deleted; from a
+ * shared folder, other users could change the agent's instructions. Errors are ignored here, because whatever uses the
+ * copy next will report them.
  */
 export async function takeOwnership(copy: string): Promise<void> {
   try {
     const stats = await fs.lstat(copy);
     const isFolder = stats.isDirectory();
-    // What a link leads to belongs to somebody else.
+    // Don't change the target of a link.
     if (!isFolder && !stats.isFile()) return;
     await fs.chmod(copy, (isFolder ? stats.mode | 0o700 : stats.mode) & ~0o022);
     if (isFolder) for (const name of await fs.readdir(copy)) await takeOwnership(path.join(copy, name));
   } catch {
-    // It is somebody else's, or gone.
+    // The copy belongs to another user or no longer exists.
   }
 }

@@ -1,4 +1,4 @@
-// Finds the skills in a folder. A skill is a folder with a skill file in it; no symbolic link is followed.
+// Finds the skills in a folder. A skill is a folder that contains a skill file. Symbolic links are not followed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { inBatches } from '@/main/core/inBatches';
@@ -7,7 +7,7 @@ export const SKILL_FILENAME = 'SKILL.md';
 const MAX_NESTING_DEPTH = 3;
 const SCANS_AT_ONCE = 16;
 
-/** Their paths below the root, with "/" between the levels, sorted. What cannot be read is left out. */
+/** Returns sorted paths relative to the root, separated by "/". Unreadable folders are omitted. */
 export async function listInstalledSkillDirs(root: string): Promise<string[]> {
   return (await scanSkillDirs(root, 1)).sort();
 }
@@ -24,7 +24,7 @@ async function scanSkillDirs(dir: string, depth: number): Promise<string[]> {
   return found.flat();
 }
 
-/** Whether the folder itself is a skill, and nothing below it one of its own. */
+/** Whether the folder itself is a skill. Folders inside a skill can't be skills. */
 export const isSkillDir = (dir: string): Promise<boolean> =>
   fs.lstat(path.join(dir, SKILL_FILENAME)).then(
     (stats) => stats.isFile(),

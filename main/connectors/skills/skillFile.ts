@@ -1,13 +1,13 @@
-// Reads what a skill's file says of the skill, line by line as the agent does: a YAML library would accept other files
-// and read other names.
+// Reads a skill's metadata line by line, as the agent does. A YAML library would accept other files and read different
+// names.
 import { readRegularFile } from '@/main/core/openFile';
 
-const FIELDS_END_BY = 64 * 1024;
+const MAX_FRONTMATTER_BYTES = 64 * 1024;
 
-/** The candidate is no skill, or its name is taken. */
+/** The file is not a valid skill, or its name is already used. */
 export class SkillValidationError extends Error {}
 
-/** The flat fields at the start of the text, between two lines of dashes. */
+/** The top-level fields at the start of the text, between two lines of dashes. */
 export function parseFrontmatterFields(text: string): Record<string, string> {
   const opening = /^---[ \t]*\r?\n/.exec(text)?.[0].length;
   if (opening === undefined) return {};
@@ -16,21 +16,21 @@ export function parseFrontmatterFields(text: string): Record<string, string> {
   const fields = text
     .slice(opening, closing)
     .split('\n')
-    // Nothing stands before a key: what is indented belongs to the line above.
+    // Keys are never indented: an indented line continues the previous one.
     .map((line) => /^([\w-]+):[ \t]*([^]*)$/.exec(line.trimEnd()))
     .filter((field) => field !== null);
   return Object.fromEntries(fields.map(([, key, value]) => [key, plainValue(value ?? '')]));
 }
 
 function plainValue(value: string): string {
-  // The text itself stands in the indented lines that follow.
+  // The actual text is in the indented lines that follow.
   if (/^[>|][+-]?$/.test(value)) return '';
   return /^(["'])([^]*)\1$/.exec(value)?.[2] ?? value;
 }
 
-/** The rest of a long file is left alone: every change in the skills folder has all skills read again. */
+/** Reads only the start of the file, because every change in the skills folder causes all skills to be read again. */
 export const readSkillStart = async (file: string): Promise<string> =>
-  (await readRegularFile(file, FIELDS_END_BY)).toString('utf8');
+  (await readRegularFile(file, MAX_FRONTMATTER_BYTES)).toString('utf8');
 
 export async function readValidSkillFile(file: string): Promise<string> {
   const text = await readSkillStart(file);

@@ -1,4 +1,4 @@
-// Keeps every change inside the skills folder, and away from the skills that belong to the application.
+// Ensures that changes stay inside the skills folder and don't affect the application's own skills.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
@@ -22,7 +22,7 @@ export function isContainedPath(root: string, target: string): boolean {
   return relative !== '' && !leadsOut && !path.isAbsolute(relative);
 }
 
-/** The folder that the page names with "/" between the levels. */
+/** Resolves the folder name from the page, whose levels are separated by "/". */
 export function resolveDeletionTarget(root: string, dirName: string): string {
   const parts = dirName.split('/');
   const name = parts.at(-1) ?? '';
@@ -38,13 +38,13 @@ export function resolveDeletionTarget(root: string, dirName: string): string {
   return target;
 }
 
-/** False when there is nothing left to delete. */
+/** Returns false if the folder no longer exists. */
 export async function validateDeletionTarget(root: string, target: string, dirName: string): Promise<boolean> {
   try {
     const stats = await fs.lstat(target);
     if (stats.isSymbolicLink()) throw new Error('Skill directories must not be symbolic links');
     if (!stats.isDirectory()) throw new Error('Skill target is not a directory');
-    // A folder on the way may be a link.
+    // A parent folder may be a link.
     if (!isContainedPath(await fs.realpath(root), await fs.realpath(target))) throw escapedSkillDir(dirName);
     return true;
   } catch (error) {

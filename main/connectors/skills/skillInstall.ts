@@ -1,4 +1,5 @@
-// Copies what the user picked into the skills folder: skill folders, folders of skills, and loose Markdown files.
+// Copies the files and folders that the user selected into the skills folder: skill folders, folders that contain
+// skills, and single Markdown files.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '@/main/core/errors';
@@ -11,8 +12,8 @@ import { assertNoSymlinks, assertSafeSkillName, unsafeSkillDir } from './skillGu
 
 const isMarkdown = (name: string): boolean => /\.md$/i.test(name);
 
-/** Also behind a link, which the install then refuses with a reason. */
-const holdsSkillFile = (dir: string): Promise<boolean> =>
+/** Also true for a linked file. The installation then rejects it with a reason. */
+const containsSkillFile = (dir: string): Promise<boolean> =>
   fs.stat(path.join(dir, SKILL_FILENAME)).then(
     (stats) => stats.isFile(),
     () => false,
@@ -29,14 +30,14 @@ export class SkillInstall {
     this.namesByDir = new Map(installed.map(({ dirName, name }) => [dirName, name]));
   }
 
-  /** Never fails: what cannot be installed is one of the result's errors. */
+  /** Never rejects. If something can't be installed, it is added to the errors in the result. */
   add(picked: string): Promise<void> {
     return this.attempt(picked, async () => {
       const stats = await fs.lstat(picked);
       if (stats.isSymbolicLink()) throw new Error('Skill paths must not be symbolic links');
       if (stats.isFile()) return this.addFile(picked);
       if (!stats.isDirectory()) throw new Error('Not a markdown file');
-      await ((await holdsSkillFile(picked)) ? this.addFolder(picked) : this.addFolderOfSkills(picked));
+      await ((await containsSkillFile(picked)) ? this.addFolder(picked) : this.addFolderOfSkills(picked));
     });
   }
 
@@ -68,7 +69,7 @@ export class SkillInstall {
     const within = (name: string) => path.join(parent, name);
     const folders: string[] = [];
     for (const entry of entries) {
-      if (entry.isDirectory() && (await holdsSkillFile(within(entry.name)))) folders.push(within(entry.name));
+      if (entry.isDirectory() && (await containsSkillFile(within(entry.name)))) folders.push(within(entry.name));
     }
     const files = entries.filter((entry) => entry.isFile() && isMarkdown(entry.name)).map(({ name }) => within(name));
     if (folders.length + files.length === 0)
@@ -77,7 +78,7 @@ export class SkillInstall {
     for (const file of files) {
       await this.attempt(file, () =>
         this.addFile(file).catch((error: unknown) => {
-          // A read-me, say: nobody picked it as a skill.
+          // Ignore files such as a README, which the user didn't select as a skill.
           if (!(error instanceof SkillValidationError)) throw error;
         }),
       );
@@ -87,14 +88,14 @@ export class SkillInstall {
   private async place(dirName: string, text: string, copy: (target: string) => Promise<void>): Promise<void> {
     assertSafeSkillName(dirName);
     const { name = '' } = parseFrontmatterFields(text);
-    // Neither is ever listed, and the application's own skills must not be replaced.
+    // Hidden skills are never listed, and the application's own skills must not be replaced.
     if (dirName.startsWith('.') || isHiddenSkillName(dirName) || isHiddenSkillName(name)) throw unsafeSkillDir(dirName);
     const holder = [...this.namesByDir].findLast(([, taken]) => taken === name)?.[0];
     if (holder !== undefined && holder !== dirName)
       throw new SkillValidationError(`a skill named "${name}" is already installed (in "${holder}")`);
     const target = path.join(this.skillsDir, dirName);
-    const holdsOthers = !(await isSkillDir(target)) && (await listInstalledSkillDirs(target)).length > 0;
-    if (holdsOthers) throw unsafeSkillDir(dirName);
+    const containsOtherSkills = !(await isSkillDir(target)) && (await listInstalledSkillDirs(target)).length > 0;
+    if (containsOtherSkills) throw unsafeSkillDir(dirName);
     await replaceFolder(target, copy);
     this.result.added.push(dirName);
     this.namesByDir.set(dirName, name);

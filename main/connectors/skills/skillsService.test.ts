@@ -42,7 +42,7 @@ it.each([
   expect(parseFrontmatterFields(text)).toEqual(fields);
 });
 
-it('lists a skill without a front matter by its folder', async () => {
+it('uses the folder’s name for a skill without front matter', async () => {
   write(inSkills('plain/SKILL.md'), 'Body');
   write(inSkills('a/b/SKILL.md'), skill('Named', 'Says what it does'));
   expect(await service.list()).toMatchObject([
@@ -52,7 +52,7 @@ it('lists a skill without a front matter by its folder', async () => {
 });
 
 describe('an install', () => {
-  it('takes folders, folders of skills and loose files together, and says what is wrong with the rest', async () => {
+  it('accepts skill folders, folders of skills and single files together, and reports what is wrong with the rest', async () => {
     const loose = write(inHome('Loose.MD'), skill('loose'));
     writeSkill(inHome('many/one'));
     writeSkill(inHome('many/two'));
@@ -74,7 +74,7 @@ describe('an install', () => {
     expect(filesIn(inSkills())).toEqual(['Loose', 'Loose/SKILL.md', 'one', 'one/SKILL.md', 'two', 'two/SKILL.md']);
   });
 
-  it('replaces a skill as a whole or, when the copy fails, not at all', async () => {
+  it('replaces a skill completely, or not at all if the copy fails', async () => {
     write(path.join(path.dirname(writeSkill(inSkills('a'))), 'old.txt'));
     const source = path.dirname(writeSkill(inHome('a')));
     execFileSync('mkfifo', [path.join(source, 'pipe')]);
@@ -85,7 +85,7 @@ describe('an install', () => {
     expect(filesIn(inSkills())).toEqual(['a', 'a/SKILL.md']);
   });
 
-  it('from a read-only place can be replaced and deleted', async () => {
+  it('from a read-only folder can be replaced and deleted', async () => {
     const source = path.dirname(writeSkill(inHome('a')));
     fs.chmodSync(source, 0o500);
     const again = [source, source];
@@ -95,7 +95,7 @@ describe('an install', () => {
     fs.chmodSync(source, 0o700);
   });
 
-  it('from a shared place can be changed by nobody else', async () => {
+  it('from a shared folder can’t be changed by other users', async () => {
     const source = path.dirname(writeSkill(inHome('a')));
     const loose = write(inHome('loose.md'), skill('loose'));
     const shared = [source, `${source}/SKILL.md`, loose];
@@ -106,7 +106,7 @@ describe('an install', () => {
     expect(shared.map((file) => fs.statSync(file).mode & 0o777)).toEqual([0o777, 0o777, 0o777]);
   });
 
-  it('that was cut off leaves one whole skill and nothing else', async () => {
+  it('that was interrupted leaves one complete skill and nothing else', async () => {
     const aside = (name: string) => inSkills(`.${name.repeat(8)}-0000-4000-8000-000000000000.aside`);
     writeSkill(path.join(aside('a'), 'lost'));
     writeSkill(path.join(aside('a'), '.new'), 'new');
@@ -117,7 +117,7 @@ describe('an install', () => {
     expect(await installed()).toEqual(['lost', 'replaced']);
   });
 
-  it('of what is installed already keeps it', async () => {
+  it('of an installed skill keeps it', async () => {
     writeSkill(inSkills('a'));
     writeSkill(inSkills('b'));
     expect(await service.install([inSkills('a'), inSkills()])).toEqual({ added: ['a', 'a', 'b'], errors: [] });
@@ -128,7 +128,7 @@ describe('an install', () => {
     ['team', 'a folder of other skills'],
     [`${CONNECTOR_PREFIX}mail`, "a connector's skill"],
     ['.hidden', 'what is never listed'],
-  ])('never goes into %s: %s', async (name) => {
+  ])('is never put into %s: %s', async (name) => {
     writeSkill(inSkills('team/inner'));
     const loose = write(inHome(`${name}.md`), skill('new'));
     const folder = path.dirname(writeSkill(inHome(name), 'new'));
@@ -139,7 +139,7 @@ describe('an install', () => {
 });
 
 describe('a deletion', () => {
-  it("takes away one of the user's skills, and minds none that is gone", async () => {
+  it("removes one of the user's skills, and ignores one that no longer exists", async () => {
     writeSkill(inSkills('team/a'));
     writeSkill(inSkills('team/b'));
     await service.delete('team/a');
@@ -147,7 +147,7 @@ describe('a deletion', () => {
     expect(await installed()).toEqual(['team/b']);
   });
 
-  it('takes away what is listed, also from a folder with a reserved name', async () => {
+  it('removes a listed skill even if its folder has a reserved name', async () => {
     const dirName = `${CONNECTOR_PREFIX}mine`;
     writeSkill(inSkills(dirName), 'mine');
     await service.delete(dirName);
@@ -166,7 +166,7 @@ describe('a deletion', () => {
     ['file', 'Skill target is not a directory'],
     ['team', 'Skill is not user-deletable: team'],
     ['disguised', 'Skill is not user-deletable: disguised'],
-  ])('of %s is refused', async (dirName, message) => {
+  ])('of %s is rejected', async (dirName, message) => {
     writeSkill(inSkills('team/a'));
     writeSkill(inSkills('disguised'), `${VEXEL_TAVRIN_SKILL_PREFIX}own`);
     write(inSkills('file'));
@@ -178,7 +178,7 @@ describe('a deletion', () => {
   });
 });
 
-it('disables the skills of earlier versions, and loses no file that the user may have written', () => {
+it('disables the skills of earlier versions, but keeps files that the user may have written', () => {
   const own = `${VEXEL_TAVRIN_SKILL_PREFIX}scheduled-tasks`;
   writeSkill(inSkills(own));
   writeSkill(inSkills('scheduled-tasks'));

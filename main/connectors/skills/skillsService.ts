@@ -1,4 +1,5 @@
-// The user's view of the agent's skills folder: lists its skills, installs what the user picks, deletes.
+// Manages the agent's skills folder for the user: lists the skills, installs selected files and folders, and deletes
+// skills.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
@@ -15,18 +16,18 @@ const READS_AT_ONCE = 16;
 
 interface SkillsServiceDeps {
   pickPaths(): Promise<string[]>;
-  /** Asked anew at each operation. */
+  /** Called for each operation, because the folder can change. */
   skillsDir(): string;
 }
 
 export class SkillsService {
   constructor(private readonly deps: SkillsServiceDeps) {}
 
-  /** Hidden skills too. */
+  /** Includes hidden skills. */
   async list(): Promise<SkillSummary[]> {
     const root = this.deps.skillsDir();
     const dirNames = await listInstalledSkillDirs(root);
-    // One that vanished meanwhile is no skill any more.
+    // Ignore a skill that has been deleted in the meantime.
     const read = (dirName: string) => readSummary(root, dirName).catch(() => undefined);
     return (await inBatches(READS_AT_ONCE, dirNames, read)).filter((summary) => summary !== undefined);
   }
@@ -44,11 +45,11 @@ export class SkillsService {
     return install.result;
   }
 
-  /** One that is already gone counts as deleted. */
+  /** Succeeds if the skill has already been deleted. */
   async delete(dirName: string): Promise<void> {
     const root = this.deps.skillsDir();
     const isListed = onlyUserInvocableSkills(await this.list()).some((skill) => skill.dirName === dirName);
-    // The user may have given a folder a reserved name. What the settings list can be deleted there.
+    // The user may have given a folder a reserved name. Everything that the settings list can also be deleted there.
     if (!isListed && isHiddenSkillName(path.posix.basename(dirName))) throw unsafeSkillDir(dirName);
     const target = resolveDeletionTarget(root, dirName);
     const isThere = () => validateDeletionTarget(root, target, dirName);

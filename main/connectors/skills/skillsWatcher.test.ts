@@ -11,7 +11,7 @@ const dir = useTempDir();
 const root = () => path.join(dir(), 'skills');
 let posted: string[][];
 let scans: number;
-/** Those that have begun. */
+/** Number of watches that have been started. */
 let watches: number;
 let service: SkillsService;
 let watcher: SkillsWatcher;
@@ -47,7 +47,7 @@ function write(folder: string, description: string): string {
 }
 const expectLast = (...descriptions: string[]) => expect.poll(() => posted.at(-1)).toEqual(descriptions);
 
-it('follows the folder from before it is there until after it was deleted and made again', async () => {
+it('watches the folder before it exists, and after it was deleted and created again', async () => {
   watcher.start(root());
   await expectLast();
   write(path.join(root(), 'a'), 'first');
@@ -60,7 +60,7 @@ it('follows the folder from before it is there until after it was deleted and ma
   await expectLast('third');
 });
 
-it('sees changes in what was moved in two levels down, and in what was installed', async () => {
+it('detects changes in a skill that was moved two levels deep into the folder, and in an installed one', async () => {
   write(path.join(root(), 'a'), 'a');
   watcher.start(root());
   await expectLast('a');
@@ -79,7 +79,7 @@ it('sees changes in what was moved in two levels down, and in what was installed
   }
 });
 
-it('after its end tells nothing more', async () => {
+it('emits no events after it was stopped', async () => {
   write(path.join(root(), 'a'), 'a');
   watcher.start(root());
   watcher.stop();

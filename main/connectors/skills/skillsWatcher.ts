@@ -1,5 +1,5 @@
-// Tells the page whenever the list of installed skills has changed, whoever changed it. The agent makes the folder on
-// its first run, and it may be deleted and made again.
+// Notifies the page when the list of installed skills changes, whatever caused the change. The agent creates the folder
+// on its first run, and the folder may be deleted and created again.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { Emit } from '@/bridge/events';
@@ -29,15 +29,17 @@ interface SkillsWatcherDeps {
 }
 
 export class SkillsWatcher {
-  /** None while stopped. */
+  /** Undefined while the watcher is stopped. */
   private root: string | undefined;
-  /** Changes when the watch ends or its folder goes: what began before counts for nothing then. */
+  /**
+   * Changes when the watch ends or its folder is deleted. Results of anything that was started before are then ignored.
+   */
   private generation = 0;
   private handle: WatchHandle | undefined;
   private ended: Promise<void> = Promise.resolve();
   private pollTimer: NodeJS.Timeout | undefined;
   private readonly pollDelays = backoffLadder(ROOT_POLL_BASE_MS, ROOT_POLL_MAX_MS);
-  private hasTold = false;
+  private hasLogged = false;
   private readonly changes: DebouncedEntryEmitter;
   private isScanning = false;
   private isScanWanted = false;
@@ -51,13 +53,13 @@ export class SkillsWatcher {
     });
   }
 
-  /** Tells first what there is. */
+  /** Also reports the skills that already exist. */
   start(root: string): void {
     this.stop();
     this.root = root;
     this.lastKey = '';
     this.pollDelays.reset();
-    this.hasTold = false;
+    this.hasLogged = false;
     this.changes.schedule();
     void this.awaitRoot(root);
   }
@@ -79,27 +81,27 @@ export class SkillsWatcher {
     this.handle = undefined;
   }
 
-  /** Begins the watch as soon as there is a folder, and no watch of the old one. */
+  /** Starts watching as soon as the folder exists and the previous watch has ended. */
   private async awaitRoot(root: string): Promise<void> {
     const { generation } = this;
     await this.ended;
-    const trouble = await reachTrouble(root);
+    const trouble = await accessError(root);
     if (generation !== this.generation) return;
     if (trouble === undefined) {
       this.watch(root);
       return;
     }
-    // That there is none yet is no trouble: every new user's log begins with it.
-    if (!this.hasTold && isEnoent(trouble)) log.info({ root }, ROOT_UNREACHABLE_MSG);
-    else if (!this.hasTold) log.warn({ root }, ROOT_UNREACHABLE_MSG, trouble);
-    this.hasTold = true;
+    // A missing folder is not a problem, because it is missing for every new user.
+    if (!this.hasLogged && isEnoent(trouble)) log.info({ root }, ROOT_UNREACHABLE_MSG);
+    else if (!this.hasLogged) log.warn({ root }, ROOT_UNREACHABLE_MSG, trouble);
+    this.hasLogged = true;
     this.pollTimer = setTimeout(() => void this.awaitRoot(root), this.pollDelays.next());
   }
 
   private watch(root: string): void {
     const { generation } = this;
     const { subscribe } = this.deps;
-    this.hasTold = false;
+    this.hasLogged = false;
     this.pollDelays.reset();
     const receive: WatchCallback = (error, events) => {
       if (generation !== this.generation) return;
@@ -129,7 +131,7 @@ export class SkillsWatcher {
 
   private async recoverIfGone(root: string): Promise<void> {
     const { generation } = this;
-    const trouble = await reachTrouble(root);
+    const trouble = await accessError(root);
     if (trouble !== undefined && generation === this.generation) this.recover(root);
   }
 
@@ -139,7 +141,7 @@ export class SkillsWatcher {
     void this.awaitRoot(root);
   }
 
-  /** One scan at a time; whatever changes meanwhile is seen by one more. */
+  /** Runs one scan at a time. Changes during a scan lead to one more scan. */
   private async scanInTurn(): Promise<void> {
     this.isScanWanted = true;
     if (this.isScanning) return;
@@ -168,8 +170,8 @@ export class SkillsWatcher {
   }
 }
 
-/** Nothing when the folder can be reached. */
-const reachTrouble = (root: string): Promise<unknown> =>
+/** Resolves to undefined if the folder is accessible. */
+const accessError = (root: string): Promise<unknown> =>
   fs.access(root).then(
     () => undefined,
     (error: unknown) => error,

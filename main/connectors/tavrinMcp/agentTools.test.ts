@@ -1,4 +1,4 @@
-// The agent's way to the application's tools, from the first message of a chat to its deletion.
+// Tests how the agent uses the application's tools, from the first message of a chat to its deletion.
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it } from 'vitest';
@@ -13,10 +13,10 @@ afterEach(async () => {
   await main.stop();
 });
 
-it('works in a new chat and after a restart, ends with the chat, and leaves no token in the log of the traffic', async () => {
+it('gives a new chat access that lasts through a restart and ends with the chat, and logs no token', async () => {
   const send = (text: string, sessionId: string) =>
     main.ask('send', { text }, { permissionMode: 'default', modelId: '', cwd: '', scope: 'chat' }, sessionId);
-  /** What the agent was told last. */
+  /** The URL and the token that the agent received last. */
   const given = () => {
     const record = fs.readFileSync(path.join(dir(), 'record'), 'utf8');
     const [, url = '', token = ''] = [...record.matchAll(/"url":"([^"]+)","headers":[^\]]*Bearer (\w+)/g)].at(-1) ?? [];

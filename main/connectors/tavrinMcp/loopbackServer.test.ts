@@ -34,14 +34,14 @@ it.each<[string, string, RequestInit, number, string]>([
     413,
     'payload_too_large',
   ],
-])('refuses %s', async (_case, path, init, status, error) => {
+])('rejects %s', async (_case, path, init, status, error) => {
   const response = await fetch(new URL(path, url), init);
   expect(response.status).toBe(status);
   expect(response.headers.get('allow')).toBe(status === 405 ? 'POST' : null);
   expect(await response.text()).toBe(JSON.stringify({ error }));
 });
 
-it('serves a body of just the allowed length, whatever query the path has', async () => {
+it('accepts a body of exactly the maximum length, and ignores the query of the path', async () => {
   const response = await fetch(`${url}?from=test`, {
     method: 'POST',
     headers: accepted,
@@ -50,7 +50,7 @@ it('serves a body of just the allowed length, whatever query the path has', asyn
   expect(await response.json()).toEqual({ jsonrpc: '2.0', id: 1, result: { tools: [] } });
 });
 
-it('answers an upload that goes on without end', async () => {
+it('responds to an upload that never ends', async () => {
   const socket = net.connect(Number(new URL(url).port), '127.0.0.1');
   socket.write(`POST /mcp HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer ${TOKEN}\r\nContent-Length: 9000000000\r\n\r\n`);
   socket.write(longText(MAX_BODY_BYTES * 3));
@@ -59,7 +59,7 @@ it('answers an upload that goes on without end', async () => {
   socket.destroy();
 });
 
-it('drops its connections when it stops, silent ones too, and can be stopped twice', async () => {
+it('closes all connections when it stops, even idle ones, and can be stopped twice', async () => {
   const socket = net.connect(Number(new URL(url).port), '127.0.0.1');
   await once(socket, 'connect');
   await fetch(url, { headers: authorized });

@@ -1,5 +1,5 @@
-// The HTTP front of the application's own MCP server. Any program of this machine can reach its port, so whoever calls
-// is asked for a token before anything else, and the token decides which tools there are.
+// The HTTP server of the application's own MCP server. Any program on this machine can connect to its port, so every
+// request needs a token, which also determines the available tools.
 import { once } from 'node:events';
 import http, { type IncomingMessage, type ServerResponse } from 'node:http';
 import { loggedMessage } from '@/main/core/errors';
@@ -11,7 +11,10 @@ const log = createLogger('loopbackMcpServer');
 
 const MCP_PATH = '/mcp';
 export const MAX_BODY_BYTES = 1024 * 1024;
-/** Each is an open file, and a caller without a token must not use up those that the user's words are saved with. */
+/**
+ * Each connection is an open file. A client without a token must not use up the files that the application needs for
+ * saving the user's data.
+ */
 const MAX_CONNECTIONS = 256;
 const BODY_TOO_LARGE = Symbol('body too large');
 
@@ -79,7 +82,10 @@ function refuse(response: ServerResponse, status: number, error: string, headers
   response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify({ error }));
 }
 
-/** Stops at the first piece past the limit. The request then only pauses: ending it would lose the reply. */
+/**
+ * Stops reading at the first chunk beyond the limit. The request is only paused, because closing it would also lose the
+ * response.
+ */
 function readBody(request: IncomingMessage): Promise<string | typeof BODY_TOO_LARGE> {
   return new Promise((resolve, reject) => {
     const pieces: Buffer[] = [];

@@ -1,4 +1,5 @@
-// One request in the protocol's own words. The library that speaks it is large: only the first request loads this file.
+// Handles one request of the Model Context Protocol. The library for the protocol is large, so this file is only loaded
+// for the first request.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
@@ -13,7 +14,7 @@ import type { TavrinToolResult, ToolProvider } from './toolProvider';
 
 const SERVER_VERSION = '0.1.0';
 
-/** Nothing outlives the request: the server and its transport are closed with the response. */
+/** Creates a server and a transport for this request only, and closes them with the response. */
 export async function exchange(
   name: string,
   provider: ToolProvider,

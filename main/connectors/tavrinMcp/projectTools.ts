@@ -1,4 +1,4 @@
-// What the agent of a code session can ask about the user's projects.
+// Tools with which the agent of a code session can read the user's projects.
 import { z } from 'zod';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { Project } from '@/shared/types/project';

@@ -1,4 +1,4 @@
-// How the agent of a chat manages the user's scheduled tasks.
+// Tools with which the agent of a chat manages the user's scheduled tasks.
 import { z } from 'zod';
 import type { Emit } from '@/bridge/events';
 import type { MissedRunsTracker } from '@/main/scheduled/missedRuns';
@@ -137,7 +137,7 @@ async function withTask(
   return task ? work(task) : mcpToolError('TASK_NOT_FOUND', `Scheduled task "${id}" not found`);
 }
 
-/** Ends every change: the page learns of it, and the agent reads what the task is now. */
+/** Called at the end of every change: notifies the page, and returns the current task to the agent. */
 async function changed(
   { store, emit }: ScheduledTaskToolServices,
   task: ScheduledTask,

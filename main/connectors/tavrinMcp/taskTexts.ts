@@ -1,4 +1,4 @@
-// Scheduled tasks as the agent reads them.
+// Descriptions of scheduled tasks for the agent.
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
 import { describeSchedule, formatRunTimestamp, nextOccurrence } from '@/shared/utils/schedule';
 

@@ -55,7 +55,7 @@ afterEach(async () => {
 
 const session = (scope: string, more: Partial<Session> = {}) => ({ id: `${scope}-1`, scope, ...more }) as Session;
 
-/** Connects as the agent does, with nothing but the entry that the session was opened with. */
+/** Connects as the agent does, using only the server entry that the session was opened with. */
 async function connect(scope: string): Promise<Client> {
   const [server] = handle.mcpServersFor(session(scope));
   if (!server || !('url' in server)) throw new Error('no server');
@@ -98,7 +98,7 @@ it.each([
   await client.close();
 });
 
-it('opens no door to a run of a task, keeps a session’s token until it is purged, and then refuses it', async () => {
+it('gives a task’s run no access, and accepts a session’s token until the session is purged', async () => {
   expect(handle.mcpServersFor(session('chat', { scheduledRun: {} as Session['scheduledRun'] }))).toEqual([]);
   const tokenOf = () => JSON.stringify(handle.mcpServersFor(session('chat')));
   const before = tokenOf();
@@ -111,14 +111,14 @@ it('opens no door to a run of a task, keeps a session’s token until it is purg
   expect(tokenOf()).not.toBe(before);
 });
 
-it('has nothing to offer until it listens, and then offers it through the same handle', async () => {
+it('offers no server until it is listening, and then offers it through the same handle', async () => {
   const wired = wireTavrinMcp(deps);
   expect(wired.mcpServersFor(session('chat'))).toEqual([]);
   await expect.poll(() => wired.mcpServersFor(session('chat'))).toHaveLength(1);
   await wired.dispose();
 });
 
-it('creates a chat task with the defaults, tells the page and shows the recap', async () => {
+it('creates a chat task with the defaults, notifies the page and returns the recap', async () => {
   const { text, task } = await call('chat', 'create_scheduled_task', { ...asked, retentionDays: null });
   expect(text).toBe(
     [
@@ -151,7 +151,7 @@ it.each<[string, string, Record<string, unknown>, unknown[]]>([
   ['an empty name', 'create_scheduled_task', { ...asked, name: '  ' }, ['name']],
   ['an undeclared field', 'create_scheduled_task', { ...asked, target: { kind: 'project' } }, []],
   ['a missing id', 'delete_scheduled_task', {}, ['id']],
-])('changes nothing for %s, and names the field', async (_case, tool, args, where) => {
+])('rejects %s without changing anything, and names the field', async (_case, tool, args, where) => {
   const { error } = await call('chat', tool, args);
   expect(error).toMatchObject({
     code: 'INVALID_ARGUMENTS',
@@ -163,7 +163,7 @@ it.each<[string, string, Record<string, unknown>, unknown[]]>([
   expect(events).toEqual([]);
 });
 
-it('keeps what an update does not name, and forgets a missed run only when the schedule or the state changes', async () => {
+it('keeps members that an update omits, and removes a missed run only if the schedule or the state changes', async () => {
   const { id, lastHandledOccurrence } = await store.createTask(input);
   const missed = () => missedRuns.list().map(({ taskName }) => taskName);
   missedRuns.recordMissed({ id, name: input.name }, 1);
@@ -193,7 +193,7 @@ it('keeps what an update does not name, and forgets a missed run only when the s
   expect(changes()).toBe(5);
 });
 
-it('runs a chat task at once, and says why it cannot run another', async () => {
+it('runs a chat task immediately, and reports why it cannot run a project task', async () => {
   const chat: ScheduledTask = await store.createTask(input);
   const target = { kind: 'project', projectId: 'shop', isWorktree: false, baseRef: '' } as const;
   const project = await store.createTask({ ...input, target });
@@ -214,7 +214,7 @@ it('runs a chat task at once, and says why it cannot run another', async () => {
   expect((await run(chat.id)).error).toEqual({ code: 'INTERNAL', message: 'The disk is full' });
 });
 
-it('lists the projects for code sessions only, the default one first', async () => {
+it('lists the projects only for code sessions, starting with the default one', async () => {
   const listed = await call('code', 'list_projects');
   expect(listed.projects[1]).toEqual({ ...projects[0], isDefault: false });
   expect(listed.text.split('\n')).toEqual([

@@ -1,5 +1,5 @@
-// The application's own MCP server: tools over its data, for the agent. Each session has a token of its own, which
-// decides what it may use.
+// The application's own MCP server, which gives the agent tools for the application's data. Each session has its own
+// token, which determines the tools that it can use.
 import { randomBytes } from 'node:crypto';
 import type { McpServer } from '@agentclientprotocol/sdk';
 import { loggedMessage } from '@/main/core/errors';
@@ -12,7 +12,7 @@ import { scheduledTaskToolCollection, type ScheduledTaskToolServices } from './s
 import { mergeToolProviders, refuseRepeatedNames, type ToolProvider } from './toolProvider';
 
 export interface TavrinMcpHandle {
-  /** What the session's conversation gets when it is opened in the harness: one server, or none. */
+  /** The MCP servers to pass to the agent when it opens the session's conversation: one or none. */
   mcpServersFor(session: Session): McpServer[];
   dropSession(sessionId: string): void;
   dispose(): Promise<void>;
@@ -31,8 +31,8 @@ interface SessionEntry {
 }
 
 /**
- * Answers at once. The handle turns into the running server's when that listens, so call through it and never keep
- * its functions.
+ * Returns immediately. The functions of the handle are replaced once the server is listening, so always call them
+ * through the handle and never store them.
  */
 export function wireTavrinMcp(deps: TavrinMcpDeps): TavrinMcpHandle {
   const handle = createPendingTavrinMcp();
@@ -77,7 +77,7 @@ export async function initTavrinMcp({ stores, ...services }: TavrinMcpDeps): Pro
 
   return {
     mcpServersFor(session) {
-      // A task's run that could make tasks would breed them.
+      // A run of a task could otherwise create further tasks without end.
       if (session.scheduledRun) return [];
       const { token } = bySession.get(session.id) ?? makeEntry(session);
       return [{ type: 'http', name: TAVRIN_MCP_SERVER_ID, url, headers: [bearerHeader(token)] }];

@@ -1,4 +1,4 @@
-// Declares tools that belong together: which sessions get them, what arguments they take and what they do.
+// Declares a group of tools: the sessions that can use them, their arguments and their handlers.
 import type { z } from 'zod';
 import { errorMessage } from '@/main/core/errors';
 import { TAVRIN_TOOL_NAME_PREFIX } from '@/shared/mcp/tavrinServer';
@@ -14,12 +14,12 @@ import {
 } from './toolProvider';
 
 interface ToolDeclaration<Schema extends z.ZodObject, Services> {
-  /** Without the prefix that all of them have. */
+  /** Without the common prefix. */
   name: string;
   description: string;
-  /** A strict one, so that a misspelt field is told and not passed over. */
+  /** Use a strict schema, so that a misspelt field is reported instead of ignored. */
   schema: Schema;
-  /** Whatever the agent sends counts as nothing. */
+  /** Ignore all arguments that the agent sends. */
   ignoreArguments?: boolean;
   handler(args: z.output<Schema>, services: Services): Promise<TavrinToolResult>;
 }

@@ -1,10 +1,10 @@
-// What the application's MCP server asks for tools, and what it gets back from them.
+// The interface between the application's MCP server and its tools.
 import type { z } from 'zod';
 
 export interface ToolDefinition {
   name: string;
   description: string;
-  /** The fields of the tool's arguments. */
+  /** Fields of the tool's arguments. */
   inputSchema: z.ZodRawShape;
 }
 
@@ -15,12 +15,12 @@ export interface ToolFailure {
   error: { code: ToolErrorCode; message: string; issues?: z.core.$ZodIssue[] };
 }
 
-/** `data` is for programs, `text` says the same for the agent to read. */
+/** `data` is for programs; `text` contains the same information for the agent to read. */
 export type TavrinToolResult = { ok: true; data: Record<string, unknown>; text: string } | ToolFailure;
 
 export interface ToolProvider {
   listTools(): ToolDefinition[];
-  /** Never fails: what goes wrong is a result. */
+  /** Never rejects. Errors are returned as results. */
   callTool(name: string, args: unknown): Promise<TavrinToolResult>;
 }
 
