@@ -1,4 +1,4 @@
-// Adds a connector of the catalog to the harness's servers, and takes it away again, with the skills that it brings.
+// Adds a connector from the catalog to the agent's MCP servers, or removes it, together with its skills.
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { PlatformHost } from '@/main/core/platformHost';
@@ -18,7 +18,10 @@ export interface ConnectorServices extends ReloadServices {
   harnessMcpConfigService: HarnessMcpConfigService;
 }
 
-/** `refuse` makes the error for an entry that gives no server. The first connect may install a program for minutes. */
+/**
+ * `refuse` creates the error for an entry that doesn't result in a valid server. The first connect can take minutes,
+ * because it may install a program.
+ */
 export async function connectConnector(
   entry: ConnectorCatalogEntry,
   services: ConnectorServices,
@@ -57,12 +60,12 @@ async function changeConnector(
   if (status === 'conflict') return { status, view };
   adaptSkills(services.host.paths.harnessSkillsDir());
   const reload = await reloadHarness(services);
-  // The page that asked may have been reloaded since, and the new one waits for no answer.
+  // Also send an event, because a page that was reloaded since the request doesn't receive the reply.
   services.emit({ type: 'harnessMcpConfigChanged', view });
   return { status, reload, view };
 }
 
-/** The connector's tools work without its skills. */
+/** Failures are only logged, because the connector's tools work without its skills. */
 function warnOnFailure(failure: string, step: () => unknown): void {
   try {
     step();

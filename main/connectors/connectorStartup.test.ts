@@ -27,7 +27,7 @@ beforeEach(() => {
     write(inDir('connector-skills', 'computer-use', name, 'SKILL.md'), name);
 });
 
-/** What happened, in order, and the servers afterwards. */
+/** Returns what happened, in order, and the resulting servers. */
 async function start(mcpServers: Record<string, unknown>) {
   const file = inDir('harness', 'mcp.json');
   write(file, JSON.stringify({ mcpServers }));
@@ -46,20 +46,20 @@ async function start(mcpServers: Record<string, unknown>) {
 it.each([
   ['the package runner', { command: '/usr/bin/npx', args: ['-y', 'mcp-remote@latest', 'https://old.example'] }],
   ['its script', { command: 'C:\\node.exe', args: ['C:\\npm\\bin\\npx-cli.js', 'mcp-remote', 'https://old.example'] }],
-  ['a program that is gone', { command: '/moved/node', args: ['/data/proxy.js', 'https://old.example'] }],
-])('rewrites an Atlassian entry that starts %s, and restarts the harness once', async (_name, old) => {
+  ['a program that no longer exists', { command: '/moved/node', args: ['/data/proxy.js', 'https://old.example'] }],
+])('rewrites an Atlassian entry that starts %s, and restarts the agent once', async (_name, old) => {
   const { steps, servers } = await start({ [ATLASSIAN]: { ...old, env: { TEAM: 'a' }, note: 'mine' } });
   expect(steps).toEqual(['harnessMcpConfigChanged', 'restart']);
   expect(servers[ATLASSIAN]).toMatchObject({
     args: [expect.stringContaining(inDir('connector-runtime', 'atlassian')), expect.stringContaining('https://')],
-    // Its sign-in lies where the sign-out looks for it.
+    // The sign-in is stored where the sign-out looks for it.
     env: { TEAM: 'a', [DATA_DIR]: expect.stringContaining('atlassian') },
     note: 'mine',
   });
   expect((await start(servers)).steps).toEqual([]);
 });
 
-it('leaves every other entry alone, and a folder that the user has chosen for the sign-in', async () => {
+it('keeps every other entry, and a folder that the user has chosen for the sign-in', async () => {
   const old = { command: 'npx', args: ['mcp-remote'] };
   const others = { mine: old, [ATLASSIAN]: { ...old, args: ['other', 5] } };
   expect(await start(others)).toMatchObject({ steps: [], servers: others });
@@ -67,7 +67,7 @@ it('leaves every other entry alone, and a folder that the user has chosen for th
   expect(servers[ATLASSIAN].env).toEqual({ [DATA_DIR]: '/mine' });
 });
 
-it('goes by the file as it is when the new program has been installed', async () => {
+it('uses the current content of the file after installing the new program', async () => {
   const server = { command: 'npx', args: ['mcp-remote'] };
   const before = { revision: 'old', filePath: '', servers: [{ id: ATLASSIAN, kind: 'stdio' as const, server }] };
   vi.spyOn(HarnessMcpConfigService.prototype, 'getConfig').mockResolvedValueOnce(before);
@@ -76,13 +76,13 @@ it('goes by the file as it is when the new program has been installed', async ()
   expect(skills).toHaveLength(2);
 });
 
-it('keeps the old entry when the new program cannot be installed', async () => {
+it('keeps the old entry if the new program cannot be installed', async () => {
   fs.rmSync(inDir('connector-runtime'), { recursive: true });
   const servers = { [ATLASSIAN]: { command: 'npx', args: ['mcp-remote'] } };
   expect(await start(servers)).toMatchObject({ steps: [], servers });
 });
 
-it('lets the skills of a connector come and go with its entry', async () => {
+it('installs and removes a connector’s skills together with its entry', async () => {
   const { skills } = await start({ [COMPUTER_USE]: { command: '/agent-desktop' } });
   expect(skills).toHaveLength(2);
   expect(skills).toContain(COMPUTER_USE);

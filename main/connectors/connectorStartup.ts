@@ -1,5 +1,6 @@
-// What the connectors need once at each start, while the application is already in use: an Atlassian entry of an
-// earlier version or place is rewritten, and the skills folder follows the connectors in the harness's MCP file.
+// Updates the connectors in the background after each startup: rewrites an Atlassian entry that an earlier version
+// wrote or that points to a moved installation, and makes the skills folder match the connectors in the agent's MCP
+// configuration.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { Emit } from '@/bridge/events';
@@ -24,7 +25,7 @@ interface ConnectorStartupDeps {
   skillsDir: string;
 }
 
-/** Never fails. It can take minutes, when a program has to be installed. */
+/** Never rejects. Can take minutes if a program has to be installed. */
 export async function refreshConnectorsAtStart({
   emit,
   config,
@@ -44,8 +45,8 @@ export async function refreshConnectorsAtStart({
 }
 
 /**
- * Earlier versions let the package runner fetch the server anew at each start of the harness. And when the user has moved
- * the application, the entry names a program in its old folder.
+ * In earlier versions, npx downloaded the server each time the agent started. An entry is also outdated if the user has
+ * moved the application, because it then names a program in the old folder.
  */
 function isOutdatedAtlassianServer({ id, server }: HarnessMcpServerView): boolean {
   if (id !== connectorId(ATLASSIAN_ID) || !isHarnessStdioServer(server)) return false;
@@ -58,18 +59,19 @@ function isOutdatedAtlassianServer({ id, server }: HarnessMcpServerView): boolea
   return runsNpx && args.some((arg) => typeof arg === 'string' && /^mcp-remote($|@)/.test(arg));
 }
 
-/** Gives the rewritten file, or nothing when it stays as it is. */
+/** Returns the updated configuration, or undefined if nothing has changed. */
 async function migrateAtlassianServer(config: HarnessMcpConfigService): Promise<HarnessMcpConfigView | undefined> {
   if (!(await config.getConfig()).servers.some(isOutdatedAtlassianServer)) return undefined;
   try {
     const entry = getConnectorCatalog().find(({ id }) => id === ATLASSIAN_ID);
     if (!entry) throw new Error('Atlassian catalog entry is missing');
     const server = await buildConnectorServer(entry);
-    // That can take minutes, in which the user may have changed the file.
+    // This can take minutes, so the user may have changed the file in the meantime.
     const { revision, servers } = await config.getConfig();
     const legacy = servers.find(isOutdatedAtlassianServer);
     if (!legacy) return undefined;
-    // What the user has set stays. Without the folder for its sign-in, no sign-out would find that.
+    // Keep the values that the user has set. The others are needed: without the folder for the sign-in, a sign-out
+    // would not find it.
     const isSet = (wanted: string) => legacy.env?.some(({ name, hasStoredValue }) => name === wanted && hasStoredValue);
     const env = Object.entries(server.env ?? {})
       .filter(([name]) => !isSet(name))

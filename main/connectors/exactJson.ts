@@ -1,12 +1,12 @@
-// Rewrites JSON files of other programs without changing their numbers. JavaScript would round an 18-digit id, so a
-// number that it would write differently is carried through the document as marked text.
+// Rewrites JSON files of other programs without changing their numbers. JavaScript would round an 18-digit id, for
+// example. Numbers that it would write differently are therefore replaced by marked strings in between.
 import { randomUUID } from 'node:crypto';
 
 const MARK = randomUUID();
 const STRING_OR_NUMBER = /"[^"\\]*(?:\\.[^"\\]*)*"|-?\d[\d.eE+-]*/g;
 const MARKED_NUMBER = new RegExp(`"${MARK}([^"]+)"`, 'g');
 
-/** The result is only for `stringifyExact`: some of its numbers are text. */
+/** Only pass the result to `stringifyExact`, because some of its numbers are marked strings. */
 export const parseExact = (json: string): unknown =>
   JSON.parse(
     json.replace(STRING_OR_NUMBER, (token) =>

@@ -1,4 +1,4 @@
-// Sets the harness's MCP file up at the start, and keeps the page's view of it current.
+// Creates the service for the agent's MCP configuration at startup, and keeps the page's view of it up to date.
 import os from 'node:os';
 import path from 'node:path';
 import type { Emit } from '@/bridge/events';
@@ -15,7 +15,10 @@ export function initHarnessMcp({ paths, editor }: PlatformHost): HarnessMcpConfi
   });
 }
 
-/** Whoever edits the file elsewhere comes back to the window afterwards, so the file needs no watch. */
+/**
+ * Reads the file again whenever the window gets the focus. Users who edit the file elsewhere return to the window
+ * afterwards, so no file watcher is needed.
+ */
 export function registerHarnessMcpFocusListener(
   window: Pick<AppWindow, 'on'>,
   service: HarnessMcpConfigService,
@@ -25,7 +28,7 @@ export function registerHarnessMcpFocusListener(
     service
       .getConfig()
       .then((view) => emit({ type: 'harnessMcpConfigChanged', view }))
-      // The page keeps the view that it has, and is told of the trouble when it asks itself.
+      // Ignore errors here. The page keeps its current view, and receives the error with its next request.
       .catch(() => {});
   });
 }

@@ -1,5 +1,5 @@
-// The harness reads its MCP file once, at its start: a change reaches it by a restart, which waits for running work
-// unless it is forced.
+// Restarts the agent after a change to its MCP configuration, which it reads only at startup. The restart waits for
+// running work unless it is forced.
 import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
@@ -11,7 +11,9 @@ export interface ReloadServices {
   emit: Emit;
 }
 
-/** After "busy" the restart happens when the work has ended, and `AcpHandler` tells the page then. */
+/**
+ * If the outcome is "busy", the restart takes place when the work has ended, and `AcpHandler` then notifies the page.
+ */
 export async function restartHarness(
   { acpHandler, emit }: ReloadServices,
   options?: RestartOptions,
@@ -23,7 +25,7 @@ export async function restartHarness(
   return outcome;
 }
 
-/** The same for a page that shows how it went: it never fails. */
+/** Does the same, but never rejects: the page receives a failure as the result. */
 export async function reloadHarness(services: ReloadServices, options?: RestartOptions): Promise<HarnessReloadResult> {
   try {
     const status = await restartHarness(services, options);

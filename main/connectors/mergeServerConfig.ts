@@ -1,8 +1,12 @@
-// The page has no stored secret, so a server that it asks to probe gets them here. What it has typed wins.
+// Adds the stored secrets to a server that the page wants to probe, because the page doesn't have them. Values that the
+// user has entered take precedence.
 import { SECRET_MAP_KEYS, type StoredMcpServer } from '@/shared/mcp/servers';
 import { isRecord } from '@/shared/utils/unknownValues';
 
-/** `raw` is the stored entry, or nothing for a server that is not saved. The result is for the harness alone. */
+/**
+ * `raw` is the stored entry, if the server has been saved. The result contains secrets, so it must only be sent to the
+ * agent.
+ */
 export function mergeServerConfig(submitted: StoredMcpServer, raw: unknown): StoredMcpServer {
   if (!isRecord(raw)) return submitted;
   const merged = fillScalarSecret(submitted, raw, 'bearerToken');

@@ -103,5 +103,5 @@ export const HARNESS_INSTALL_COMMAND = 'curl -fsSL https://vexel.example/install
 
 /** The unit of a server's `idleTimeout`. This is an assumption that can't be verified without the agent. */
 export const MCP_IDLE_TIMEOUT_UNIT = 'minutes';
-/** The types of URL-based servers in the outdated connectors file. This is an assumption, too. */
+/** The types of URL-based servers in the legacy connectors file. This is an assumption, too. */
 export const LEGACY_MCP_URL_TYPES = ['mcp-http', 'mcp-sse'] as const;

@@ -80,7 +80,7 @@ export type HarnessReloadResult =
   | { status: 'reloaded' | 'busy'; restartGeneration: number }
   | { status: 'failed'; error: string };
 
-/** A server from the outdated connectors file as it would be imported, without its secrets. */
+/** A server from the legacy connectors file as it would be imported, without its secrets. */
 export interface LegacyMcpConnectorPreview {
   id: string;
   originalType: string;

@@ -1,4 +1,4 @@
-// The commands that sign a connector in and out, and tell whether it is signed in.
+// The commands that sign a connector in and out, and check whether it is signed in.
 import { resolveNodeExecutable } from '@/main/sessionProvider/process/harnessLaunch';
 import { IS_PACKAGED } from '@/shared/constants/build';
 import { ATLASSIAN_RUNTIME, installedEntryPath } from '../runtimes/connectorRuntimes';
@@ -16,13 +16,13 @@ import { googleServerPath, slackWrapperPath } from './programs';
 export interface AuthCommand {
   command: string;
   args: string[];
-  /** Laid over the application's own environment. */
+  /** Added to the application's own environment. */
   env?: Record<string, string>;
 }
 
 type WrapperVerb = 'login' | 'verify' | 'logout';
 
-// Stands for the commands in tests, but for those that delete a folder. Only a build that is not packaged obeys it.
+// In tests, this script replaces the commands, except those that delete a folder. Packaged builds ignore it.
 const testScript = (!IS_PACKAGED && process.env.VEXEL_TEST_CONNECTOR_AUTH_COMMAND) || undefined;
 const testControl = process.env.VEXEL_TEST_CONNECTOR_AUTH_CONTROL;
 
@@ -73,6 +73,6 @@ function forgetDataDirCommand(dir: string): AuthCommand {
   return scriptCommand(['-e', CONNECTOR_DATA_DIR_FORGET_SCRIPT, dir]);
 }
 
-/** Has the harness forget its own sign-in to a server. */
+/** Makes the agent delete its own sign-in to a server. */
 export const harnessForgetGrantCommand = (serverId: string, harnessBinary: string): AuthCommand =>
   testCommand('forget-grant') ?? { command: harnessBinary, args: ['mcp', 'forget-grant', serverId, '--json'] };

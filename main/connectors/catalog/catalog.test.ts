@@ -27,7 +27,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-it('has the connectors of Google only where the program is developed', () => {
+it('offers the Google connectors only in unpackaged builds', () => {
   const ids = (isPackaged: boolean) => getConnectorCatalog(isPackaged).map(({ id }) => id);
   expect(ids(true).at(-1)).toBe('computer-use');
   expect(ids(false)).toEqual([...ids(true), 'google-gmail', 'google-drive', 'google-calendar']);
@@ -37,14 +37,14 @@ it.each([
   ['slack', 'Slack', 'app/packages/mcp-servers/slack-wrapper/dist/index.js'],
   ['google-gmail', 'Gmail', 'app/packages/mcp-servers/google-workspace-server/dist/index.js'],
   ['computer-use', 'Computer use', `app/resources/agent-desktop/${process.platform}-${process.arch}/agent-desktop`],
-])('installs nothing for %s when its program is missing', async (id, name, program) => {
+])('installs nothing for %s if its program is missing', async (id, name, program) => {
   await expect(buildConnectorServer(entryOf(id))).rejects.toThrow(
     new Error(`${name} needs a program that is not part of this installation: ${at(program)}`),
   );
   expect(fs.existsSync(at('user-data'))).toBe(false);
 });
 
-it('writes for each connector what the harness needs to reach it', async () => {
+it('creates a server entry for each type of connector', async () => {
   const resources = provideConnectorResources(at('stand-ins'), '/unused');
   vi.stubEnv('VEXEL_TEST_CONNECTOR_RESOURCES', resources);
   vi.stubEnv('VEXEL_DESKTOP_GOOGLE_WORKSPACE_DATA_DIR', at('google'));
@@ -85,7 +85,7 @@ it('writes for each connector what the harness needs to reach it', async () => {
   ]);
 });
 
-it('brings the skills for this system, and takes those for every system away', () => {
+it('installs the skills for this operating system, and uninstalls those for all systems', () => {
   const entry = entryOf('computer-use');
   const skills = at('skills');
   expect(() => installConnectorSkills(entry, skills)).toThrow(
@@ -119,23 +119,23 @@ describe('the credentials of a connector', () => {
 
   it.each<[string, number, () => void]>([
     ['nothing is stored', 1, () => {}],
-    ['one is good for a while', 0, () => store('mcp-remote-v1/a_tokens.json', lasting(2))],
-    ['it runs out at once', 1, () => store('mcp-remote-v1/a_tokens.json', lasting(0.5))],
-    ['it says nothing of its end', 1, () => store('mcp-remote-v1/a_tokens.json', { access_token: 'a' })],
-    ['it lies elsewhere', 1, () => store('mcp-remote-0.1/a_tokens.json', lasting(2))],
+    ['one is valid for a while', 0, () => store('mcp-remote-v1/a_tokens.json', lasting(2))],
+    ['it is about to expire', 1, () => store('mcp-remote-v1/a_tokens.json', lasting(0.5))],
+    ['it has no expiry time', 1, () => store('mcp-remote-v1/a_tokens.json', { access_token: 'a' })],
+    ['it is in another folder', 1, () => store('mcp-remote-0.1/a_tokens.json', lasting(2))],
     ['there are two', 1, () => ['a', 'b'].forEach((name) => store(`mcp-remote-v1/${name}_tokens.json`, lasting(2)))],
   ])('are checked without a browser: %s', (_name, status, provide) => {
     provide();
     expect(run(atlassian().checkCommand!()).status).toBe(status);
   });
 
-  it('go with a sign-out, also when there are none', () => {
+  it('are deleted by a sign-out, which can be repeated', () => {
     store('mcp-remote-v1/a_tokens.json', lasting(2));
     for (const _time of [1, 2]) expect(run(atlassian().forgetCommand!())).toMatchObject({ status: 0, stderr: '' });
     expect(fs.readdirSync(at('data/connectors'))).toEqual([]);
   });
 
-  it('are never looked for, or deleted, in a folder that holds more than them', () => {
+  it('are neither read nor deleted in a folder that contains other data', () => {
     const refused = ['/', at('home'), dir()];
     const [deletes, reads] = [atlassian().forgetCommand!(), atlassian().checkCommand!()];
     for (const folder of refused) {

@@ -1,4 +1,4 @@
-// The connectors that come with the application: what the user reads of each, its server, and how it is signed in to.
+// The connectors that are part of the application, with their descriptions, servers and sign-in commands.
 import { resolveAgentDesktopExecutable, resolveNodeExecutable } from '@/main/sessionProvider/process/harnessLaunch';
 import { IS_PACKAGED } from '@/shared/constants/build';
 import type { ConnectorCatalogView } from '@/shared/mcp/connectors';
@@ -27,24 +27,24 @@ import {
 } from './endpoints';
 import { GOOGLE_SERVER, googleServerPath, slackWrapperPath } from './programs';
 
-/** Whatever depends on the machine is a function, called when it is needed. */
+/** Everything that depends on the machine is a function, which is called when it is needed. */
 export interface ConnectorCatalogEntry extends Omit<ConnectorCatalogView, 'hasAuthCommand'> {
-  /** An entry has either this or `mcpServerRef`. */
+  /** Every entry has either this or `mcpServerRef`. */
   mcpConfig?: HarnessMcpServer | (() => HarnessMcpServer);
-  /** One of the installed MCP servers, by its folder's name. */
+  /** Folder name of an MCP server that is installed with the application. */
   mcpServerRef?: string;
-  /** The script in that folder, where it is not the usual one. */
+  /** The script in that folder, if it isn't the default one. */
   serverEntryPath?: string;
   env?: () => Record<string, string>;
   /** The program that must be installed with the application for this connector to work. */
   programPath?: () => string;
   authCommand?: () => AuthCommand;
-  /** Opens no browser. */
+  /** Must not open a browser. */
   checkCommand?: () => AuthCommand;
   forgetCommand?: () => AuthCommand;
-  /** Laid over the built server. */
+  /** Overrides members of the generated server entry. */
   mcpOptions?: Partial<HarnessMcpServer>;
-  /** Skills that the agent has while it is connected. */
+  /** Skills that the agent has while the connector is connected. */
   skillsBundle?: string;
 }
 

@@ -1,4 +1,4 @@
-// Makes the entry of the harness's MCP file for a connector, with everything in place that it starts.
+// Creates a connector's entry for the agent's MCP configuration, and installs what its server needs.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { resolveMcpServerPath, resolveNodeExecutable } from '@/main/sessionProvider/process/harnessLaunch';
@@ -7,13 +7,13 @@ import { ensureConnectorRuntime, runtimeRefFor } from '../runtimes/connectorRunt
 import type { ConnectorCatalogEntry } from './catalog';
 import { DEFAULT_SERVER_ENTRY } from './programs';
 
-/** A first time installs the connector's runtime, which can take minutes. */
+/** The first call installs the connector's runtime, which can take minutes. */
 export async function buildConnectorServer(
   entry: ConnectorCatalogEntry,
   invalidEntryError: (message: string) => Error = (message) => new Error(message),
 ): Promise<HarnessMcpServer> {
   const program = entry.programPath?.();
-  // Nothing is installed for a connector that could not start.
+  // Check this first, so that nothing is installed for a connector that can't start.
   if (program && !existsSync(program))
     throw new Error(`${entry.name} needs a program that is not part of this installation: ${program}`);
   const runtime = runtimeRefFor(entry.id);

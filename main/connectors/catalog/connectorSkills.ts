@@ -1,4 +1,4 @@
-// The skills that a connector brings. They lie in the harness's skills folder for as long as it is connected.
+// Installs a connector's skills in the agent's skills folder, and removes them when the connector is disconnected.
 import { cpSync, existsSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { resolveConnectorSkillsDir } from '@/main/sessionProvider/process/harnessLaunch';
@@ -13,7 +13,7 @@ const OS_VARIANT_SUFFIX = new Map<string, string>([
   ['linux', 'linux'],
 ]);
 
-/** What goes for every system, and what goes for these. */
+/** Names of the skills for every operating system, and of those for the given systems. */
 function skillNames({ id, skillsBundle }: SkillsOwner, systems: Iterable<string | undefined>): string[] {
   if (!skillsBundle) return [];
   const base = connectorId(id);
@@ -37,7 +37,7 @@ export function installConnectorSkills(entry: SkillsOwner, skillsDir: string): s
   return names;
 }
 
-/** Also those of other systems, which a home folder that was moved here may hold. */
+/** Also removes skills for other operating systems, which can exist if the home folder comes from another machine. */
 export function uninstallConnectorSkills(entry: SkillsOwner, skillsDir: string): string[] {
   const installed = skillNames(entry, OS_VARIANT_SUFFIX.values()).filter((name) =>
     existsSync(path.join(skillsDir, name)),

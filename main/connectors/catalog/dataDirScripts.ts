@@ -1,6 +1,9 @@
-// Two small programs for the script runtime. Each gets a connector's folder as its argument.
+// Two small scripts that run in their own Node.js process. Each receives a connector's folder as its argument.
 
-/** A process of its own trusts no caller with the folder: what holds more than a connector's data is refused here too. */
+/**
+ * The script checks the folder again instead of relying on its caller, and rejects a folder that contains more than a
+ * connector's data.
+ */
 const onConnectorFolder = (verb: 'delete' | 'read', work: string) => `
 const fs = require('node:fs');
 const os = require('node:os');
@@ -19,7 +22,10 @@ export const CONNECTOR_DATA_DIR_FORGET_SCRIPT = onConnectorFolder(
   'fs.rmSync(dir, { recursive: true, force: true });',
 );
 
-/** Ends with 0 when a sign-in is stored that is good for another minute. Two of them in one place tell nothing. */
+/**
+ * Exits with 0 if a stored sign-in is valid for at least another minute. If a folder contains two sign-ins, the check
+ * fails, because it is unclear which one is used.
+ */
 export const ATLASSIAN_TOKEN_STORE_CHECK_SCRIPT = onConnectorFolder(
   'read',
   `

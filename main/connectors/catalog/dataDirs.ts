@@ -1,4 +1,5 @@
-// Where connectors keep their credentials: a folder for each, which its sign-out deletes.
+// The folders in which connectors store their credentials. Each connector has its own folder, which is deleted on
+// sign-out.
 import os from 'node:os';
 import path from 'node:path';
 import { desktopPaths } from '@/main/core/paths';
@@ -6,13 +7,16 @@ import { isContainedPath } from '../skills/skillGuards';
 
 export const GOOGLE_DATA_DIR_ENV = 'VEXEL_DESKTOP_GOOGLE_WORKSPACE_DATA_DIR';
 
-/** Always a folder of the connector's own, also below one that the user names, so that a sign-out takes nothing else. */
+/**
+ * Always returns a separate folder for the connector, even inside a folder that the user has configured, so that a
+ * sign-out deletes nothing else.
+ */
 const resolveConnectorDataDir = (name: string, overrideEnv: string): string =>
   path.resolve(process.env[overrideEnv] || path.join(desktopPaths.dataDir(), 'connectors'), name);
 
 export const atlassianDataDir = (): string => resolveConnectorDataDir('atlassian', 'VEXEL_DESKTOP_ATLASSIAN_DATA_DIR');
 
-/** For the programs that keep the sign-in there. */
+/** Environment for programs that store the sign-in in this folder. */
 export const atlassianEnv = () => ({ MCP_REMOTE_CONFIG_DIR: atlassianDataDir() });
 
 export const googleDataDir = (catalogId: string): string => resolveConnectorDataDir(catalogId, GOOGLE_DATA_DIR_ENV);

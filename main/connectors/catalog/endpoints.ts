@@ -2,7 +2,7 @@
 import { testOrigin } from '@/main/core/testOrigin';
 import { CONNECTOR_ORIGINS } from '@/shared/constants/build';
 
-/** In tests and the demo one server on this machine stands for all of them. */
+/** In tests and the demo, one local server replaces all of them. */
 const endpoint = (service: keyof typeof CONNECTOR_ORIGINS, rest: string): string =>
   (testOrigin('VEXEL_TEST_CONNECTOR_ORIGIN') ?? CONNECTOR_ORIGINS[service]) + rest;
 

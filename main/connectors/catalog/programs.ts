@@ -1,4 +1,4 @@
-// The programs of their own that some connectors start, and that not every installation has.
+// Additional programs that some connectors start. Not every installation includes them.
 import path from 'node:path';
 import { resolveMcpServerPath } from '@/main/sessionProvider/process/harnessLaunch';
 

@@ -1,5 +1,5 @@
-// Reads and replaces the harness's MCP file. People and other programs write it too, so nothing of it is kept: a
-// revision names the bytes that were read, and a write happens only while the file still has them.
+// Reads and writes the agent's MCP configuration. Users and other programs also change this file, so nothing is cached:
+// a revision identifies the bytes that were read, and the file is only written if it still contains them.
 import { createHash, randomBytes } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
@@ -15,9 +15,9 @@ export type McpDocument = Record<string, unknown>;
 
 export interface ConfigRead {
   view: HarnessMcpConfigView;
-  /** With its secrets. Nothing when the file is absent or malformed. */
+  /** The document including its secrets. Missing if the file doesn't exist or is malformed. */
   parsed?: McpDocument;
-  /** What it was parsed from. */
+  /** The text from which `parsed` was read. */
   text?: string;
 }
 
@@ -32,7 +32,7 @@ export class AtomicWriteConflictError extends Error {
 export const computeRevision = (bytes: Uint8Array | undefined): string | null =>
   bytes ? createHash('sha256').update(bytes).digest('hex') : null;
 
-/** Nothing for a file that does not exist. */
+/** Returns undefined if the file doesn't exist. */
 export async function readBytes(file: string): Promise<Buffer | undefined> {
   try {
     return await fs.readFile(file);
@@ -42,24 +42,25 @@ export async function readBytes(file: string): Promise<Buffer | undefined> {
   }
 }
 
-/** The older name counts only while the newer one is absent. */
+/** The older name is only used if the newer one is missing. */
 export const serverMapKey = (root: McpDocument): string =>
   'mcp-servers' in root && !('mcpServers' in root) ? 'mcp-servers' : 'mcpServers';
 
-/** A map, since a hand-written id may be "constructor" or "__proto__". */
+/** Returns a map, because users can choose ids such as "constructor" or "__proto__". */
 export function serversOf(root: McpDocument): Map<string, unknown> {
   const servers = root[serverMapKey(root)];
   return new Map(isRecord(servers) ? Object.entries(servers) : []);
 }
 
-/** Fails only when the file exists and cannot be read. */
+/** Rejects only if the file exists but can't be read. */
 export async function readConfig(filePath: string): Promise<ConfigRead> {
   const raw = await readBytes(filePath);
   const revision = computeRevision(raw);
   if (!raw) return { view: { revision, filePath, servers: [] } };
   const malformed = (error: string): ConfigRead => ({ view: { revision, filePath, servers: [], error } });
 
-  // Keeps a byte-order mark, which `TextDecoder` would drop: the harness cannot read a file that has one.
+  // This keeps a byte-order mark, which `TextDecoder` would remove. It has to be reported, because the agent can't read
+  // a file that contains one.
   const text = raw.toString('utf8');
   let root: unknown;
   try {
@@ -83,15 +84,15 @@ export function buildView(root: McpDocument, filePath: string, revision: string 
   };
 }
 
-/** Where a link leads, also when nothing is there yet. */
+/** Resolves links, even if their target doesn't exist yet. */
 async function followLinks(file: string): Promise<string> {
   const link = await fs.readlink(file).catch(() => null);
   return link === null ? file : followLinks(path.resolve(await fs.realpath(path.dirname(file)), link));
 }
 
 /**
- * `document` comes from `parseExact`. Unlike the application's own files, this one is always closed to others, flushed,
- * and compared before the rename.
+ * `document` must come from `parseExact`. Unlike the application's own files, this one is always made private, flushed
+ * to disk, and checked for changes before the rename.
  */
 export async function writeAtomic(file: string, document: McpDocument, expectedRevision: string | null): Promise<void> {
   const target = await followLinks(file);
@@ -106,7 +107,7 @@ export async function writeAtomic(file: string, document: McpDocument, expectedR
     await fs.rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
-  // The content is in place, whatever comes of this.
+  // The content is already in place, so a failure doesn't matter here.
   await fs.chmod(target, PRIVATE_FILE_MODE).catch(() => {});
 }
 

@@ -23,7 +23,7 @@ function write(content: unknown, to = file()): void {
 const text = () => fs.readFileSync(file(), 'utf8');
 const beside = () => fs.readdirSync(path.dirname(file()));
 
-/** Also takes what the types forbid. */
+/** Also accepts changes that the types forbid. */
 async function apply(...changes: object[]) {
   const { revision } = await service.getConfig();
   return service.applyChanges({ baseRevision: revision, changes: changes as HarnessMcpChange[] });
@@ -33,7 +33,7 @@ const set = (replacement: string) => ({ hasStoredValue: false, replacement });
 const cleared = { hasStoredValue: true, clear: true };
 
 describe('reading', () => {
-  it('shows which secrets are stored and never one of them, whatever shape the entry has', async () => {
+  it('shows which secrets are stored without revealing them, whatever the entry looks like', async () => {
     write({
       imports: 'cursor',
       settings: null,
@@ -93,14 +93,14 @@ describe('reading', () => {
     ['[]', 'config root is not a JSON object'],
     ['{"mcpServers": null, "mcp-servers": {}}', '`mcpServers` is not a JSON object'],
     ['{"mcp-servers": []}', '`mcp-servers` is not a JSON object'],
-  ])('tells what is wrong with %j without quoting it, and leaves it as it is', async (content, error) => {
+  ])('reports what is wrong with %j without quoting it, and keeps the file unchanged', async (content, error) => {
     write(content);
     expect(await service.getConfig()).toEqual({ revision: expect.any(String), filePath: file(), servers: [], error });
     expect(await apply(add('a'))).toEqual({ status: 'error', error });
     expect([beside(), text()]).toEqual([['mcp.json'], content]);
   });
 
-  it('fails for a file that cannot be read, which an apply reports', async () => {
+  it('rejects if the file cannot be read, and reports that when changes are applied', async () => {
     fs.mkdirSync(file(), { recursive: true });
     await expect(service.getConfig()).rejects.toThrow('EISDIR');
     expect(await service.applyChanges({ baseRevision: null, changes: [] })).toEqual({
@@ -109,7 +109,7 @@ describe('reading', () => {
     });
   });
 
-  it('takes ids that objects inherit as ids like any other', async () => {
+  it('accepts ids that are also names of inherited members', async () => {
     write('{"mcpServers": {"__proto__": {"command": "a", "env": {"__proto__": "v"}}, "constructor": {"url": "b"}}}');
     expect(await service.getRawServer('toString')).toBeUndefined();
     expect(await apply({ op: 'update', id: 'valueOf', server: { url: 'c' } })).toMatchObject({ status: 'error' });
@@ -135,7 +135,7 @@ describe('changing', () => {
     [{ ...add('b'), headers: [{ name: '__proto__', ...set('v') }] }, 'invalid header entry name: __proto__'],
     [add('a'), 'server id already exists: a'],
     [{ op: 'update', id: 'b', server: { command: 'run' } }, 'server id does not exist: b'],
-  ])('writes none of the changes when one is %j', async (change, error) => {
+  ])('writes none of the changes if one is %j', async (change, error) => {
     expect(await apply(add('a'), change)).toEqual({
       status: 'error',
       error: typeof error === 'string' ? error : expect.stringMatching(error),
@@ -239,7 +239,7 @@ describe('changing', () => {
 });
 
 describe('writing', () => {
-  it('lets only the first of two applies on one revision through', async () => {
+  it('applies only the first of two changes to the same revision', async () => {
     const on = (id: string) => service.applyChanges({ baseRevision: null, changes: [add(id) as HarnessMcpChange] });
     const [first, second] = await Promise.all([on('a'), on('b')]);
     const view = await service.getConfig();
@@ -250,21 +250,21 @@ describe('writing', () => {
     ]);
   });
 
-  it('yields to another program that writes just before the rename', async () => {
+  it('reports a conflict if another program writes just before the rename', async () => {
     write('{}');
     vi.spyOn(fs.promises, 'chmod').mockImplementationOnce(async () => write('{ }'));
     expect(await apply(add('a'))).toEqual({ status: 'conflict', view: await service.getConfig() });
     expect([beside(), text()]).toEqual([['mcp.json'], '{ }']);
   });
 
-  it('leaves no copy of the secrets behind when it fails', async () => {
+  it('leaves no copy of the secrets behind if it fails', async () => {
     write('{}');
     vi.spyOn(fs.promises, 'rename').mockRejectedValueOnce(new Error('read-only'));
     expect(await apply(add('a'))).toEqual({ status: 'error', error: 'failed to write config: read-only' });
     expect([beside(), text()]).toEqual([['mcp.json'], '{}']);
   });
 
-  it.each([true, false])('closes the file to others, and a link stays one (its target exists: %s)', async (exists) => {
+  it.each([true, false])('makes the file private, and keeps a link (its target exists: %s)', async (exists) => {
     const target = path.join(dir(), 'dotfiles', 'mcp.json');
     if (exists) write('{}', target);
     fs.mkdirSync(path.dirname(file()));
@@ -275,7 +275,7 @@ describe('writing', () => {
   });
 });
 
-it('offers the usable servers of the older connectors file, without their secrets', async () => {
+it('offers the usable servers of the legacy connectors file, without their secrets', async () => {
   expect(await service.detectLegacyMcpConnectors()).toEqual([]);
   const older = {
     x: { type: 'mcp-stdio', command: 'run', args: ['-v', 1, null], env: { K: 'secret', E: '' }, enabled: true },
@@ -303,7 +303,7 @@ it('offers the usable servers of the older connectors file, without their secret
   expect(await service.detectLegacyMcpConnectors()).toEqual([]);
 });
 
-it('names the skills beside the file: three levels deep, none inside another, hidden or behind a link', async () => {
+it('lists skills up to three levels deep next to the file, except nested, hidden and linked ones', async () => {
   const inSkills = (name: string) => path.join(dir(), 'harness', 'skills', name);
   expect(await service.listInstalledSkillNames()).toEqual([]);
   for (const skill of ['a', 'a/inner', 'Z', 'x/y/c', 'x/y/z/deep', '.hidden', 'linked/s', 'y/s']) {

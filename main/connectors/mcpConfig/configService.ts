@@ -1,4 +1,5 @@
-// The one way to the harness's MCP file. It keeps nothing between calls, and a write never restarts the harness.
+// The only access to the agent's MCP configuration. Nothing is cached between calls, and writing never restarts the
+// agent.
 import path from 'node:path';
 import { errorMessage } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
@@ -24,7 +25,7 @@ import { validateChange } from './validateChange';
 
 export interface HarnessMcpConfigOptions {
   filePath: string;
-  /** The older connectors file. */
+  /** The legacy connectors file. */
   connectorsFilePath?: string;
   /** Shows a path in the system's file manager. */
   revealPath(file: string): Promise<void>;
@@ -46,13 +47,13 @@ export class HarnessMcpConfigService {
     return dirs.map((dir) => path.posix.basename(dir));
   }
 
-  /** The entry with its secrets, or nothing. It must stay in the main process. */
+  /** Returns the entry including its secrets, which must not leave the main process. */
   async getRawServer(serverId: string): Promise<unknown> {
     const { parsed } = await readConfig(this.options.filePath);
     return parsed && serversOf(parsed).get(serverId);
   }
 
-  /** Writes all of the changes or none. Fails only when the file cannot be read back afterwards. */
+  /** Writes either all changes or none. Rejects only if the file can't be read afterwards. */
   async applyChanges(input: HarnessMcpApplyInput): Promise<HarnessMcpApplyResult> {
     for (const change of input.changes) {
       const problem = validateChange(change);
@@ -88,13 +89,13 @@ export class HarnessMcpConfigService {
     return this.options.revealPath(this.options.filePath);
   }
 
-  /** Never fails: an older file that cannot be read has nothing to offer. */
+  /** Never rejects. If the legacy file can't be read, there is nothing to import. */
   async detectLegacyMcpConnectors(): Promise<LegacyMcpConnectorPreview[]> {
     const { connectorsFilePath } = this.options;
     return connectorsFilePath ? detectLegacyMcpConnectors(connectorsFilePath).catch(() => []) : [];
   }
 }
 
-/** Does not touch the disk. */
+/** Doesn't access the disk. */
 export const createHarnessMcpConfigService = (options: HarnessMcpConfigOptions): HarnessMcpConfigService =>
   new HarnessMcpConfigService(options);

@@ -1,10 +1,10 @@
-// Says what is wrong with a JSON text and where, without any of the text: the parser's own message quotes the
-// neighbourhood of the fault, and that may be a token whose quotes were forgotten.
+// Describes a JSON syntax error and its position without quoting the text. The parser's own message quotes the text
+// around the error, which may be a token whose quotation marks are missing.
 import { errorMessage } from '@/main/core/errors';
 
 const BYTE_ORDER_MARK = '\uFEFF';
 const UNEXPECTED_END = 'Unexpected end of JSON input';
-/** The messages that name a position quote nothing; those that quote the text end otherwise. */
+/** Messages that contain a position don't quote the text. Those that quote it end differently. */
 const POSITIONED = /^([^"]+?)(?: in JSON)? at position (\d+)(?: \(line \d+ column \d+\))?$/;
 
 function parserMessage(text: string): string | undefined {
@@ -25,7 +25,10 @@ export function describeJsonFault(text: string): string {
   return `${kind} at line ${lines.length}, column ${lines.at(-1)!.length + 1}`;
 }
 
-/** For this fault the parser names no position. It is the end of the shortest beginning that has the fault too. */
+/**
+ * The parser reports no position for this error. The position is the end of the shortest prefix that has the same
+ * error.
+ */
 function findUnexpectedCharacter(text: string): number {
   let [sound, faulty] = [0, text.length];
   while (faulty - sound > 1) {

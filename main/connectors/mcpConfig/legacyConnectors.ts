@@ -1,5 +1,5 @@
-// The servers of the older connectors file, as they would be imported. That file is only read, and no secret of it
-// enters a preview.
+// Reads the servers that can be imported from the legacy connectors file. The file is never changed, and the previews
+// contain no secrets.
 import { LEGACY_MCP_URL_TYPES } from '@/shared/constants/build';
 import type { HarnessMcpRedactedEntry, LegacyMcpConnectorPreview } from '@/shared/mcp/config';
 import { isFilledText, isRecord } from '@/shared/utils/unknownValues';
@@ -12,7 +12,7 @@ const LEGACY_MCP_CONNECTOR_TYPES: readonly string[] = [LEGACY_STDIO_TYPE, ...LEG
 type LegacyRecord = Record<string, unknown>;
 type Conversion = Omit<LegacyMcpConnectorPreview, 'id' | 'originalType'>;
 
-/** Fails only when the file exists and cannot be read. */
+/** Rejects only if the file exists but can't be read. */
 export async function detectLegacyMcpConnectors(file: string): Promise<LegacyMcpConnectorPreview[]> {
   const raw = await readBytes(file);
   if (!raw) return [];

@@ -1,5 +1,5 @@
-// What a list of checked changes makes of the file's document. The page never has a stored secret, so an update
-// keeps each one that no patch names; it also keeps every key that the server form does not own.
+// Applies validated changes to the document of the configuration file. The page never receives stored secrets, so an
+// update keeps every secret that no patch names. It also keeps all keys that the server form doesn't control.
 import type { HarnessMcpChange, HarnessMcpRedactedEntry, HarnessMcpRedactedSecret } from '@/shared/mcp/config';
 import {
   classifyHarnessMcpServer,
@@ -21,13 +21,13 @@ const membersOf = (value: unknown): Members => (isRecord(value) ? value : {});
 const without = (members: Members, keys: readonly string[]): Members =>
   Object.fromEntries(Object.entries(members).filter(([key]) => !keys.includes(key)));
 
-/** A member that stays keeps its place; one without a value goes. */
+/** A changed member keeps its position. A member without a value is removed. */
 const withMember = (members: Members, key: string, value: unknown): Members =>
   value === undefined ? without(members, [key]) : { ...members, [key]: value };
 
 const unlessEmpty = (members: Members): Members | undefined => (Object.keys(members).length > 0 ? members : undefined);
 
-/** All or nothing; the given document stays as it is. */
+/** Applies either all changes or none. The given document is not modified. */
 export function applyOperations(
   root: McpDocument,
   changes: readonly HarnessMcpChange[],
@@ -72,7 +72,7 @@ function applyManagedField(key: string, stored: unknown, incoming: unknown): unk
 }
 
 function mergeOauthMetadata(stored: Members, incoming: Members): Members {
-  // An empty secret is the blank of a view that has come back, and must not take the stored one's place.
+  // An empty secret comes from the redacted view, and must not replace the stored one.
   const given = incoming.clientSecret === '' ? without(incoming, ['clientSecret']) : incoming;
   return { ...without(stored, MANAGED_OAUTH_METADATA_KEYS), ...given };
 }
@@ -96,7 +96,7 @@ function applySecretPatches(entry: StoredMcpServer, change: ServerChange): Store
 const patchedValue = (stored: unknown, patch: HarnessMcpRedactedSecret | undefined): unknown =>
   patch?.clear ? undefined : (patch?.replacement ?? stored);
 
-/** Stored members that are no text stay too: people write `"PORT": 3000`. */
+/** Stored values that are not strings are kept as well, because users write `"PORT": 3000`. */
 function applySecretPatchMap(stored: unknown, patches: HarnessMcpRedactedEntry[] = []): Members | undefined {
   const values = new Map(Object.entries(membersOf(stored)));
   for (const { name, clear, replacement } of patches) {
@@ -106,7 +106,7 @@ function applySecretPatchMap(stored: unknown, patches: HarnessMcpRedactedEntry[]
   return unlessEmpty(Object.fromEntries(values));
 }
 
-/** No secret stays behind for a kind of server, or a way of signing in, that the entry has left. */
+/** Removes secrets that belong to another type of server or another way of signing in than the entry now has. */
 function cleanupIncompatibleFields(entry: StoredMcpServer, change: ServerChange): StoredMcpServer {
   if (classifyHarnessMcpServer(entry) === 'stdio') return without(entry, ['headers', 'auth', ...BEARER_KEYS, 'oauth']);
   const { auth, oauth } = entry;

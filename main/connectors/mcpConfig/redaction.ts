@@ -1,4 +1,4 @@
-// A server's entry as the page may see it: every secret blanked, and beside it whether a value is stored.
+// Creates the page's view of a server entry: secrets are blank, and the view only shows whether a value is stored.
 import type { HarnessMcpRedactedEntry, HarnessMcpRedactedSecret, HarnessMcpServerView } from '@/shared/mcp/config';
 import { classifyHarnessMcpServer, isSupportedHarnessMcpServer, SECRET_MAP_KEYS } from '@/shared/mcp/servers';
 import { isFilledText, isRecord } from '@/shared/utils/unknownValues';

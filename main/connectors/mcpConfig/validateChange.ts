@@ -1,4 +1,4 @@
-// What a change must be before the file is even read. The texts name keys and never values, which may be secrets.
+// Validates a change before the file is read. Messages contain names but never values, because values may be secrets.
 import { z } from 'zod';
 import type { HarnessMcpChange } from '@/shared/mcp/config';
 import {
@@ -18,7 +18,7 @@ const isReserved = (name: string): boolean => UNSAFE_RECORD_KEYS.includes(name);
 const isSafeName = (name: unknown): boolean =>
   isFilledText(name) && name.length <= MAX_NAME_LENGTH && !isReserved(name);
 
-/** The first thing that is wrong with it, or nothing. */
+/** Returns the first problem, if there is one. */
 export function validateChange(change: HarnessMcpChange): string | undefined {
   if (!isSafeName(change.id)) return 'invalid id: must be a non-empty, non-reserved string';
   if (change.op === 'remove') return undefined;

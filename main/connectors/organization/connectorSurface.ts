@@ -1,9 +1,10 @@
-// Which of the organization's connectors the user was last seen connected to: a change means new tools for the agent.
+// Remembers which of the organization's connectors the user was connected to. If the set changes, the agent has new
+// tools.
 
 export interface OrgConnectorSurface {
-  /** Whether the set differs from the one seen before; never at first. */
+  /** Returns whether the set has changed since the last call. Always false on the first call. */
   update(connectedIds: readonly string[]): boolean;
-  /** The next set counts as the first one. */
+  /** Treats the next call as the first one. */
   invalidate(): void;
 }
 

@@ -1,5 +1,5 @@
-// The harness remembers what an MCP server offers. A harness that is to see other connectors behind the gateway must
-// have forgotten the gateway first.
+// The agent caches what each MCP server offers. To see other connectors behind the gateway, it must first forget the
+// cached data of the gateway.
 import { readFile } from 'node:fs/promises';
 import { z } from 'zod';
 import { atomicWriteFile } from '@/main/core/atomicWrite';
@@ -13,7 +13,7 @@ const log = createLogger('orgConnectors');
 const KNOWN_CACHE_VERSION = 1;
 const cacheSchema = z.object({ version: z.literal(KNOWN_CACHE_VERSION), servers: z.record(z.string(), z.unknown()) });
 
-/** A file of another form belongs to another harness, and is left alone. */
+/** A file in an unknown format belongs to another version of the agent, and is not changed. */
 export async function evictGatewayMetadataCache(cacheFile: string): Promise<'evicted' | 'absent' | 'skipped'> {
   let content: unknown;
   try {

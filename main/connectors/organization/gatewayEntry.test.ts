@@ -1,4 +1,4 @@
-// Over the real file, which others write too.
+// Uses a real configuration file, because other programs can change it too.
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, vi } from 'vitest';
@@ -46,7 +46,7 @@ it.each<[string, unknown, Credential, unknown]>([
   ],
   ['a key', ofKey, TOKEN, ofToken],
   ['a single sign-on', ofToken, KEY, ofKey],
-])('writes the current credential over %s, once', async (_name, stored, credential, expected) => {
+])('replaces %s with the current credential, once', async (_name, stored, credential, expected) => {
   const { manager, left } = entryOver(stored, credential);
   expect(await manager.reconcile(true)).toEqual({ status: 'ok', changed: true });
   expect(left()).toEqual(expected);
@@ -63,18 +63,18 @@ it.each<[string, unknown, Credential, unknown]>([
 
 it.each<[string, unknown, Credential | undefined, boolean]>([
   ['the current key', ofKey, KEY, false],
-  ['the key before', ofKey, { type: 'apiKey', key: 'newer' }, true],
+  ['the previous key', ofKey, { type: 'apiKey', key: 'newer' }, true],
   ['a key after a sign-out', ofKey, undefined, true],
   ['a key before a single sign-on', ofKey, TOKEN, true],
   ['the current single sign-on', ofToken, TOKEN, false],
   ['another organization', ofToken, { ...TOKEN, orgId: 'other' }, true],
   ['a single sign-on before a key', ofToken, KEY, true],
   ['no key after a sign-out', ofToken, undefined, false],
-])('an entry with %s goes as foreign: %4$s', async (_name, stored, credential, changed) => {
+])('removes an entry with %s: %4$s', async (_name, stored, credential, changed) => {
   expect(await entryOver(stored, credential).manager.removeForeign()).toEqual({ status: 'ok', changed });
 });
 
-it('says what keeps it from writing, the file first', async () => {
+it('reports why it cannot write, starting with problems of the file', async () => {
   const { manager, config, write, left } = entryOver(ofKey);
   const noKey = { kind: 'missing-api-key', message: 'no credential resolved for the gateway entry' };
   expect([await manager.ensure(), await manager.reconcile(true)]).toMatchObject([noKey, noKey]);

@@ -1,5 +1,5 @@
-// The one entry of the harness's MCP file behind which all connectors of the organization stand. It works with the
-// user's own credential, so it follows whoever is signed in.
+// Manages the entry in the agent's MCP configuration that gives access to all connectors of the organization. It uses
+// the user's own credential, so it is updated after every sign-in and sign-out.
 import { isDeepStrictEqual } from 'node:util';
 import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
@@ -18,7 +18,7 @@ const log = createLogger('orgConnectors');
 
 const AUTHORIZATION = 'authorization';
 const CREDENTIAL_HEADERS = [AUTHORIZATION, ORGANIZATION_HEADER.toLowerCase()];
-/** What a hand-edited entry may hold, and the gateway's never does. */
+/** Members that a user may have added, but that the gateway's entry never has. */
 const SECRET_CONFIG_KEYS = ['bearerToken', 'bearerTokenEnv', 'oauth'];
 const APPLY_RETRY_LIMIT = 3;
 
@@ -46,7 +46,7 @@ const failure = (kind: GatewayEntryFailure['kind'], message: string): GatewayEnt
 });
 const noCredential = () => failure('missing-api-key', 'no credential resolved for the gateway entry');
 
-/** With a single sign-on the harness presents its own, which outlives any token that could be written here. */
+/** With single sign-on, the agent uses its own token, because any token that is written here would expire earlier. */
 function gatewayServer(credential: Credential) {
   const server = { type: 'http', url: `${apiBaseUrlForCredential(credential)}/mcp` };
   if (credential.type === 'oauth') {
@@ -56,7 +56,7 @@ function gatewayServer(credential: Credential) {
   return { ...server, headers: { [name]: value } };
 }
 
-/** Keeps what else the user has written into the entry. */
+/** Keeps other members that the user has added to the entry. */
 function desiredGatewayServer(raw: unknown, credential: Credential): HarnessMcpServer {
   const desired = gatewayServer(credential);
   if (!isRecord(raw)) return desired;
@@ -77,7 +77,7 @@ const entryPresent = (view: HarnessMcpConfigView): boolean =>
 
 const removal = (view: HarnessMcpConfigView): HarnessMcpChange[] => (entryPresent(view) ? [REMOVAL] : []);
 
-/** Whose entry it is. */
+/** The headers that show to which user and organization the entry belongs. */
 function credentialHeaders(server: unknown): Record<string, unknown> {
   const headers = isRecord(server) && isRecord(server.headers) ? Object.entries(server.headers) : [];
   return Object.fromEntries(
@@ -93,12 +93,12 @@ export function createGatewayEntryManager({ config, credentials, emit }: Gateway
     if (!entryPresent(view)) return [add(gatewayServer(credential))];
     const raw = await config.getRawServer(ORG_GATEWAY_MCP_SERVER_ID);
     const desired = desiredGatewayServer(raw, credential);
-    // An update would keep the stored headers.
+    // An update would keep the stored headers, so the entry is removed and added again.
     return isDeepStrictEqual(raw, desired) ? [] : [REMOVAL, add(desired)];
   }
 
-  /** Others write the file too: when it has changed since it was read, it is read again. */
-  async function bringInStep(
+  /** Applies the changes. If another program has changed the file since it was read, reads it again and retries. */
+  async function syncEntry(
     doing: 'writing' | 'removing' | 'reconciling',
     changesFor: (view: HarnessMcpConfigView) => Promise<HarnessMcpChange[]> | HarnessMcpChange[] | undefined,
   ): Promise<GatewayEntryResult> {
@@ -112,7 +112,8 @@ export function createGatewayEntryManager({ config, credentials, emit }: Gateway
       if (changes.length === 0) return { status: 'ok', changed: false };
       const result = await config.applyChanges({ baseRevision: view.revision, changes });
       if (result.status === 'applied') {
-        // Or the user's next change to a server would meet a file that somebody else has changed.
+        // Update the page's view. Otherwise the user's next change to a server would be based on an outdated revision
+        // and cause a conflict.
         emit({ type: 'harnessMcpConfigChanged', view: result.view });
         return { status: 'ok', changed: true };
       }
@@ -123,31 +124,32 @@ export function createGatewayEntryManager({ config, credentials, emit }: Gateway
   }
 
   return {
-    /** Writes the entry, or brings it in line with the current credential. */
+    /** Creates the entry, or updates it to the current credential. */
     async ensure(): Promise<GatewayEntryResult> {
       const credential = await credentials.current();
-      return credential ? bringInStep('writing', (view) => gatewayEntryChanges(view, credential)) : noCredential();
+      return credential ? syncEntry('writing', (view) => gatewayEntryChanges(view, credential)) : noCredential();
     },
 
-    remove: (): Promise<GatewayEntryResult> => bringInStep('removing', removal),
+    remove: (): Promise<GatewayEntryResult> => syncEntry('removing', removal),
 
     async reconcile(connected: boolean): Promise<GatewayEntryResult> {
-      if (!connected) return bringInStep('reconciling', removal);
+      if (!connected) return syncEntry('reconciling', removal);
       const credential = await credentials.current();
-      return bringInStep('reconciling', (view) => credential && gatewayEntryChanges(view, credential));
+      return syncEntry('reconciling', (view) => credential && gatewayEntryChanges(view, credential));
     },
 
-    /** Removes an entry that was written for another identity than the current one. */
+    /** Removes an entry that belongs to another user or organization than the current one. */
     async removeForeign(): Promise<GatewayEntryResult> {
       const stored = () => config.getRawServer(ORG_GATEWAY_MCP_SERVER_ID);
-      // A malformed file has no entry for the harness either.
+      // If the file is malformed, the agent can't read an entry from it either.
       if ((await stored()) === undefined) return { status: 'ok', changed: false };
-      return bringInStep('removing', async () => {
+      return syncEntry('removing', async () => {
         const entry = await stored();
         if (entry === undefined) return [];
         const credential = await credentials.current();
         const headers = credentialHeaders(entry);
-        // After a sign-out an entry without a key gives nobody access, and the same user may sign in again.
+        // After a sign-out, an entry without a key gives nobody access. Keep it, because the same user may sign in
+        // again.
         const isForeign = credential
           ? !isDeepStrictEqual(headers, credentialHeaders(gatewayServer(credential)))
           : AUTHORIZATION in headers;

@@ -1,4 +1,4 @@
-// What the organization's connector gateway answers. A row that does not fit is refused rather than guessed at.
+// Schemas for responses of the organization's connector gateway. Rows that don't match are rejected.
 import { z } from 'zod';
 import type { OrgConnectorCallerState } from '@/shared/mcp/connectors';
 
@@ -22,7 +22,7 @@ const CALLER_STATES = [
   'CONNECTION_STATE_ERROR',
 ] as const satisfies OrgConnectorCallerState[];
 
-/** A connector that is signed in to by other means than an OAuth app has no such member, and content of its own. */
+/** A connector that doesn't use an OAuth app has no `oauthApp`, but may have other members. */
 const connectionAuthSchema = z.union([
   z.object({ oauthApp: z.object({ oauthAppId: text }) }),
   z.looseObject({ oauthApp: z.never().optional() }),

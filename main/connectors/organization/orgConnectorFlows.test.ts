@@ -1,4 +1,4 @@
-// Connecting and disconnecting with a scripted gateway, on a clock that only moves while a flow waits.
+// Tests connecting and disconnecting with a scripted gateway. The fake clock only advances while a flow is waiting.
 import { expect, it, vi } from 'vitest';
 import { NorvexApiError, type NorvexApiErrorKind } from '@/main/remote/api/norvexApiError';
 import type { OrgConnectorCallerState } from '@/shared/mcp/connectors';
@@ -14,7 +14,7 @@ const CONSOLE = 'https://console.norvex.example/oauth/callback';
 const failing = (kind: NorvexApiErrorKind, status?: number) =>
   new NorvexApiError(kind, `${kind} ${status}`, { status });
 
-/** Two connectors share the app "a"; "c" stands alone. */
+/** Two connectors share the app "a"; "c" has its own. */
 function organization(deps: Partial<OrgConnectorFlowDeps> = {}) {
   const states: Record<string, OrgConnectorCallerState> = {};
   const client = new OrgGatewayClient({ norvexApi: { readJson: vi.fn(), sendJson: vi.fn() } });
@@ -97,7 +97,7 @@ function organization(deps: Partial<OrgConnectorFlowDeps> = {}) {
 }
 type Organization = ReturnType<typeof organization>;
 
-const comesBack = ({ openExternal, flows, redirects }: Organization) =>
+const callsBack = ({ openExternal, flows, redirects }: Organization) =>
   openExternal.mockImplementation(async () => {
     expect(flows.handleCallbackUrl(`${CALLBACK}?state=state-${redirects.length}`)).toBe(false);
     expect(flows.handleCallbackUrl(`${CALLBACK}?code=a%26b&state=state-${redirects.length}`)).toBe(true);
@@ -111,17 +111,17 @@ const isPolled = ({ listApps, states }: Organization) =>
     });
 
 it.each<[string, (given: Organization) => unknown, object, string[], number]>([
-  ['comes back', comesBack, { status: 'ok' }, [CALLBACK], 0],
+  ['calls back', callsBack, { status: 'ok' }, [CALLBACK], 0],
   [
-    'comes back too late',
-    (given) => (comesBack(given), given.complete.mockRejectedValue(failing('http', 400))),
+    'calls back too late',
+    (given) => (callsBack(given), given.complete.mockRejectedValue(failing('http', 400))),
     { kind: 'login-expired', message: 'the sign-in expired before it completed; connect again' },
     [CALLBACK],
     0,
   ],
   [
-    'comes back to a broken gateway',
-    (given) => (comesBack(given), given.complete.mockRejectedValue(failing('http', 503))),
+    'calls back to a broken gateway',
+    (given) => (callsBack(given), given.complete.mockRejectedValue(failing('http', 503))),
     { kind: 'http' },
     [CALLBACK],
     0,
@@ -137,9 +137,9 @@ it.each<[string, (given: Organization) => unknown, object, string[], number]>([
     [CALLBACK],
     0,
   ],
-  ['does not come back', isPolled, { status: 'ok' }, [CALLBACK, CONSOLE], 10 * MINUTE_MS + 10_000],
+  ['does not call back', isPolled, { status: 'ok' }, [CALLBACK, CONSOLE], 10 * MINUTE_MS + 10_000],
   [
-    'may not come back here',
+    'cannot call back',
     (given) => (isPolled(given), given.start.mockRejectedValueOnce(failing('http', 500))),
     { status: 'ok' },
     [CONSOLE],
@@ -163,14 +163,14 @@ it.each<[string, (given: Organization) => unknown, object, string[], number]>([
   expect([given.entry.isThere, given.reloadGateway.mock.calls.length]).toEqual([isConnected, isConnected ? 1 : 0]);
 });
 
-it('opens no browser at an address that is not secure', async () => {
+it('doesn’t open an insecure address in the browser', async () => {
   const given = organization();
   given.start.mockResolvedValue({ authorizeUri: 'http://sign-in.example', state: 's' });
   expect(await given.flows.connectOrgConnector('c')).toMatchObject({ kind: 'invalid-response' });
   expect(given.openExternal).not.toHaveBeenCalled();
 });
 
-it('keeps the entry while another sign-in needs it, and knows that two connectors share one', async () => {
+it('keeps the entry until the last sign-in has ended, which two connectors may share', async () => {
   const { flows, states, entry, redirects } = organization();
   Object.assign(states, { a: 'CONNECTION_STATE_CONNECTED', c: 'CONNECTION_STATE_CONNECTED' });
   expect(await flows.connectOrgConnector('a1')).toEqual({ status: 'ok' });
@@ -182,7 +182,7 @@ it('keeps the entry while another sign-in needs it, and knows that two connector
   expect(await flows.disconnectOrgConnector('gone')).toMatchObject({ kind: 'not-found' });
 });
 
-it('lets no late answer undo what has happened since', async () => {
+it('ignores a late response that is outdated', async () => {
   const { flows, service, states, entry, list } = organization();
   states.c = 'CONNECTION_STATE_CONNECTED';
   const connectors = await list('o');
@@ -197,7 +197,7 @@ it('lets no late answer undo what has happened since', async () => {
   expect(entry.isThere).toBe(false);
 });
 
-it('reloads again with the next list when a reload has failed, and only then', async () => {
+it('repeats a failed reload with the next list, but not a successful one', async () => {
   const { flows, service, states, reloadGateway } = organization();
   states.a = 'CONNECTION_STATE_CONNECTED';
   await service.listOrgConnectors();

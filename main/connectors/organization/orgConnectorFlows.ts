@@ -1,5 +1,5 @@
-// What happens when the user connects or disconnects one of the organization's connectors: first at the gateway, then in
-// the harness's MCP file, then in the agent.
+// Connects and disconnects the organization's connectors: first at the gateway, then in the agent's MCP configuration,
+// and finally in the running agent.
 import { errorMessage } from '@/main/core/errors';
 import { isNorvexApiError } from '@/main/remote/api/norvexApiError';
 import type { OrgConnectorActionResult, OrgConnectorSummary } from '@/shared/mcp/connectors';
@@ -18,12 +18,12 @@ export interface OrgConnectorFlowDeps extends Omit<OrgConnectorSignInDeps, 'clie
   client: OrgGatewayClient;
   resolveOrganization(): Promise<Organization | undefined>;
   gatewayEntry: Pick<GatewayEntryManager, 'ensure' | 'remove'>;
-  /** Lets the agent see the gateway as it is now. */
+  /** Makes the agent load the gateway's current tools. */
   reloadGateway(): Promise<void>;
   connectorSurface: OrgConnectorSurface;
 }
 
-/** As it is when the user acts. */
+/** The state at the time of the user's action. */
 interface FlowContext {
   organization: Organization;
   connectors: OrgConnectorSummary[];
@@ -46,12 +46,12 @@ export class OrgConnectorFlowService {
     return this.signIn.handleCallbackUrl(url);
   }
 
-  /** For when the user has signed in or out. */
+  /** Called when the user has signed in or out. */
   abandonSignIns(): void {
     this.signIn.abandon();
   }
 
-  /** Lasts as long as the user needs in the browser. */
+  /** Takes as long as the user needs in the browser. */
   connectOrgConnector(id: string): Promise<OrgConnectorActionResult> {
     const busy = 'a sign-in flow is already running for this connector';
     return this.runAlone(id, busy, async ({ organization, connectors, row }) => {
@@ -65,7 +65,7 @@ export class OrgConnectorFlowService {
     });
   }
 
-  /** Also disconnects those that share its sign-in. */
+  /** Also disconnects the connectors that share its sign-in. */
   disconnectOrgConnector(id: string): Promise<OrgConnectorActionResult> {
     const busy = 'a sign-in flow is still running for this connector';
     return this.runAlone(id, busy, async ({ organization, connectors, row }) => {
@@ -103,7 +103,7 @@ export class OrgConnectorFlowService {
       : failure('not-found', 'the connector no longer exists in the organization');
   }
 
-  /** When it fails, the next list finds a difference to the set before, and reloads again. */
+  /** If the reload fails, restores the previous set, so that the next list detects a change and reloads again. */
   private async reloadHarness(connectedBefore: readonly string[]): Promise<OrgConnectorActionResult> {
     const { connectorSurface, reloadGateway } = this.deps;
     connectorSurface.invalidate();

@@ -1,5 +1,6 @@
-// The browser's part of connecting: the user signs in there, and either the desktop hands the outcome back to the
-// application, or the maker's console takes it and the application asks the gateway until it knows.
+// Signs the user in to a connector through the browser. Afterwards, either the operating system passes a callback URL
+// to the application, or the vendor's console receives the callback and the application polls the gateway for the
+// result.
 import { setTimeout as delay } from 'node:timers/promises';
 import { createLogger } from '@/main/core/logging';
 import {
@@ -14,19 +15,19 @@ import type { OrgGatewayClient } from './orgGatewayClient';
 
 const log = createLogger('orgConnectors');
 
-/** So long the gateway knows a sign-in that was begun. */
+/** How long the gateway remembers a sign-in that has been started. */
 const LOGIN_STATE_TTL_MS = 10 * 60_000;
 const CALLBACK_WAIT_MS = LOGIN_STATE_TTL_MS;
 const POLL_INTERVAL_MS = 5000;
 
 export interface OrgConnectorSignInDeps {
   client: Pick<OrgGatewayClient, 'startOAuthLogin' | 'completeOAuthLogin' | 'listOAuthApps'>;
-  /** Opens an address in the user's browser. */
+  /** Opens a URL in the user's browser. */
   openExternal(url: string): Promise<void>;
-  /** Whether the desktop hands the application's addresses to this program. */
+  /** Whether the operating system opens the application's URLs with this program. */
   callbackRouteAvailable(): Promise<boolean>;
   now?(): number;
-  /** Settles after so long; fails when it is called off. */
+  /** Resolves after the delay. Rejects if the signal is aborted. */
   sleep?(ms: number, signal?: AbortSignal): Promise<unknown>;
 }
 
@@ -45,7 +46,10 @@ export function createOrgConnectorSignIn({
   now = Date.now,
   sleep = (ms, signal) => delay(ms, undefined, { signal }),
 }: OrgConnectorSignInDeps) {
-  /** Who waits for a callback, or for why there will be none, by the `state` that it will name. */
+  /**
+   * The waiting sign-ins, by the `state` that their callback will contain. Each function receives the callback, or an
+   * error if there won't be one.
+   */
   const pending = new Map<string, (outcome: OAuthCallback | Error) => void>();
 
   async function openBrowser(authorizeUri: string): Promise<void> {
@@ -58,7 +62,7 @@ export function createOrgConnectorSignIn({
 
   async function awaitCallback(state: string, authorizeUri: string): Promise<OAuthCallback | undefined> {
     const timer = new AbortController();
-    // The browser can be back before its opener has ended.
+    // Register before opening the browser, because the callback can arrive before `openBrowser` has finished.
     const arrived = new Promise<OAuthCallback | Error>((resolve) => pending.set(state, resolve));
     try {
       await openBrowser(authorizeUri);
@@ -71,7 +75,7 @@ export function createOrgConnectorSignIn({
     }
   }
 
-  /** "blocked": this way leads nowhere here. */
+  /** "blocked" means that the sign-in can't be completed with a callback. */
   async function runCallbackSignIn(
     organizationId: string,
     oauthAppId: string,
@@ -124,7 +128,10 @@ export function createOrgConnectorSignIn({
       return runPollingSignIn(organizationId, oauthAppId);
     },
 
-    /** True when a sign-in was waiting for it. Any program can send such an address, so a foreign one changes nothing. */
+    /**
+     * Returns true if a sign-in was waiting for this callback. Any program can open such a URL, so unknown callbacks
+     * are ignored.
+     */
     handleCallbackUrl(url: string): boolean {
       const callback = parseOrgConnectorCallbackUrl(url);
       if (!callback) {
@@ -138,7 +145,7 @@ export function createOrgConnectorSignIn({
       return wake !== undefined;
     },
 
-    /** Nobody waits for a callback any more: it would connect whoever is signed in by then. */
+    /** Cancels all waiting sign-ins. A late callback would otherwise connect the user who is signed in by that time. */
     abandon(): void {
       for (const wake of pending.values()) wake(new Error('you signed in or out meanwhile; connect again'));
     },

@@ -1,5 +1,5 @@
-// Lists the organization's connectors, and gives the agent what the list says: connections are also made and ended
-// elsewhere, in the maker's console or on another machine.
+// Lists the organization's connectors, and updates the agent to match the list, because connections can also change in
+// the vendor's console or on another machine.
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isNorvexApiError } from '@/main/remote/api/norvexApiError';
@@ -21,7 +21,7 @@ export interface OrgConnectorsDeps {
   client: Pick<OrgGatewayClient, 'listOrgConnectors'>;
   resolveOrganization(): Promise<Organization | undefined>;
   gatewayEntry: Pick<GatewayEntryManager, 'reconcile' | 'removeForeign'>;
-  /** Lets the agent see the gateway as it is now. */
+  /** Makes the agent load the gateway's current tools. */
   reloadGateway(): Promise<void>;
   /** Whether the user is connecting or disconnecting a connector. */
   flowInFlight(): boolean;
@@ -54,14 +54,14 @@ export class OrgConnectorsService {
       if (!isNorvexApiError(error)) throw error;
       return { status: 'error', kind: error.kind, message: error.message };
     }
-    // A flow leaves the agent as it should be, and what was read meanwhile may be older than its outcome. So may be what
-    // comes after a later read has begun.
+    // A flow updates the agent itself, and a list that was read in the meantime may be older than the flow's result.
+    // Likewise, a later read makes this one outdated.
     if (wasInFlight || flowInFlight() || read !== this.lastRead) return { status: 'ok', connectors };
     const activationError = await this.reconcileGatewayEntry(connectors);
     return { status: 'ok', connectors, ...(activationError && { activationError }) };
   }
 
-  /** Restarts the agent only when it would see a difference. */
+  /** Restarts the agent only if something has changed for it. */
   async reconcileGatewayEntry(connectors: readonly OrgConnectorSummary[]): Promise<OrgConnectorFailure | undefined> {
     const { gatewayEntry, connectorSurface, reloadGateway } = this.deps;
     const connectedIds = connectedConnectorIds(connectors);
@@ -82,11 +82,12 @@ export class OrgConnectorsService {
   }
 
   /**
-   * After every sign-in and sign-out: gives the agent the connectors of whoever is signed in now, and leaves it none of
-   * the identity before. Never fails.
+   * Called after every sign-in and sign-out. Gives the agent the connectors of the current user, and removes access of
+   * the previous one. Never rejects.
    */
   followIdentity(): Promise<void> {
-    // One sign-in or sign-out can be reported twice at once, and the user needs to read of its trouble only once.
+    // One sign-in or sign-out can be reported twice in a row. Combine both, so that the user doesn't see the same error
+    // twice.
     this.following ??= Promise.resolve().then(() => {
       this.following = undefined;
       return this.followIdentityNow();
@@ -97,7 +98,7 @@ export class OrgConnectorsService {
   private async followIdentityNow(): Promise<void> {
     await this.listOrgConnectors().catch((error: unknown) => log.error('connectors not listed after sign-in', error));
     try {
-      // The list corrects the entry, unless it could not be read.
+      // Listing the connectors has already corrected the entry, unless the list could not be read.
       const result = await this.deps.gatewayEntry.removeForeign();
       if (result.status === 'error') throw new Error(result.message);
       if (result.changed) await this.deps.reloadGateway();

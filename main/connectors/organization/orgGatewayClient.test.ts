@@ -9,7 +9,7 @@ const connection = (id: string, auth: unknown = { oauthApp: { oauthAppId: 'app' 
 });
 const app = { id: 'app', name: 'App', clientId: 'client', callerState: 'CONNECTION_STATE_ERROR' };
 
-/** Serves both lists in pages of the wanted size. */
+/** Returns both lists in pages of the given size. */
 function gateway(connections: unknown, apps: unknown) {
   const readJson = vi.fn(async (path: string) => {
     const { pathname, searchParams } = new URL(path, 'https://api.example');
@@ -23,7 +23,7 @@ function gateway(connections: unknown, apps: unknown) {
   return { readJson, sendJson, client: new OrgGatewayClient({ norvexApi: { readJson, sendJson } }) };
 }
 
-it('joins connections with their apps over all pages, and leaves out what nobody signs in to', async () => {
+it('combines connections with their apps from all pages, and omits those without a sign-in', async () => {
   const rows = Array.from({ length: 250 }, (_, index) => connection(`c${index}`));
   const others = [connection('shared', {}), connection('orphan', { oauthApp: { oauthAppId: 'gone' } })];
   const { client, readJson } = gateway([...others, ...rows], [{ ...app, discovery: null, callerState: 'NEW' }]);
@@ -54,7 +54,7 @@ it.each([
   [[], [{ ...app, scopes: 'all' }], 'OAuth app row)'],
   [[], [{ ...app, hostPatterns: ['*', 1] }], 'OAuth app row)'],
   [[], [{ ...app, discovery: {} }], 'OAuth app row)'],
-])('refuses the lists %j and %j whole', async (connections, apps, fault) => {
+])('rejects the lists %j and %j completely', async (connections, apps, fault) => {
   const message = `MCP gateway response malformed (${fault}`;
   await expect(gateway(connections, apps).client.listOrgConnectors('o')).rejects.toMatchObject({
     kind: 'invalid-response',
@@ -62,7 +62,7 @@ it.each([
   });
 });
 
-it('gives up a list that never ends', async () => {
+it('gives up on a list that never ends', async () => {
   const { client, readJson } = gateway([], []);
   readJson.mockImplementation(async () => ({ items: [], nextPageCursor: String(readJson.mock.calls.length) }));
   await expect(client.listOAuthApps('o')).rejects.toMatchObject({ kind: 'invalid-response' });
@@ -72,7 +72,7 @@ it('gives up a list that never ends', async () => {
 it.each([
   [[], 'MCP gateway response malformed (login:start): '],
   [{ authorizeUri: 'https://sign-in.example' }, 'MCP gateway login:start missing authorizeUri or state: '],
-])('refuses %j as the beginning of a sign-in', async (answer, message) => {
+])('rejects %j as the start of a sign-in', async (answer, message) => {
   const { client, sendJson } = gateway([], []);
   sendJson.mockResolvedValue(answer);
   await expect(client.startOAuthLogin('o', 'a:b', 'https://back.example')).rejects.toMatchObject({

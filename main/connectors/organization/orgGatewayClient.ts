@@ -1,4 +1,4 @@
-// The calls of the gateway that keeps the user's sign-ins to the organization's connectors.
+// Client for the gateway that stores the user's sign-ins to the organization's connectors.
 import type { z } from 'zod';
 import type { NorvexApiClient } from '@/main/remote/api/norvexApiClient';
 import { NorvexApiError } from '@/main/remote/api/norvexApiError';
@@ -14,7 +14,7 @@ import {
 } from './gatewayRecords';
 
 const PAGE_SIZE = 100;
-/** A list that goes on after so many would never end. */
+/** A list with more pages than this is assumed to be endless. */
 const MAX_PAGES = 50;
 
 interface ListEndpoint<Row extends z.ZodType> {
@@ -42,7 +42,7 @@ const malformed = (what: string, place = ''): NorvexApiError =>
 export class OrgGatewayClient {
   constructor(private readonly options: { norvexApi: Pick<NorvexApiClient, 'readJson' | 'sendJson'> }) {}
 
-  /** Those that the user can sign in to, with how far that has come. */
+  /** The connectors that the user can sign in to, with the state of each sign-in. */
   async listOrgConnectors(organizationId: string): Promise<OrgConnectorSummary[]> {
     const [connections, apps] = await Promise.all([
       this.listMcpConnections(organizationId),
@@ -63,7 +63,7 @@ export class OrgGatewayClient {
     return this.listParsed(organizationId, OAUTH_APPS);
   }
 
-  /** The address at which the user signs in, and the `state` that tells this sign-in from others. */
+  /** Returns the URL where the user signs in, and the `state` that identifies this sign-in. */
   async startOAuthLogin(
     organizationId: string,
     oauthAppId: string,
@@ -84,7 +84,7 @@ export class OrgGatewayClient {
     if (!isRecord(answer)) throw malformed('login:complete');
   }
 
-  /** The gateway forgets the user's token. The service behind the connector is not told. */
+  /** Deletes the user's token at the gateway. The service behind the connector is not notified. */
   async disconnectOAuthApp(organizationId: string, oauthAppId: string): Promise<void> {
     await this.options.norvexApi.sendJson(`${appPath(organizationId, oauthAppId)}/connection`, 'DELETE');
   }

@@ -14,14 +14,14 @@ const runtimes = (...names: string[]) => at('data/connector-runtime', ...names);
 const binDir = () => at('res/node-bin', `${process.platform}-${process.arch}`);
 const runs = () => fs.readFileSync(at('runs'), 'utf8').trim().split('\n');
 
-/** The installer; `work` is what it does in the folder that it was given. */
+/** Provides a fake installer. `work` is the code that it runs in its target folder. */
 function provideInstaller(work: string): void {
   const said = 'process.argv.slice(2).join(" ") + "|" + process.env.PATH + "|" + process.env.npm_config_cache';
   fs.writeFileSync(
     at('res/npm-bin/bin/npm-cli.js'),
     `const fs = require('node:fs');\nfs.appendFileSync(${JSON.stringify(at('runs'))}, ${said} + "\\n");\n${work}`,
   );
-  // Its copy is made anew.
+  // Delete the application's copy of the installer, so that it is created again.
   fs.rmSync(at('data/npm-runtime'), { recursive: true, force: true });
 }
 const installs = `fs.mkdirSync('node_modules/mcp-remote', { recursive: true });`;
@@ -38,7 +38,7 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-it('installs once for all who ask, and again only for another version', async () => {
+it('installs only once for simultaneous calls, and again only for another version', async () => {
   vi.stubEnv('PATH', '/mine');
   provideInstaller(installs);
   fs.mkdirSync(runtimes('atlassian.tmp-123-4/node_modules'), { recursive: true });
@@ -68,12 +68,12 @@ it('installs once for all who ask, and again only for another version', async ()
 it.each([
   ['leaves nothing behind', '', 'connector runtime install produced no mcp-remote tree'],
   [
-    'complains at length',
+    'reports a long error',
     `${installs} process.stderr.write('x' + 'é'.repeat(2000), () => process.exit(1));`,
     `connector runtime install failed (mcp-remote@0.15.1, exit 1): ${'é'.repeat(2000)}`,
   ],
   ['dies', `process.kill(process.pid, 'SIGKILL')`, 'connector runtime install failed (mcp-remote@0.15.1, exit null)'],
-])('keeps the runtime that was there when the installer %s, and can try again', async (_name, work, message) => {
+])('keeps the previous runtime if the installer %s, and can try again', async (_name, work, message) => {
   fs.mkdirSync(runtimes('atlassian'), { recursive: true });
   fs.writeFileSync(runtimes('atlassian/.vexel-connector-version'), 'mcp-remote@0.1.0');
   provideInstaller(work);
@@ -84,7 +84,7 @@ it.each([
   await expect(ensureConnectorRuntime(ATLASSIAN_RUNTIME)).resolves.toBe(runtimes('atlassian'));
 });
 
-it('says what is wrong when there is no script runtime', async () => {
+it('reports that Node.js is missing', async () => {
   provideInstaller(installs);
   fs.rmSync(path.join(binDir(), 'node'));
   await expect(ensureConnectorRuntime(SLACK_RUNTIME)).rejects.toThrow(
@@ -92,10 +92,10 @@ it('says what is wrong when there is no script runtime', async () => {
   );
 });
 
-describe('an installer that hangs, and does not listen', () => {
+describe('an installer that hangs and ignores signals', () => {
   const hangs = 'setInterval(() => {}, 1000)';
 
-  /** Gives a process that the installer has started. */
+  /** Returns the id of a process that the installer has started. */
   async function start() {
     provideInstaller(`process.on('SIGTERM', () => {});
 const helper = ['-e', "process.on('SIGTERM', () => {}); console.error('up'); ${hangs}"];
@@ -105,19 +105,19 @@ ${hangs};`);
     const install = ensureConnectorRuntime(ATLASSIAN_RUNTIME);
     install.catch(() => {});
     const helper = () => (fs.existsSync(at('started')) ? Number(fs.readFileSync(at('started'), 'utf8')) : 0);
-    // `expect.poll` would move a faked clock.
+    // `expect.poll` would advance the fake clock.
     while (helper() === 0) await delay(10);
     return { install, helper: helper() };
   }
 
-  it('ends with the application, and so does what it has started', async () => {
+  it('ends with the application, including the processes that it has started', async () => {
     const { install, helper } = await start();
     endDependents();
     await expect(install).rejects.toThrow('exit null');
     await expect.poll(() => isRunning(helper)).toBe(false);
   });
 
-  it('is given up after ten minutes, and ended two seconds later', async () => {
+  it('times out after ten minutes, and is killed two seconds later', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     const { install, helper } = await start();
     vi.advanceTimersByTime(600_000);

@@ -1,4 +1,4 @@
-// Packages that connectors run on and that are installed when first needed, each in a folder of its own.
+// Packages that connectors need at run time. They are installed when they are first needed, each in its own folder.
 import { readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
@@ -9,11 +9,11 @@ import type { HarnessMcpServer } from '@/shared/mcp/servers';
 import { runInstall } from './runInstall';
 
 export interface ConnectorRuntimeRef {
-  /** Its folder's name. */
+  /** Name of the runtime's folder. */
   name: string;
-  /** The package that must be there after the install. */
+  /** The package that must exist after the installation. */
   pkg: string;
-  /** What the installer is asked for; an install for another one is out of date. */
+  /** Package and version to install. A runtime that was installed from another spec is outdated. */
   spec: string;
 }
 
@@ -29,7 +29,7 @@ const CONNECTOR_RUNTIMES = new Map([
   ['slack', SLACK_RUNTIME],
 ]);
 
-/** Written last, and names the package with its version: without it a folder counts for nothing. */
+/** Contains the spec that was installed. This file is written last, so a folder without it is incomplete. */
 const CONNECTOR_RUNTIME_MARKER = '.vexel-connector-version';
 
 /** By the runtime's name. */
@@ -48,7 +48,7 @@ function isInstalled({ name, spec }: ConnectorRuntimeRef): boolean {
   }
 }
 
-/** A file of an installed runtime; never installs one. */
+/** The path of a file in an installed runtime. Never installs anything. */
 export function installedEntryPath(ref: ConnectorRuntimeRef, relativeEntry: string): string {
   const dir = connectorRuntimeDir(ref.name);
   if (!isInstalled(ref)) throw new Error(`connector runtime "${ref.name}" is not installed (${dir})`);
@@ -69,11 +69,11 @@ export function runtimeMcpConfig(
   };
 }
 
-/** Gives the runtime's folder. Whoever asks during an install waits for that one. */
+/** Returns the runtime's folder. Calls during an installation wait for it to finish. */
 export async function ensureConnectorRuntime(ref: ConnectorRuntimeRef): Promise<string> {
   const dir = connectorRuntimeDir(ref.name);
   if (isInstalled(ref)) return dir;
-  // Nothing may wait in between: a second install would sweep the first one's folder away.
+  // Don't `await` anything before this. Otherwise a second installation could delete the folder of the first one.
   return installs.join(ref.name, () => installIntoDir(ref, dir));
 }
 
@@ -91,13 +91,13 @@ async function installIntoDir({ name, pkg, spec }: ConnectorRuntimeRef, dest: st
     await fs.rename(temporary, dest);
     return dest;
   } catch (error) {
-    // What cannot be removed now, the next install sweeps away.
+    // If this fails, the next installation deletes the folder.
     await fs.rm(temporary, { recursive: true, force: true }).catch(() => {});
     throw error;
   }
 }
 
-/** What an end of the application left half installed. */
+/** Deletes the remains of installations that were interrupted when the application ended. */
 async function sweepStaleTmpDirs(name: string): Promise<void> {
   const root = path.dirname(connectorRuntimeDir(name));
   const entries = await fs.readdir(root).catch(() => []);

@@ -1,4 +1,4 @@
-// Runs the package installer that lies beside the application.
+// Runs the package installer that is installed with the application.
 import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { errorMessage } from '@/main/core/errors';
@@ -8,7 +8,7 @@ import { resolveNodeBinDir, resolveNodeExecutable, resolveNpmCli } from '@/main/
 const INSTALL_TIMEOUT_MS = 600_000;
 const STDERR_TAIL_LENGTH = 2_000;
 
-/** Install scripts of packages find the script runtime before any other. */
+/** Puts the application's Node.js first in the path, so that install scripts of packages use it. */
 function installerEnv(cacheDir: string): Record<string, string> {
   const inherited = Object.entries(process.env).filter(([name]) => name.toLowerCase() !== 'path');
   const userPath = process.env.PATH ?? process.env.Path;
@@ -19,7 +19,7 @@ function installerEnv(cacheDir: string): Record<string, string> {
   };
 }
 
-/** Fails with the end of what the installer complained of. */
+/** On failure, the error contains the end of the installer's error output. */
 export function runInstall(prefixDir: string, { spec, cacheDir }: { spec: string; cacheDir: string }): Promise<void> {
   return new Promise((resolve, reject) => {
     const options = ['--prefix', prefixDir, '--no-audit', '--no-fund', '--no-save'];
@@ -41,7 +41,7 @@ export function runInstall(prefixDir: string, { spec, cacheDir }: { spec: string
     child.on('error', (error) =>
       reject(new Error(`connector runtime install spawn failed (${spec}): ${errorMessage(error)}`)),
     );
-    // Comes after a failed start, too.
+    // Also emitted if the process could not be started.
     child.on('close', (status) => {
       clearTimeout(timer);
       if (status === 0) return resolve();
