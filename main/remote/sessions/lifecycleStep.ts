@@ -1,4 +1,4 @@
-// A step in the life of a remote session, with its two log lines: one when it begins, one with how it ended.
+// Runs a step of a remote session's lifecycle, and logs its start and its result.
 import type { Logger } from '@/main/core/logging';
 import { logLifecycle, type RemoteCorrelation } from '../correlation';
 

@@ -1,4 +1,4 @@
-// Opens the conversation of a remote session over a new connection: the one that its record names, or else a new one.
+// Opens the conversation of a remote session over a new connection: the one in its record, or a new one.
 import { type LoadSessionRequest, RequestError } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionError, RemoteSessionLostError, retryCopy } from '@/main/core/remoteSessionErrors';
@@ -27,15 +27,17 @@ export interface ConversationDeps {
 
 export interface Conversation {
   state: SessionState;
-  /** Of a conversation that was loaded. */
+  /** Only set if an existing conversation was loaded. */
   replayAttempt?: number;
-  /** Its agent works on a prompt that came over an earlier link. */
+  /** The agent is still working on a prompt that was sent over an earlier connection. */
   isMidTurn?: boolean;
 }
 
 export const errorName = (error: unknown): string => (error instanceof Error ? error.name : 'Error');
 
-/** One request of the first exchange, bounded and logged. The request itself is not stopped. */
+/**
+ * Runs one request of the initial handshake with a timeout and logs it. A timeout doesn't cancel the request itself.
+ */
 export async function handshake<T>(
   correlation: RemoteCorrelation,
   hop: string,
@@ -58,7 +60,7 @@ export async function handshake<T>(
 
 export async function openConversation(connection: AcpConnection, deps: ConversationDeps): Promise<Conversation> {
   const { session, sessionStore } = deps;
-  // An earlier dial may have begun the conversation since the session was handed over.
+  // An earlier connection attempt may have created the conversation after `session` was read.
   const record = await sessionStore.get(session.id);
   const acpSessionId = record?.acpSessionId ?? session.acpSessionId;
   const cwd = record?.cwd ?? session.cwd ?? '';
@@ -83,7 +85,8 @@ async function loadConversation(
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
     }
-    // Without the flag the harness refuses a conversation whose turn still runs, and says so in no other way.
+    // The agent rejects a conversation whose turn is still running, unless this flag is set. It gives no specific
+    // reason, so retry with the flag after any rejection.
     const answer = await send({ ...request, _meta: { [REATTACH_MID_TURN_META_KEY]: true } });
     isMidTurn = true;
     return answer;
@@ -110,18 +113,19 @@ async function createConversation(
 ): Promise<SessionState> {
   const response = await handshake(correlation, 'session/new', connection.newSession({ cwd, mcpServers: [] }));
   const { sessionId: acpSessionId } = response;
-  // At once: a dial that fails later must find this conversation, not begin another.
+  // Store the id immediately. If a later step fails, the next attempt must find this conversation instead of creating
+  // another one.
   await recordConversation(sessionStore, session, acpSessionId, correlation);
   const state = buildSessionState(acpSessionId, response, cwd, session.id);
   const option = { configId: PERMISSION_MODE_OPTION_ID, value: session.permissionMode };
   try {
     const answer = connection.setSessionConfigOption({ sessionId: acpSessionId, ...option });
     const changed = await handshake(correlation, 'session/set_config_option', answer, acpSessionId);
-    // The next prompt sets a mode that the harness did not take.
+    // If the agent didn't accept the mode, the next prompt sets it again.
     const value = readCurrentValue(changed.configOptions, option.configId) ?? option.value;
     applyConfigOptionResponse(state, changed, { ...option, value });
   } catch (error) {
-    // Nor one that it refused, and the prompt waits for that.
+    // Don't fail here, because the next prompt sets the mode again.
     log.error({ ...correlation, acpSessionId }, 'explicit permissions-mode set failed after session/new', error);
   }
   return state;

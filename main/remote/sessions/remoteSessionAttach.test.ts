@@ -8,7 +8,7 @@ import type { Session } from '@/shared/types/session';
 import type { CloseRecord } from '../worker/workerStream';
 import { RemoteSessionAttachService } from './remoteSessionAttach';
 
-/** One connection to a session, with what the far side can do to it. */
+/** A fake connection to a session, with the events that the remote side can cause. */
 interface Link {
   attempt: number;
   end(close: CloseRecord): void;
@@ -20,7 +20,7 @@ let record: Session | null;
 let links: Link[];
 let ended: Error[];
 let published: unknown[];
-/** What each wait for the workspace, or dial, does first. */
+/** These run first when the service waits for the workspace, or connects. */
 let boot: (signal?: AbortSignal) => Promise<void>;
 let beforeDial: (attempt: number) => Promise<void>;
 let service: RemoteSessionAttachService;
@@ -65,7 +65,7 @@ beforeEach(() => {
 
 const attach = () => service.attach(session, 'ws-1');
 
-it('joins callers in one connection, and answers later ones without another', async () => {
+it('uses one connection for simultaneous and later calls', async () => {
   const [first, second] = await Promise.all([attach(), attach()]);
   expect(first).toMatchObject({ kind: 'attached', state: { acpSessionId: 'acp-1', id: session.id } });
   expect(second).toEqual(first);
@@ -73,7 +73,7 @@ it('joins callers in one connection, and answers later ones without another', as
   expect(links).toHaveLength(1);
 });
 
-it('ends quietly when it is stopped, and lets those who waited for that share the next connection', async () => {
+it('ends without an error when it is stopped, and shares the next connection among waiting callers', async () => {
   await attach();
   service.stopSession(session.id);
   const waiting = [attach(), attach()];
@@ -92,16 +92,16 @@ it.each<[string, (stop: () => void) => void]>([
           stop();
         })),
   ],
-  ['is dialled', (stop) => (beforeDial = async () => stop())],
+  ['is being connected', (stop) => (beforeDial = async () => stop())],
   [
-    'is dialled again',
+    'is being reconnected',
     (stop) =>
       (beforeDial = async () => {
         setImmediate(stop);
         throw new Error('not yet');
       }),
   ],
-])('refuses when it is stopped while the workspace %s, and leaves no connection', async (_, arrange) => {
+])('refuses if it is stopped while the workspace %s, and leaves no connection open', async (_, arrange) => {
   arrange(() => service.stopAll());
   const refusal = new RemoteSessionError('the attach was stopped before it connected');
   expect(await attach()).toEqual({ kind: 'refused', refusal });
@@ -111,13 +111,13 @@ it.each<[string, (stop: () => void) => void]>([
   expect(ended).toEqual([]);
 });
 
-it('connects no session that was deleted while it was being started', async () => {
+it('doesn’t connect a session that was deleted while it was starting', async () => {
   record = null;
   expect(await attach()).toMatchObject({ kind: 'refused' });
   expect(links).toEqual([]);
 });
 
-it('connects again after a drop, tells the options of the reloaded session, and reports the final end once', async () => {
+it('reconnects after a drop, publishes the options of the reloaded session, and reports the final end once', async () => {
   vi.useFakeTimers();
   try {
     const outcome = await attach();
@@ -132,7 +132,7 @@ it('connects again after a drop, tells the options of the reloaded session, and 
     await vi.advanceTimersByTimeAsync(60_000);
     expect(ended).toEqual([error]);
     expect(links).toHaveLength(2);
-    // The next prompt takes the session back.
+    // The next prompt takes control of the session again.
     expect((await attach()).kind).toBe('attached');
     expect(links).toHaveLength(3);
   } finally {

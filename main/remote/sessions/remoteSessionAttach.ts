@@ -1,5 +1,6 @@
-// Connects sessions with their agents in remote workspaces, and keeps each connected until it is stopped or ends there.
-// A session has one attachment at most: a second connection would take the session from the first.
+// Connects sessions to their agents in remote workspaces, and keeps each session connected until it is stopped or ends
+// in the workspace. Each session has at most one attachment, because a second connection would take the session over
+// from the first one.
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
@@ -36,18 +37,18 @@ export interface RemoteSessionAttachDeps extends WorkspaceLegDeps {
   sessionStore: Pick<SessionStore, 'get'>;
   dial(args: SessionDialArgs): Promise<SessionConnection>;
   createRemoteAcpProvider(): RemoteAcpProvider;
-  /** With each new link. */
+  /** Called for each new connection. */
   onConnected(sessionId: string): void;
-  /** The session's connection has ended for good, and not from here. */
+  /** Called when the session's connection has ended permanently, unless it was stopped by this application. */
   onTerminal(session: Session, error: Error): void;
 }
 
 interface Attachment {
   outcome: Promise<AttachOutcome>;
-  /** Comes when nothing of it is left. */
+  /** Resolves when the attachment has been cleaned up. */
   ended: Promise<void>;
   stop: AbortController;
-  /** How often it was stopped: each time ends also what waits for its end. */
+  /** How often the attachment was stopped. Each stop also cancels the callers that are waiting for it to end. */
   stops: number;
 }
 
@@ -65,7 +66,7 @@ export class RemoteSessionAttachService {
 
   constructor(private readonly deps: RemoteSessionAttachDeps) {}
 
-  /** Joins the attachment that there is. One that is being stopped is waited for. */
+  /** Returns the existing attachment, if there is one. If that one is being stopped, waits until it has ended. */
   async attach(session: Session, workspaceId: string): Promise<AttachOutcome> {
     for (;;) {
       const current = this.attachments.get(session.id);
@@ -77,7 +78,7 @@ export class RemoteSessionAttachService {
     }
   }
 
-  /** The session's agent goes on in its workspace. */
+  /** Disconnects from the session. Its agent continues to work in the workspace. */
   stopSession(sessionId: string): void {
     const attachment = this.attachments.get(sessionId);
     if (!attachment) return;
@@ -92,7 +93,7 @@ export class RemoteSessionAttachService {
   private begin(session: Session, workspaceId: string): Attachment {
     const stop = new AbortController();
     const connected = this.connect(session, workspaceId, stop.signal);
-    // Before the outcome is told: whoever is refused may begin again at once.
+    // Start this before the outcome is reported, because a refused caller may try again immediately.
     const ended = this.follow(session, workspaceId, connected);
     const outcome = connected.then(
       ({ state, provider }): AttachOutcome => ({ kind: 'attached', state, provider }),
@@ -133,7 +134,7 @@ export class RemoteSessionAttachService {
     const { state, supervisorConnection } = await retryInitialDial(
       async (step) => {
         attempt = step + 1;
-        // The workspace may have moved while it was booting.
+        // The workspace may have got a new address while it was booting.
         return dial(attempt, step === 0 ? legs : await this.resolveLegs(session, workspaceId));
       },
       INITIAL_ATTACH_BUDGET_MS,
@@ -146,9 +147,9 @@ export class RemoteSessionAttachService {
     return { state, provider, run: supervisor.run(supervisorConnection, attempt) };
   }
 
-  /** The way to the workspace, anew for each dial. */
+  /** Determines the workspace's address and a fresh token ("legs") for each connection attempt. */
   private async resolveLegs(session: Session, workspaceId: string): Promise<WorkspaceLegs> {
-    // It may have been deleted while it was being started, and must not come to life again.
+    // The session may have been deleted while it was starting, and must not be restored.
     if (!(await this.deps.sessionStore.get(session.id))) throw new RemoteSessionLostError('The session was deleted.');
     try {
       return await resolveWorkspaceLegs(this.deps, workspaceId, session.id);
@@ -160,11 +161,11 @@ export class RemoteSessionAttachService {
     }
   }
 
-  /** Never fails. */
+  /** Cleans up after the attachment has ended. Never rejects. */
   private async follow(session: Session, workspaceId: string, connected: Promise<Connected>): Promise<void> {
     const live = await connected.catch(() => undefined);
     const outcome = await live?.run;
-    // From here to the end nothing may wait: who comes now must not get a provider that is being cleared.
+    // Don't `await` anything from here on. Otherwise a new caller could get a provider that is being cleared.
     try {
       if (!live || !outcome) return;
       live.provider.setConnection(null);
@@ -190,7 +191,7 @@ export class RemoteSessionAttachService {
   }
 }
 
-/** Nothing for an end that was wanted here. */
+/** Returns undefined if the connection was stopped by this application. */
 function terminalError(outcome: SupervisorOutcome): Error | undefined {
   if (outcome.kind === 'stopped') return undefined;
   if (outcome.kind === 'fatal' || isRemoteSessionTypedError(outcome.error)) return outcome.error;

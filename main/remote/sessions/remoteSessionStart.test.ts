@@ -68,7 +68,7 @@ const service = () =>
   });
 const request = (projectFolder = '/work/shop') => ({ session, workspaceId: 'ws-1', projectFolder });
 
-it('prepares a worktree at the chosen branch, starts the agent and stores where it works, once for two senders', async () => {
+it('prepares a worktree from the selected branch, starts the agent and stores its folder, once for two callers', async () => {
   const starts = service();
   const [first, second] = await Promise.all([starts.create(request()), starts.create(request())]);
   expect(first).toBeInstanceOf(RemoteSessionPendingAttachError);
@@ -76,19 +76,19 @@ it('prepares a worktree at the chosen branch, starts the agent and stores where 
   expect(deps.provisioner.provision).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ appSessionId: session.id, originUrl: ORIGIN.originUrl, originBranch: 'feature' }),
   );
-  // With a token of its own: the first may have run out during a long clone.
+  // This needs a new token, because the first one may have expired during a long clone.
   expect(deps.worker.createSession).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ name: `tavrin-${session.id}`, token: 'token-2' }),
   );
   expect(stored).toEqual({ cwd: '/home/dev/worktree', isWorktree: true });
-  // Whoever joins hears how far it is.
+  // The second caller also receives the current progress.
   expect(told).toEqual(['starting', 'preparing', 'preparing', 'cloning', 'creating-worktree', 'recorded shop']);
 });
 
 it.each([
   ['that is no repository', os.tmpdir(), NO_REPOSITORY],
   ['without a folder', '', ORIGIN],
-])('gives a project %s a plain folder', async (_, folder, origin) => {
+])('creates a plain folder for a project %s', async (_, folder, origin) => {
   deps.gitService.getOriginInfo.mockResolvedValueOnce(origin);
   session.isWorktree = true;
   expect(await service().create(request(folder))).toBeInstanceOf(RemoteSessionPendingAttachError);
@@ -103,7 +103,7 @@ it.each<[string, () => unknown, object]>([
     { name: 'RemoteSessionError', message: expect.stringContaining("has no 'origin' remote") },
   ],
   [
-    'a project whose folder is away',
+    'a project whose folder is missing',
     () => deps.gitService.getOriginInfo.mockResolvedValueOnce(NO_REPOSITORY),
     { name: 'RemoteSessionError', message: "The project folder '/work/shop' is not there. Put it back, then retry." },
   ],
@@ -122,7 +122,7 @@ it.each<[string, () => unknown, object]>([
     () => deps.workspaces.getRemoteWorkspace.mockRejectedValueOnce(new Error('odd')),
     { message: expect.stringMatching(/^Could not create a session on remote workspace 'ws-1' Retry — /) },
   ],
-])('answers %s, leaves the record as it was, and can be tried again', async (_, fail, refusal) => {
+])('reports %s, keeps the record unchanged, and can be retried', async (_, fail, refusal) => {
   const starts = service();
   fail();
   expect(await starts.create(request())).toMatchObject(refusal);
@@ -130,7 +130,7 @@ it.each<[string, () => unknown, object]>([
   expect(await starts.create(request())).toBeInstanceOf(RemoteSessionPendingAttachError);
 });
 
-it('leaves nothing of a session that was deleted meanwhile', async () => {
+it('cleans up if the session was deleted in the meantime', async () => {
   stored = null;
   const answer = await service().create(request());
   expect(answer).toBeInstanceOf(RemoteSessionError);
@@ -149,6 +149,6 @@ it.each([
   ['HEAD', 'main'],
   ['origin/feature/a', 'feature/a'],
   ['feature/a', 'feature/a'],
-])('starts %j from %s', (baseRef, branch) => {
+])('resolves the base ref %j to the branch %s', (baseRef, branch) => {
   expect(resolveWorkspaceOriginBranch(baseRef, 'main')).toBe(branch);
 });

@@ -1,5 +1,5 @@
-// Creates a new session in its remote workspace: the workspace is woken, the session's folder is prepared there, and its
-// agent is started. Nothing is undone when a step fails: the next attempt finds what was made and goes on with it.
+// Creates a new session in its remote workspace: resumes the workspace, prepares the session's folder and starts its
+// agent. If a step fails, nothing is undone, because the next attempt continues with what already exists.
 import type { RemoteStartProgress } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import {
@@ -29,11 +29,11 @@ const log = createLogger('remoteWorkspaces.sessionStart');
 export interface RemoteStartRequest {
   session: Session;
   workspaceId: string;
-  /** The project's folder on this machine; empty for none. */
+  /** The project's folder on this machine; empty if there is none. */
   projectFolder: string;
 }
 
-/** The folder of the session in its workspace. */
+/** The session's folder in its workspace. */
 interface RemoteFolder {
   cwd: string;
   isWorktree: boolean;
@@ -53,12 +53,12 @@ export interface RemoteSessionStartDeps extends WorkspaceLegDeps {
 
 export class RemoteSessionStartService {
   private readonly starts = new SharedRuns<RemoteSessionRefusal>();
-  /** How far each of them is. */
+  /** Current progress of each start, by session id. */
   private readonly progress = new Map<string, RemoteStartProgress>();
 
   constructor(private readonly deps: RemoteSessionStartDeps) {}
 
-  /** Answers "pending attach" when the session is there and can be connected, and otherwise why it is not. */
+  /** Returns "pending attach" if the session exists and can be connected, otherwise the reason why it can't. */
   create(request: RemoteStartRequest): Promise<RemoteSessionRefusal> {
     const { id } = request.session;
     this.repeatProgress(id);
@@ -72,7 +72,10 @@ export class RemoteSessionStartService {
     );
   }
 
-  /** For whoever has not heard how far the session's start is: a clone can take long, and reports nothing meanwhile. */
+  /**
+   * Sends the current progress again, for a page or caller that missed it. A clone can take a long time without
+   * reporting anything.
+   */
   repeatProgress(sessionId: string): void {
     const progress = this.progress.get(sessionId);
     if (progress) this.deps.onProvisioningProgress(sessionId, progress);
@@ -108,7 +111,7 @@ export class RemoteSessionStartService {
     const target = { workspaceUri: workspace.uri, workspaceId };
     await readiness.waitForReady({ ...target, token, sessionId: session.id });
     const folder = await this.prepareFolder(session, workspaceId, repo);
-    // A clone can take longer than the first token lives.
+    // A clone can take longer than the first token is valid.
     const freshToken = await exchangeToken(this.deps.workspaces, workspaceId, session.id);
     await lifecycleStep(log, correlation, 'session-create', () =>
       worker.createSession({ ...target, token: freshToken, name: remoteSessionName(session.id) }),
@@ -116,7 +119,7 @@ export class RemoteSessionStartService {
     return folder;
   }
 
-  /** Null for a project that is no repository: it gets a plain folder. */
+  /** Returns null if the project isn't a repository. It then gets a plain folder. */
   private async discoverRepo(projectFolder: string): Promise<ProjectRepo | null> {
     try {
       return await this.deps.repoDiscovery.discover(projectFolder);
@@ -147,7 +150,10 @@ export class RemoteSessionStartService {
     return { cwd, isWorktree: true };
   }
 
-  /** Both at once: whoever deletes the session asks by `isWorktree` whether unsaved work may lie there. */
+  /**
+   * Stores both members together. When a session is deleted, `isWorktree` determines whether its folder is checked for
+   * unsaved work.
+   */
   private async record(
     { id, projectId }: Session,
     folder: RemoteFolder,
@@ -160,7 +166,7 @@ export class RemoteSessionStartService {
       });
     } catch (cause) {
       const { workspaceId } = correlation;
-      // Whoever deleted the session could not know of it yet.
+      // The session was deleted before its record contained the worktree, so the worktree must be deleted here.
       if (folder.isWorktree && !this.deps.sessionStore.findMetaSync(id))
         this.deps.worktreeCleanup.delete({ workspaceId, projectId, appSessionId: id, sessionCwd: folder.cwd });
       const message =
@@ -172,7 +178,7 @@ export class RemoteSessionStartService {
   }
 }
 
-/** What the user is told of a failed creation. */
+/** Converts the error into one with a message for the user. */
 function startFailure(error: unknown, correlation: RemoteCorrelation): Error {
   if (isRemoteSessionTypedError(error)) return error;
   const message =

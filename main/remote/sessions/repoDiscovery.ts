@@ -1,4 +1,4 @@
-// Which repository a project is a checkout of, so that its workspace can clone the same.
+// Finds the repository that a project was cloned from, so that the workspace can clone it, too.
 import { folderExists } from '@/main/core/answeringFolder';
 import type { GitService } from '@/main/workspace/git/gitService';
 import { parseRemoteRef } from '@/shared/utils/gitRefs';
@@ -14,7 +14,8 @@ export class RepoDiscoveryService {
 
   async discover(localRoot: string): Promise<ProjectRepo> {
     const { isRepo, originUrl, defaultBranch } = await this.gitService.getOriginInfo(localRoot);
-    // On a disk that is not plugged in, it must not pass for one without a repository: the session would keep that.
+    // The folder may be on a disk that isn't connected. Don't treat that as a project without a repository, because the
+    // session would keep that setting.
     if (!isRepo && !(await folderExists(localRoot))) {
       throw new ProjectRepoRefusal(
         'no-folder',
@@ -46,7 +47,7 @@ export class RepoDiscoveryService {
   }
 }
 
-/** The branch on origin from which a session's worktree starts. */
+/** The branch of `origin` from which a session's worktree is created. */
 export function resolveWorkspaceOriginBranch(baseRef: string, defaultBranch: string): string {
   if (baseRef === '' || baseRef === 'HEAD') return defaultBranch;
   const remote = parseRemoteRef(baseRef);

@@ -1,4 +1,4 @@
-// The client of a remote session over real links, to scripted agents that outlive them.
+// Tests the client of a remote session over real connections, with scripted agents that continue after a disconnect.
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   RemoteSessionError,
@@ -56,7 +56,7 @@ async function dial(provider: RemoteAcpProvider) {
   return { state, ...supervisorConnection };
 }
 
-/** What the harness says of runs that it began without a prompt. */
+/** Notifications of the agent about runs that it started without a prompt. */
 let runs: string[];
 
 function client(): RemoteAcpProvider {
@@ -68,7 +68,7 @@ function client(): RemoteAcpProvider {
   return new RemoteAcpProvider({ callbacks: () => callbacks });
 }
 
-/** A turn that plays these steps. `said` is what its own callbacks have got. */
+/** Sends a prompt with these steps. `said` is the text that the turn's own callbacks have received. */
 function prompt(provider: RemoteAcpProvider, acpSessionId: string, steps: unknown) {
   const turn = { said: '', error: '', ended: Promise.resolve() };
   const text = typeof steps === 'string' ? steps : `/script ${JSON.stringify(steps)}`;
@@ -81,7 +81,7 @@ function prompt(provider: RemoteAcpProvider, acpSessionId: string, steps: unknow
 
 const received = (method: string) => workspaces.received().filter((message) => message.method === method);
 
-it('a turn goes on through a cut link: nothing is said twice, and its agent can still ask', async () => {
+it('continues a turn after a lost connection, without repeated text and with working permission requests', async () => {
   await worker.createSession(address());
   const provider = client();
   const { state, closed } = await dial(provider);
@@ -107,7 +107,7 @@ it('a turn goes on through a cut link: nothing is said twice, and its agent can 
 
   await dial(provider);
   expect(received('session/new')).toHaveLength(1);
-  // It runs on without its prompt, and can be followed and stopped.
+  // The turn continues without its prompt request, and can be followed and stopped.
   expect(runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION]);
   gate.open();
   await expect.poll(() => saidLater).toBe('After.');
@@ -115,7 +115,7 @@ it('a turn goes on through a cut link: nothing is said twice, and its agent can 
   expect(asked).toHaveBeenCalledOnce();
 });
 
-it('a stop that no link could carry is told over the next one', async () => {
+it('sends a stop over the next connection if there was none', async () => {
   await worker.createSession(address());
   const provider = client();
   const { acpSessionId } = (await dial(provider)).state;
@@ -131,7 +131,7 @@ it('a stop that no link could carry is told over the next one', async () => {
   expect([next.said, next.error]).toEqual(['Free again.', '']);
 });
 
-it('serves no file and runs no command of this computer', async () => {
+it('gives the agent no access to files and commands on this computer', async () => {
   await worker.createSession(address());
   const provider = client();
   const { state } = await dial(provider);
@@ -148,7 +148,7 @@ it('serves no file and runs no command of this computer', async () => {
   expect([onReadFile, onTerminalCreate].flatMap(({ mock }) => mock.calls)).toEqual([]);
 });
 
-it('a message that is too long for the link fails, and the next one goes through', async () => {
+it('rejects a message that is too long for the connection, and sends the next one', async () => {
   await worker.createSession(address());
   const provider = client();
   const { state } = await dial(provider);
@@ -161,7 +161,7 @@ it('a message that is too long for the link fails, and the next one goes through
   expect([short.said, short.error]).toEqual(['Hello.', '']);
 });
 
-it('tells why a session cannot be connected', async () => {
+it('reports why a session cannot be connected', async () => {
   const provider = client();
   await expect(dial(provider)).rejects.toThrow(/is gone — it was deleted or never existed/);
   await worker.createSession(address());
@@ -183,11 +183,11 @@ it('tells why a session cannot be connected', async () => {
   expect(provider.isRunning).toBe(false);
 });
 
-it('the late end of an older link leaves the newer one alone', async () => {
+it('ignores the late end of an older connection', async () => {
   await worker.createSession(address());
   const provider = client();
   const first = await dial(provider);
-  // The worker lets one client in at a time.
+  // The worker accepts only one client at a time.
   await dial(provider);
   expect((await first.closed).error).toBeInstanceOf(RemoteSessionTakenOverError);
   const turn = prompt(provider, first.state.acpSessionId, [{ say: 'Still here.' }]);
@@ -195,7 +195,7 @@ it('the late end of an older link leaves the newer one alone', async () => {
   expect(turn.said).toBe('Still here.');
   const last = prompt(provider, first.state.acpSessionId, [{ exit: 1 }]);
   await last.ended;
-  // Nothing is promised that will not come.
+  // The message must not promise that the connection will be restored.
   expect(last.error).toMatch(/^the remote session's harness exited/);
   await expect(dial(provider)).rejects.toThrow(/is no longer running/);
 });

@@ -1,5 +1,6 @@
-// One connection to a session in a remote workspace: looks whether the session is still there, dials it, and opens its
-// conversation. A failure leaves nothing open, and its class says whether another try can help.
+// Opens one connection to a session in a remote workspace: checks whether the session still exists, connects to it and
+// opens its conversation. After a failure nothing is left open, and the type of the error shows whether a retry can
+// help.
 import { PROTOCOL_VERSION, type InitializeRequest } from '@agentclientprotocol/sdk';
 import { registerAcpTransportCounters, unregisterAcpTransportCounters } from '@/main/core/diagnostics/memory/counters';
 import { createLogger } from '@/main/core/logging';
@@ -39,7 +40,7 @@ const log = createLogger('remoteWorkspaces.attach');
 const STALLED =
   'the worker connection went silent — no inbound frame for 120s with a request outstanding; the session reconnects';
 
-/** No files, terminals or forms: the agent works on another computer. */
+/** No files, terminals or forms, because the agent works on another computer. */
 const INITIALIZE_PARAMS: InitializeRequest = {
   protocolVersion: PROTOCOL_VERSION,
   clientInfo: CLIENT_INFO,
@@ -55,14 +56,14 @@ export interface SessionConnectionDeps {
 export interface SessionDialArgs {
   session: Session;
   workspaceId: string;
-  /** What the session is called in the workspace. */
+  /** The session's name in the workspace. */
   name: string;
   workspaceUri: string;
-  /** Fresh for each dial. */
+  /** Must be new for each connection attempt. */
   token: string;
-  /** Gets the connection when it is ready, and loses it with the link. */
+  /** Receives the connection when it is ready, and is disconnected when the link ends. */
   provider: RemoteAcpProvider;
-  /** Number of the dial, for the log. */
+  /** Number of the connection attempt, for the log. */
   attempt: number;
 }
 
@@ -90,10 +91,10 @@ export async function dialSessionConnection(
     reportClosed(record);
   };
   const describeEnd: DescribeEnd = (cause) => {
-    // A message that could not be sent.
+    // The error belongs to a message that could not be sent.
     if (cause instanceof RemoteSessionError) return cause;
     const final = closeRecord && classifyFatalClose(closeRecord);
-    // Of an end that was wanted here, such as a sign-out, there is no record, and it is not mended.
+    // Without a record, this application closed the link, for example on sign-out, and won't restore it.
     const fallback = closeRecord ? LINK_LOST : LINK_CLOSED;
     return new LinkEndedError(final ?? (cause instanceof Error ? cause : new Error(fallback)));
   };
@@ -102,12 +103,12 @@ export async function dialSessionConnection(
   try {
     const stream = await dialWorkerStream({ workspaceUri, sessionName: name, token, onClosed, webSocketFactory });
     const onStall = () => logLifecycle(log, correlation, 'stall', { attempt });
-    link = layProtocol(stream, provider, describeEnd, onStall);
+    link = openProtocol(stream, provider, describeEnd, onStall);
     const { connection, close } = link;
     const initialized = connection.initialize(INITIALIZE_PARAMS);
     const { agentCapabilities } = await handshake(correlation, 'initialize', initialized);
     conversation = await openConversation(connection, { session, correlation, provider, sessionStore });
-    // It may have closed behind the last answer.
+    // The link may have closed right after the last response.
     connection.signal.throwIfAborted();
     provider.setConnection(connection, agentCapabilities);
     provider.continueTurn(conversation.state.acpSessionId, conversation.isMidTurn === true);
@@ -127,7 +128,7 @@ export async function dialSessionConnection(
   }
 }
 
-/** Asked over HTTP: a refused WebSocket does not say why. */
+/** Uses HTTP, because a rejected WebSocket connection gives no reason. */
 async function checkSession(worker: SessionConnectionDeps['worker'], args: SessionDialArgs): Promise<void> {
   const { session, workspaceId, name, workspaceUri, token } = args;
   const note = (properties?: Record<string, unknown>) =>
@@ -152,13 +153,13 @@ interface ProtocolLink {
 
 let connectionCount = 0;
 
-/** It stands in the conversation until the next prompt, long after the link is back. */
+/** This message stays in the conversation until the next prompt, even after the connection has been restored. */
 const LINK_LOST =
   'The connection to the remote workspace was lost. It comes back by itself, and the agent goes on working there.';
 const LINK_CLOSED =
   'The session was disconnected from its remote workspace. The agent goes on working there, and your next message connects it again.';
 
-/** Fails what still waited for an answer. */
+/** Rejects the requests that were still waiting for a response. */
 class LinkEndedError extends Error {
   readonly data: TurnErrorData;
 
@@ -174,7 +175,7 @@ export function remoteErrorKind(error: Error): TurnErrorKind {
   return isDead ? 'remote_dead' : 'transport_failure';
 }
 
-function layProtocol(
+function openProtocol(
   { stream, close, kill }: WorkerStream,
   provider: RemoteAcpProvider,
   describeEnd: DescribeEnd,

@@ -1,4 +1,5 @@
-// What every road to a workspace begins with: it is woken, its address is read, and a fresh token is exchanged.
+// The first steps of every connection to a workspace: resume it, read its address and get a new token. The address and
+// the token together are called "legs".
 import { createLogger } from '@/main/core/logging';
 import type { AccountService } from '../api/accountService';
 import { remoteCorrelation } from '../correlation';
@@ -36,7 +37,7 @@ export async function resolveWorkspaceLegs(
   return { workspace, token: await exchangeToken(workspaces, workspaceId, appSessionId) };
 }
 
-/** A new one for each use: it lives for a short time only. */
+/** Returns a new token for each use, because tokens expire after a short time. */
 export async function exchangeToken(
   workspaces: WorkspaceLegDeps['workspaces'],
   workspaceId: string,

@@ -1,26 +1,29 @@
-// What a command in a remote workspace is made of, and what it answered.
+// Options, results and helper functions for commands in a remote workspace.
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
 
 export interface CommandOptions {
-  /** For all of the call, the way there included. */
+  /** For the whole call, including the time to connect. */
   timeoutMs?: number;
-  /** For standard output and standard error each. */
+  /** Applies to standard output and standard error separately. */
   maxOutputBytes?: number;
 }
 
 export interface CommandResult {
-  /** Absent when a signal ended it, which is a failure too. */
+  /** Missing if a signal ended the command, which also counts as a failure. */
   exitCode?: number;
   stdout: string;
   stderr: string;
 }
 
-/** What runs commands there. Any exit code is a result; it fails only when the command could not be run to its end. */
+/**
+ * Runs commands in a workspace. Every exit code is a valid result; `exec` only rejects if the command could not be run
+ * to completion.
+ */
 export interface CommandRunner {
   exec(workspaceId: string, command: readonly string[], options?: CommandOptions): Promise<CommandResult>;
 }
 
-/** One word for a POSIX shell, whatever it holds. */
+/** Quotes the argument for a POSIX shell. */
 export const quoteRemoteArg = (argument: string): string => `'${argument.replaceAll("'", String.raw`'\''`)}'`;
 
 export const exitCodeDetail = ({ exitCode }: CommandResult, command = 'command'): string =>

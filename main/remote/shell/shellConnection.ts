@@ -1,5 +1,6 @@
-// The way to a program in a remote workspace: its address, a fresh token, the door, the SSH login, the program. Each
-// program has a connection of its own, which lasts until its signal is aborted.
+// Opens a connection to a program in a remote workspace: resolves the address, gets a new token, opens the worker's SSH
+// endpoint (the "door"), logs in and starts the program. Each program has its own connection, which lasts until its
+// signal is aborted.
 import type { Client, ClientChannel, ConnectConfig, ExecOptions } from 'ssh2';
 import { errorMessage } from '@/main/core/errors';
 import { RemoteSessionError, RemoteSessionUnreachableError, retryCopy } from '@/main/core/remoteSessionErrors';
@@ -8,7 +9,7 @@ import { isWorkerApiError } from '../worker/workerApi';
 import { unknownOutcomeCopy } from './remoteCommand';
 import { openSshDoor, SshDoorRefusalError } from './sshDoor';
 
-/** A network that falls silent, as after a sleep, raises no event by itself. */
+/** Detects a dead network connection, for example after the machine was asleep. Otherwise no event would report it. */
 const KEEPALIVE_INTERVAL_MS = 15_000;
 
 export interface ShellAccess {
@@ -49,7 +50,7 @@ export const unreachable = (
   return new RemoteSessionUnreachableError(retryCopy(`${text}: ${detail} (${errorMessage(cause)}).`), cause);
 };
 
-/** The step's outcome, or the reason of the abort as soon as there is one. */
+/** Settles like `step`, or rejects with the abort reason as soon as the signal is aborted. */
 export function untilAborted<T>(signal: AbortSignal, step: Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const stop = () => reject(signal.reason as Error);
@@ -60,14 +61,14 @@ export function untilAborted<T>(signal: AbortSignal, step: Promise<T>): Promise<
 }
 
 export interface RemoteProgram {
-  /** For the remote user's shell. */
+  /** Interpreted by the remote user's shell. */
   commandLine: string;
   options?: ExecOptions;
 }
 
 /**
- * The program runs. Aborting `life` ends it at any time with its connection, and fails what still waits for it with the
- * reason. When the connection is lost, that aborts `life`.
+ * Resolves when the program is running. Aborting `life` ends the program and its connection at any time, and rejects
+ * everything that is still waiting with the abort reason. If the connection is lost, `life` is aborted automatically.
  */
 export async function openShellConnection(
   access: ShellAccess,
@@ -132,12 +133,12 @@ async function logIn(access: ShellAccess, use: ShellUse, signal: AbortSignal): P
   });
   const { Client } = await import('ssh2');
   const client = new Client();
-  // Errors can come until the door has closed, and nobody else listens any more by then.
+  // Errors can occur until the connection has closed, when nothing else listens for them any more.
   client.on('error', () => {});
   const ready = new Promise<void>((resolve, reject) => {
     client.once('ready', resolve);
     onConnectionLost(client, use, reject);
-    // The door's token is the login.
+    // The token has already authenticated the user.
     const login: ConnectConfig = { username: 'developer', authHandler: ['none'] };
     client.connect({ ...login, sock, keepaliveInterval: KEEPALIVE_INTERVAL_MS });
   });

@@ -1,25 +1,26 @@
-// The only way to a workspace's SSH server: a WebSocket of its worker, through which SSH runs.
+// Connects to a workspace's SSH server. It can only be reached through a WebSocket of the workspace's worker, the "/ssh
+// door".
 import type { Duplex } from 'node:stream';
 import type { WebSocket } from 'ws';
 import { withDeadline } from '@/main/core/withDeadline';
 import { DEFAULT_TIMEOUT_MS, workerWebSocketBase } from '../worker/workerApi';
 
-/** The door answered no. Asking again cannot help. */
+/** The worker rejected the connection, and a retry can't help. */
 export class SshDoorRefusalError extends Error {
   override name = 'SshDoorRefusalError';
 }
 
-/** Aborting gives up a dial that still waits, and cuts the connection that came of it. */
+/** Aborting the signal cancels a connection attempt or closes the resulting connection. */
 export async function openSshDoor(workspaceUri: string, token: string, signal: AbortSignal): Promise<Duplex> {
   const url = `${workerWebSocketBase(workspaceUri)}/ssh`;
   const { WebSocket, createWebSocketStream } = await import('ws');
   signal.throwIfAborted();
-  // What is encrypted cannot be compressed.
+  // Encrypted data can't be compressed.
   const socket = new WebSocket(url, { headers: { Authorization: `Bearer ${token}` }, perMessageDeflate: false });
-  // The server speaks first, and nobody would hear it if the stream came after the opening. Half open, it would not
-  // tell that the connection was cut.
+  // Create the stream before the socket opens, because the server sends data first, which would otherwise be lost. A
+  // half-open stream would not report that the connection was closed.
   const stream = createWebSocketStream(socket, { allowHalfOpen: false });
-  // Also one that is given up while it connects raises an error.
+  // A socket that is closed while connecting emits an error, too.
   socket.on('error', () => {});
   stream.on('error', () => {});
   signal.addEventListener('abort', () => socket.terminate(), { once: true });

@@ -1,5 +1,5 @@
-// A terminal in a remote workspace. It is there once the user's shell is about to start in the folder that was asked
-// for: until then the far side tells by a marker in the output whether it could go there.
+// A terminal in a remote workspace. It is ready when the user's shell is about to start in the requested folder. A
+// marker in the output shows whether the remote side could change to that folder.
 import { StringDecoder } from 'node:string_decoder';
 import type { ClientChannel } from 'ssh2';
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
@@ -44,7 +44,7 @@ export async function openWorkspacePty(
   { cwd, signal, onData, onClose }: RemotePtyOptions,
 ): Promise<RemotePty> {
   const use: ShellUse = { workspaceId, operation: 'terminal' };
-  /** Whatever ends the terminal aborts this, and the rest follows from it. */
+  /** Everything that ends the terminal aborts this signal, which triggers the cleanup. */
   const life = new AbortController();
   const onAbort = () => life.abort(unreachable(use, 'the connection was aborted', signal.reason));
   signal.addEventListener('abort', onAbort, { once: true });
@@ -80,7 +80,7 @@ export async function openWorkspacePty(
   }
 }
 
-/** Leaves the channel paused, with everything in it but the marker. */
+/** Waits for the marker, and leaves the channel paused with all other output still in it. */
 function takeMarker(channel: ClientChannel): Promise<PtyMarker['kind']> {
   return new Promise((resolve) => {
     let held: Buffer = Buffer.alloc(0);
@@ -97,8 +97,9 @@ function takeMarker(channel: ClientChannel): Promise<PtyMarker['kind']> {
 }
 
 /**
- * Answers what drops the output that is held back here. That can be megabytes, and the end of the program that the user
- * has interrupted would show only behind all of it. A terminal does the same with what it holds.
+ * Passes the output on, and returns a function that discards the output buffered here. That can be megabytes, and after
+ * an interrupt the user would have to wait for all of it before seeing that the program has ended. Local terminals
+ * discard their buffer, too.
  */
 function passOutput(
   channel: ClientChannel,
@@ -106,7 +107,7 @@ function passOutput(
   onData: (text: string) => void,
   onClose: () => void,
 ): () => void {
-  // A character can come in two pieces.
+  // A character may be split between two chunks.
   const decoder = new StringDecoder();
   const deliver = (text: string) => {
     if (text) onData(text);

@@ -13,7 +13,7 @@ const sh = (script: string, options?: Parameters<typeof shell.exec>[2]) =>
 afterEach(() => double().setScript({}));
 
 describe('a command', () => {
-  it('gets each argument whole, and no input', async () => {
+  it('receives its arguments unchanged, and no input', async () => {
     const words = ["it's", '', '$HOME `id`', 'a\nb "c" \\', '-n', 'ä€😀'];
     const { stdout } = await shell.exec(WORKSPACE_ID, ['printf', String.raw`%s\0`, ...words]);
     expect(stdout.split('\0')).toEqual([...words, '']);
@@ -21,12 +21,12 @@ describe('a command', () => {
     expect(await resolveWorkspaceHomeOrThrow(shell, WORKSPACE_ID)).toBe(home());
   });
 
-  it('answers with what it printed, however it ended', async () => {
+  it('returns its output, however it ended', async () => {
     expect(await sh('echo out; echo err >&2; exit 3')).toEqual({ exitCode: 3, stdout: 'out\n', stderr: 'err\n' });
     expect(await shell.exec(WORKSPACE_ID, ['exec', 'sh', '-c', 'kill -9 $$'])).toEqual({ stdout: '', stderr: '' });
   });
 
-  it('may print as much on each stream as it is allowed, and not a byte more', async () => {
+  it('may write up to the limit on each stream, but not a byte more', async () => {
     const full = await sh('head -c 1048576 /dev/zero; head -c 1048576 /dev/zero >&2');
     expect([full.stdout.length, full.stderr.length]).toEqual([1048576, 1048576]);
     expect(await sh('true', { maxOutputBytes: 0 })).toEqual({ exitCode: 0, stdout: '', stderr: '' });
@@ -36,7 +36,7 @@ describe('a command', () => {
     await expect(sh('true', { maxOutputBytes: 1.5 })).rejects.toThrow('non-negative safe integer; received 1.5.');
   });
 
-  it('fails when the connection is cut, or when its time is up on whatever part of the way', async () => {
+  it('fails if the connection is lost, or if the time runs out in any phase', async () => {
     const running = sh('touch started; sleep 60');
     await expect.poll(async () => (await sh('ls')).stdout).toContain('started');
     double().setScript({ now: 'cut' });
@@ -58,14 +58,14 @@ describe('a command', () => {
     [503, RemoteSessionUnreachableError, 'Unexpected server response: 503). Retry — if it keeps failing, check'],
     ['down', RemoteSessionUnreachableError, "Could not run a command on remote workspace 'harbour': the /ssh door"],
     ['silent', RemoteSessionUnreachableError, 'The workspace /ssh door did not open within 5s.'],
-  ] as const)('tells of a door that answers %s', async (ssh, kind, message) => {
+  ] as const)('reports an SSH door that responds with %s', async (ssh, kind, message) => {
     double().setScript({ ssh });
     const failure = await sh('true').catch((error: unknown) => error);
     expect(failure).toBeInstanceOf(kind);
     expect((failure as Error).message).toContain(message);
   });
 
-  it('tells which part of the way there failed', async () => {
+  it('reports which step of connecting failed', async () => {
     const run = (parts: Parameters<typeof shellWith>[0]) => shellWith(parts).exec(WORKSPACE_ID, ['true']);
     await expect(run({ account: { getCurrentOrganization: async () => undefined } })).rejects.toThrow(
       "The address for remote workspace 'harbour' could not be resolved: No Norvex organization could be resolved",
@@ -94,7 +94,7 @@ describe('a terminal', () => {
     return { pty, seen };
   }
 
-  it('starts in its folder, takes keys and sizes, and tells once that it ended', async () => {
+  it('starts in its folder, accepts input and resizing, and reports its end once', async () => {
     await sh(`mkdir -p "it's here"`);
     const cwd = `${home()}/it's here`;
     const { pty, seen } = await open(cwd);
@@ -110,7 +110,7 @@ describe('a terminal', () => {
     expect(seen.closed).toBe(1);
   });
 
-  it('does not start elsewhere', async () => {
+  it('fails if it cannot start in the requested folder', async () => {
     await expect(open('/no/such/folder')).rejects.toThrow(
       "The terminal on remote workspace 'harbour' could not start in the requested cwd '/no/such/folder'.",
     );
@@ -118,20 +118,20 @@ describe('a terminal', () => {
     await expect(open('/')).rejects.toThrow(RemoteSessionUnreachableError);
   });
 
-  it.each(['its user closes it', 'nobody wants it any more', 'the connection is cut'])('ends when %s', async (how) => {
+  it.each(['its user closes it', 'its signal is aborted', 'the connection is lost'])('ends when %s', async (how) => {
     const controller = new AbortController();
     const { pty, seen } = await open('/', controller.signal);
     pty.write('touch ~/alive; while [ -e ~/alive ]; do sleep 0.01; done; echo left\n');
     await expect.poll(async () => (await sh('ls')).stdout).toContain('alive');
     if (how === 'its user closes it') pty.close();
-    else if (how === 'nobody wants it any more') controller.abort();
+    else if (how === 'its signal is aborted') controller.abort();
     else double().setScript({ now: 'cut' });
     await expect.poll(() => seen.closed).toBe(1);
     await sh('rm alive');
     expect(seen.text).not.toContain('\nleft');
   });
 
-  it('is given up while it opens', async () => {
+  it('can be cancelled while it opens', async () => {
     double().setScript({ ssh: 'silent' });
     const controller = new AbortController();
     const opening = open('/', controller.signal);
@@ -141,7 +141,7 @@ describe('a terminal', () => {
     );
   });
 
-  it('makes a fast program wait while it is held back, and loses nothing', async () => {
+  it('makes a fast program wait while it is paused, without losing output', async () => {
     const { pty, seen } = await open('/');
     pty.pause();
     pty.write('touch ~/begun; seq 400000; touch ~/printed\n');
@@ -153,7 +153,7 @@ describe('a terminal', () => {
     pty.close();
   });
 
-  it('shows the end of an interrupted program without all that it had printed ahead', async () => {
+  it('shows the end of an interrupted program without its buffered output', async () => {
     const { pty, seen } = await open('/');
     pty.pause();
     pty.write('seq 100000; touch ~/printed; sleep 100\n');
@@ -161,7 +161,7 @@ describe('a terminal', () => {
     pty.write('\x03');
     pty.write('echo $((6 * 7))\n');
     pty.resume();
-    // The shell may have got the keys before it had shown its prompt.
+    // The shell may receive the input before it has shown its prompt.
     await expect.poll(() => seen.text).toMatch(/\b42\r\n/);
     expect(seen.text).not.toContain('\r\n1\r\n2\r\n');
     pty.close();

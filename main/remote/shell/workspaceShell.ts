@@ -1,4 +1,4 @@
-// Runs programs in remote workspaces. Each call has a connection of its own, and nothing is kept between calls.
+// Runs programs in remote workspaces. Each call uses its own connection, and nothing is kept between calls.
 import type { ClientChannel } from 'ssh2';
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
 import type { RemotePty, RemotePtyOptions, RemoteWorkspaceShell } from '@/main/workspace/terminals/remotePtyBackend';
@@ -93,11 +93,11 @@ function collectCommandResult(
   const stdout = collect('stdout');
   const stderr = collect('stderr');
   return new Promise((resolve) => {
-    // Null after a signal, and nothing when the far side did not tell.
+    // `exitCode` is null after a signal, and undefined if the remote side didn't report one.
     channel.on('close', (exitCode?: number | null) => {
       resolve({ ...(typeof exitCode === 'number' && { exitCode }), stdout: stdout(), stderr: stderr() });
     });
-    // Remote commands get no input.
+    // Close standard input, because remote commands receive no input.
     channel.end();
   });
 }

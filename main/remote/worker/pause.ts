@@ -1,6 +1,6 @@
-// A wait that can be cut short.
+// A delay that can be interrupted.
 
-/** Ends early, and without an error, when the signal comes: whoever waits asks then whether to go on. */
+/** Resolves early if the signal is aborted, instead of rejecting. The caller must check the signal afterwards. */
 export const pause = (durationMs: number, signal?: AbortSignal): Promise<void> =>
   new Promise((resolve) => {
     if (signal?.aborted) return resolve();

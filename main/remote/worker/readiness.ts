@@ -1,4 +1,4 @@
-// Waits for a workspace that is still booting.
+// Waits until a workspace has finished booting.
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionNotReadyError } from '@/main/core/remoteSessionErrors';
 import { logLifecycle, remoteCorrelation } from '../correlation';
@@ -15,9 +15,9 @@ export interface ReadinessArgs {
   workspaceUri: string;
   workspaceId: string;
   token: string;
-  /** The application's own id of the session, for the log. */
+  /** The application's session id, for the log. */
   sessionId: string;
-  /** Ends the wait with its reason. */
+  /** Ends the wait, which then rejects with the abort reason. */
   signal?: AbortSignal;
 }
 
@@ -58,7 +58,7 @@ export class WorkspaceReadinessPoller {
       const status = await this.client.probeWorkspaceReady(workspaceUri, token);
       return { ready: status >= 200 && status < 300, status };
     } catch (error) {
-      // Anything else is no booting workspace: an address that cannot be used will not get better.
+      // Other errors don't mean that the workspace is booting. An invalid address, for example, will never work.
       if (!isWorkerApiError(error) || error.kind !== 'unreachable') throw error;
       return { ready: false, cause: error };
     }

@@ -39,14 +39,14 @@ describe('a connection', () => {
     [{ code: 1000, reason: '' }, 'the worker closed the connection (code 1000)'],
     [{ code: 4001, reason: 'bye' }, 'the worker closed the connection (code 4001: bye)'],
     [{ code: 4002, reason: '', error: new RemoteSessionError('taken') }, 'taken'],
-  ])('that ends with %j is not dialled again', async (close, message) => {
+  ])('that ends with %j is not restored', async (close, message) => {
     const { first, outcome, dials } = supervised(async () => connection());
     first.drop(close);
     expect(await outcome).toMatchObject({ kind: 'fatal', error: { message } });
     expect(dials).toEqual([]);
   });
 
-  it('that drops is dialled ever more slowly, and each drop begins anew', async () => {
+  it('that drops is retried with increasing delays, which are reset after each success', async () => {
     const records: Record<string, unknown>[] = [];
     const unregister = registerLogSink((record) => records.push(record));
     const second = connection();
@@ -82,7 +82,7 @@ describe('a connection', () => {
     expect(JSON.stringify(records)).not.toContain('words of the worker');
   });
 
-  it('that stays down is given up after five minutes, one whose session is gone at once', async () => {
+  it('is given up after five minutes, or immediately if the session no longer exists', async () => {
     const { first, dials, outcome } = supervised(() => Promise.reject(down));
     first.drop(DROP);
     await vi.advanceTimersByTimeAsync(302_000);
@@ -97,7 +97,7 @@ describe('a connection', () => {
 });
 
 describe('a stop', () => {
-  it('closes the connection that is up, and needs no wait to end', async () => {
+  it('closes the current connection, and interrupts a retry delay', async () => {
     const watching = supervised(async () => connection());
     watching.supervisor.stop();
     expect(await watching.outcome).toEqual({ kind: 'stopped' });
@@ -111,7 +111,7 @@ describe('a stop', () => {
     expect([waiting.dials, vi.getTimerCount()]).toEqual([[], 0]);
   });
 
-  it('closes the connection that a dial under way still makes', async () => {
+  it('closes a connection that is still being established', async () => {
     const late = connection();
     const { first, supervisor, outcome } = supervised(
       () => new Promise((resolve) => setTimeout(() => resolve(late), 3000)),
@@ -128,7 +128,7 @@ describe('a stop', () => {
 describe('the first connection', () => {
   const never = new AbortController().signal;
 
-  it('is tried for a minute, and its last failure told', async () => {
+  it('is retried for a minute, then reports the last failure', async () => {
     const dials: number[] = [];
     const failure = retryInitialDial(
       (step) => {
@@ -143,7 +143,7 @@ describe('the first connection', () => {
     expect(dials).toEqual([0, 1, 3, 7, 15, 31]);
   });
 
-  it('is not tried again when only the user can help, or after a stop', async () => {
+  it('is not retried if only the user can solve the problem, or after a stop', async () => {
     const dial = vi.fn(() => Promise.reject(down));
     await expect(retryInitialDial(dial, 60_000, never)).rejects.toBe(down);
     expect(dial).toHaveBeenCalledOnce();

@@ -1,5 +1,5 @@
-// What happens when a link to a remote session cannot be made or drops: how long and how often it is tried again, and
-// which ends are final.
+// Retries a connection to a remote session that can't be established or drops. Determines the delays, the time limit,
+// and which failures are final.
 import { errorMessage, RemoteWorkspacesNotConfiguredError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
@@ -19,18 +19,20 @@ const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000, 16_000];
 const STEADY_STATE_DELAY_MS = 30_000;
 const RETRY_BUDGET_MS = 5 * 60_000;
 export const INITIAL_ATTACH_BUDGET_MS = 60_000;
-/** The worker's own normal end, one that it calls final, a takeover, and the agent's end. */
+/**
+ * A normal close by the worker, a final close by the worker, a takeover by another client, and the end of the agent.
+ */
 const FATAL_CLOSE_CODES = [1000, 4001, 4002, 4003];
 
 const delayFor = (step: number): number => RETRY_DELAYS_MS[step] ?? STEADY_STATE_DELAY_MS;
 
-/** The final failure that a close means; nothing when the link is worth another try. */
+/** Returns the error if the close is final, or undefined if it is worth reconnecting. */
 export function classifyFatalClose({ code, reason, error }: CloseRecord): Error | undefined {
   if (error || !FATAL_CLOSE_CODES.includes(code)) return error;
   return new RemoteSessionError(`the worker closed the connection (code ${code}${reason && `: ${reason}`})`);
 }
 
-/** What the log says of a close. */
+/** Properties of a close for the log. */
 export const closeForLog = (close: CloseRecord): Record<string, unknown> => ({
   code: close.code,
   reason: closeReasonForLog(close.reason),
@@ -42,7 +44,7 @@ const isTerminalError = (error: unknown): boolean =>
   error instanceof RemoteSessionTakenOverError ||
   error instanceof RemoteSessionHarnessExitedError;
 
-/** The user waits for the first connection, so what only they can mend is told at once. */
+/** The user is waiting for the first connection, so problems that only the user can solve are reported immediately. */
 const isInitialDialTerminal = (error: unknown): boolean =>
   isTerminalError(error) ||
   error instanceof RemoteSessionUnreachableError ||
@@ -50,7 +52,7 @@ const isInitialDialTerminal = (error: unknown): boolean =>
 
 const asError = (value: unknown): Error => (value instanceof Error ? value : new Error(errorMessage(value)));
 
-/** Dials until the first connection is up. */
+/** Retries until the first connection is established. */
 export async function retryInitialDial<T>(
   dial: (step: number) => Promise<T>,
   budgetMs: number,
@@ -72,9 +74,9 @@ export async function retryInitialDial<T>(
 }
 
 export interface SupervisedConnection {
-  /** Comes when the link ends without the owner asking. */
+  /** Resolves when the link ends, unless the owner closed it. */
   closed: Promise<CloseRecord>;
-  /** The owner's own end. */
+  /** Called by the owner to close the link. */
   close(): void;
 }
 
@@ -82,7 +84,7 @@ export type SupervisorOutcome = { kind: 'stopped' } | { kind: 'fatal' | 'gave-up
 
 const STOPPED: SupervisorOutcome = { kind: 'stopped' };
 
-/** Watches over the connections of one remote session, from its first to its final end. */
+/** Supervises the connections of a remote session, from the first one to the final end. */
 export class ReconnectSupervisor {
   private readonly stopping = new AbortController();
   private readonly stopSignal = this.stopping.signal;
@@ -92,13 +94,13 @@ export class ReconnectSupervisor {
 
   constructor(
     private readonly options: {
-      /** Dials anew; the attempts of a session are numbered through. */
+      /** Opens a new connection. Attempts are numbered consecutively for the whole session. */
       connect(attempt: number): Promise<SupervisedConnection>;
       logContext?: Partial<RemoteCorrelation>;
     },
   ) {}
 
-  /** Ends the session's connections from our side; the session in the workspace goes on. */
+  /** Closes the connection from this side. The session in the workspace continues. */
   stop(): void {
     this.stopping.abort();
   }
@@ -122,7 +124,7 @@ export class ReconnectSupervisor {
     }
   }
 
-  /** How the connection ended the session's lifecycle; nothing when it only dropped. */
+  /** Returns the final outcome, or undefined if the connection only dropped. */
   private async awaitEnd(connection: SupervisedConnection): Promise<SupervisorOutcome | undefined> {
     const close = await Promise.race([connection.closed, this.stopped]);
     if (!close || this.stopSignal.aborted) {
@@ -134,7 +136,7 @@ export class ReconnectSupervisor {
     return error && { kind: 'fatal', error };
   }
 
-  /** Tries for some minutes, ever more slowly. */
+  /** Retries for some minutes, with increasing delays. */
   private async redial(
     lastAttempt: number,
   ): Promise<SupervisorOutcome | { attempt: number; connection: SupervisedConnection }> {

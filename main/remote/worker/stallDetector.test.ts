@@ -9,10 +9,10 @@ const UPDATE = { method: 'session/update' };
 const QUESTION = { id: 1, method: 'session/request_permission' };
 const ANSWER = { id: 1, result: {} };
 
-/** Steps are messages ("out" or "in") with 70 seconds after each. */
+/** Each step is an outgoing or incoming message, followed by a pause of 70 seconds. */
 it.each<[string, ['out' | 'in', object][], number]>([
   [
-    'a request in silence',
+    'a request without any incoming message',
     [
       ['out', PROMPT],
       ['out', UPDATE],
@@ -20,7 +20,7 @@ it.each<[string, ['out' | 'in', object][], number]>([
     1,
   ],
   [
-    'a request with news',
+    'a request with updates',
     [
       ['out', PROMPT],
       ['in', UPDATE],

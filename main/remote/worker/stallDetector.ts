@@ -1,4 +1,4 @@
-// Notices when a request waits in silence, though the link itself looks alive.
+// Detects that a request gets no response although the connection itself seems to work.
 import { isRecord } from '@/shared/utils/unknownValues';
 
 const STALL_THRESHOLD_MS = 120_000;
@@ -11,10 +11,10 @@ export interface StallDetector {
 
 type RequestId = string | number;
 
-/** Is handed every message of both directions, and calls `onStall` at most once. */
+/** Must receive every message in both directions. Calls `onStall` at most once. */
 export function createStallDetector(onStall: () => void, thresholdMs = STALL_THRESHOLD_MS): StallDetector {
   const outstanding = new Set<RequestId>();
-  /** Requests of the agent, such as a question to the user: while one is open, silence is expected. */
+  /** Requests from the agent, such as questions to the user. Silence is normal while one of them is unanswered. */
   const awaitingAnswer = new Set<RequestId>();
   let timer: NodeJS.Timeout | undefined;
   let over = false;
@@ -40,7 +40,7 @@ export function createStallDetector(onStall: () => void, thresholdMs = STALL_THR
   return {
     outbound(message) {
       note(message, outstanding, awaitingAnswer);
-      // One who keeps sending must not put off the stall.
+      // Outgoing messages alone must not delay the detection.
       follow(false);
     },
     inbound(message) {
@@ -51,7 +51,7 @@ export function createStallDetector(onStall: () => void, thresholdMs = STALL_THR
   };
 }
 
-/** A request opens its id on the sender's side, an answer closes that of the other side. */
+/** A request adds its id to the sender's set. A response removes the id from the other side's set. */
 function note(message: unknown, opened: Set<RequestId>, answered: Set<RequestId>): void {
   if (!isRecord(message)) return;
   const { id, method } = message;

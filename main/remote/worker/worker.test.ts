@@ -21,7 +21,7 @@ describe('the address of a worker', () => {
     ['ws://127.0.0.1.example', 'plaintext'],
     ['ftp://pod.example', 'cannot be derived from uri: ftp://pod.example'],
     ['', 'cannot be derived'],
-  ])('%s is refused', (uri, words) => expect(() => workerBase(uri)).toThrow(words));
+  ])('%s is rejected', (uri, words) => expect(() => workerBase(uri)).toThrow(words));
 });
 
 describe('over HTTP', () => {
@@ -54,7 +54,7 @@ describe('over HTTP', () => {
     answer = (response) => response.writeHead(status, headers).end(body);
   };
 
-  it('a session is made and read, and a workspace is ready or not', async () => {
+  it('creates and reads a session, and checks whether a workspace is ready', async () => {
     replies(201, '{}');
     expect(await client.createSession(args)).toEqual({ name: args.name });
     replies(200, '{"alive":false,"more":1}');
@@ -84,7 +84,7 @@ describe('over HTTP', () => {
     await expect(client[call](args)).rejects.toEqual(new WorkerApiError('generic', message));
   });
 
-  it('a redirect gets no token', async () => {
+  it('doesn’t send the token to a redirect', async () => {
     replies(301, '', { Location: '/elsewhere' });
     await expect(client.readSession(args)).rejects.toThrow('the worker answered HTTP 301');
     expect(asked).toHaveLength(1);
@@ -110,11 +110,11 @@ describe('a session of the worker', () => {
   const args = { workspaceUri: 'pod', workspaceId: 'w', name: 'tavrin-s1', token: 'secret' };
 
   it.each<[string, (() => Promise<{ alive: boolean } | null>)[], unknown, number]>([
-    ['was made after all', [async () => ({ alive: true })], { name: args.name }, 1],
-    ['was not made', [async () => null], { name: args.name }, 2],
-    ['was made and has ended', [async () => ({ alive: false })], expect.any(RemoteSessionLostError), 1],
-    ['cannot be reached still', [silent], expect.any(RemoteSessionUnreachableError), 1],
-  ])('whose first request was lost %s', async (_name, reads, expected, creations) => {
+    ['was created nevertheless', [async () => ({ alive: true })], { name: args.name }, 1],
+    ['was not created', [async () => null], { name: args.name }, 2],
+    ['was created and has ended', [async () => ({ alive: false })], expect.any(RemoteSessionLostError), 1],
+    ['still cannot be reached', [silent], expect.any(RemoteSessionUnreachableError), 1],
+  ])('whose first request got no response %s', async (_name, reads, expected, creations) => {
     const createSession = vi.fn(async () => ({ name: args.name })).mockImplementationOnce(silent);
     const service = new RemoteWorkspaceWorkerService({ createSession, readSession: async () => reads[0]!() });
     const outcome = service.createSession(args).catch((error: unknown) => error);
@@ -123,7 +123,7 @@ describe('a session of the worker', () => {
     expect(createSession).toHaveBeenCalledTimes(creations);
   });
 
-  it('fails with words for the user, and the log has the details without the token', async () => {
+  it('fails with a message for the user, and logs the details without the token', async () => {
     const records: unknown[] = [];
     const unregister = registerLogSink((record) => records.push(record));
     const service = new RemoteWorkspaceWorkerService({ createSession: failing, readSession: failing });
@@ -155,7 +155,7 @@ describe('a booting workspace', () => {
     return { probeWorkspaceReady, ready };
   }
 
-  it('is waited for, whether it refuses or is down', async () => {
+  it('is awaited, whether it rejects requests or doesn’t respond', async () => {
     const answers = [async () => 401, silent, async () => 204];
     const { probeWorkspaceReady, ready } = waiting(() => answers.shift()!());
     await vi.advanceTimersByTimeAsync(4000);
@@ -175,7 +175,7 @@ describe('a booting workspace', () => {
     });
   });
 
-  it('is not waited for at an impossible address, nor after a stop', async () => {
+  it('is not awaited at an invalid address or after a stop', async () => {
     expect(await waiting(failing).ready).toBeInstanceOf(WorkerApiError);
     const stop = new AbortController();
     const { ready } = waiting(silent, stop.signal);

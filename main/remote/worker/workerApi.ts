@@ -1,5 +1,4 @@
-// Requests to the worker, the service in a remote workspace that runs its sessions: where it is, and one authenticated
-// exchange of JSON.
+// Authenticated JSON requests to the worker, which is the service that runs the sessions in a remote workspace.
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { LOOPBACK_HOSTS } from '@/main/core/testOrigin';
@@ -11,7 +10,10 @@ const log = createLogger('remoteWorkspaces.workerApi');
 export const DEFAULT_TIMEOUT_MS = 5000;
 const MAX_DETAIL_CHARS = 200;
 
-/** "unreachable" when no answer came at all, "generic" for everything else. The message is for the log. */
+/**
+ * "unreachable" means that there was no response at all; "generic" is everything else. The message is intended for the
+ * log.
+ */
 export class WorkerApiError extends Error {
   override readonly name = 'WorkerApiError';
 
@@ -26,7 +28,7 @@ export class WorkerApiError extends Error {
 
 export const isWorkerApiError = (value: unknown): value is WorkerApiError => value instanceof WorkerApiError;
 
-/** Where the paths of the worker begin. The address may come without a scheme, and with a path of its own. */
+/** The base URL of the worker's API. `workspaceUri` may have no scheme, and may contain a path. */
 export function workerBase(workspaceUri: string): string {
   const address = /^[a-z][a-z\d+.-]*:\/\//i.test(workspaceUri)
     ? workspaceUri.replace(/^wss:/i, 'https:').replace(/^ws:/i, 'http:')
@@ -44,7 +46,7 @@ export function workerBase(workspaceUri: string): string {
   return url.href.replace(/\/+$/, '');
 }
 
-/** The same place for WebSockets. */
+/** The same base URL for WebSockets. */
 export const workerWebSocketBase = (workspaceUri: string): string => workerBase(workspaceUri).replace(/^http/, 'ws');
 
 interface WorkerRequest {
@@ -59,7 +61,7 @@ interface WorkerRequest {
 export class RemoteWorkspaceWorkerApi {
   constructor(private readonly options: { transport?: HttpTransport; timeoutMs?: number } = {}) {}
 
-  /** The parsed answer, whose shape the caller checks. */
+  /** Returns the parsed response. The caller must validate it. */
   async sendJson(
     base: string,
     path: string,
@@ -72,7 +74,7 @@ export class RemoteWorkspaceWorkerApi {
     return readBody(response, expectedStatus);
   }
 
-  /** Nothing when the worker answers 404. */
+  /** Returns null if the worker responds with 404. */
   async readJson(
     base: string,
     path: string,
@@ -86,7 +88,7 @@ export class RemoteWorkspaceWorkerApi {
     throw new WorkerApiError('generic', 'the worker body is not a JSON object');
   }
 
-  /** The status of whatever answer comes. */
+  /** Returns the status of any response. */
   async probeStatus(base: string, path: string, token: string): Promise<number> {
     return (await this.request({ method: 'GET', base, path, token })).status;
   }
@@ -118,7 +120,7 @@ export class RemoteWorkspaceWorkerApi {
   }
 }
 
-/** How `fetch` reports a time-out, a failing network, and one that fails in the middle of the answer. */
+/** Recognises how `fetch` reports a timeout, a network error, and a connection that is lost during the response. */
 const gaveNoAnswer = (error: unknown): boolean =>
   error instanceof Error &&
   (error.name === 'TimeoutError' || error.name === 'AbortError' || /^(fetch failed|terminated)$/.test(error.message));

@@ -1,4 +1,4 @@
-// What the application asks of a workspace's worker.
+// The API of a workspace's worker.
 import { isRecord } from '@/shared/utils/unknownValues';
 import { type RemoteWorkspaceWorkerApi, workerBase, WorkerApiError } from './workerApi';
 
@@ -8,7 +8,7 @@ const READINESS_PROBE_PATH = '/api/startupcompletedz';
 export interface WorkerSessionArgs {
   workspaceUri: string;
   workspaceId: string;
-  /** What the session is called in the workspace. */
+  /** The session's name in the workspace. */
   name: string;
   token: string;
 }
@@ -24,7 +24,7 @@ export class RemoteWorkspaceWorkerClient {
     return { name };
   }
 
-  /** Nothing when there is no such session. */
+  /** Returns null if there is no such session. */
   async readSession({ workspaceUri, name, token }: WorkerSessionArgs): Promise<{ alive: boolean } | null> {
     const answer = await this.api.readJson(workerBase(workspaceUri), sessionPath(name), token, 200);
     if (!answer) return null;
@@ -32,7 +32,7 @@ export class RemoteWorkspaceWorkerClient {
     return { alive: answer.alive };
   }
 
-  /** The HTTP status of the answer: any of the 200s from a workspace that has booted. */
+  /** Returns the HTTP status of the response. 2xx means that the workspace has booted. */
   async probeWorkspaceReady(workspaceUri: string, token: string): Promise<number> {
     return this.api.probeStatus(workerBase(workspaceUri), READINESS_PROBE_PATH, token);
   }

@@ -1,5 +1,5 @@
-// The worker's sessions, for those who start and attach them: failures come as errors for the user, and a workspace that
-// has just been woken gets a second chance.
+// Creates and reads sessions of the worker. Converts failures into errors for the user, and retries once, because a
+// workspace that has just been resumed may not respond yet.
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
@@ -20,7 +20,7 @@ const WARMUP_RETRY_DELAY_MS = 2000;
 
 interface Retried<T> {
   value: T;
-  /** Whether the first call had its effect after all. */
+  /** Whether the first call was successful after all. */
   landed?: boolean;
 }
 
@@ -40,7 +40,7 @@ export class RemoteWorkspaceWorkerService {
     }
   }
 
-  /** Nothing when there is no such session, which is no failure. */
+  /** Returns null if there is no such session. */
   async readSession(args: WorkerSessionArgs): Promise<{ alive: boolean } | null> {
     const correlation = correlationOf(args);
     const read = () => this.client.readSession(args);
@@ -51,7 +51,7 @@ export class RemoteWorkspaceWorkerService {
     }
   }
 
-  /** The request whose answer never came may have made the session. */
+  /** Checks first whether the request without a response created the session after all. */
   private async createUnlessThere(args: WorkerSessionArgs): Promise<Retried<{ name: string }>> {
     const session = await this.client.readSession(args);
     if (!session) return { value: await this.client.createSession(args), landed: false };
@@ -91,7 +91,7 @@ async function withWarmupRetry<T>(
 
 const STEPS = { create: 'create a session', read: 'read the session' };
 
-/** The user reads what to do next; the worker's own words stay in the log. */
+/** Creates an error that tells the user what to do next. The worker's own message is only logged. */
 function userFailure(
   error: unknown,
   correlation: RemoteCorrelation,

@@ -1,28 +1,28 @@
-// The WebSocket under a worker's stream, as much of it as the stream needs. Tests and the simulation bring their own.
+// The part of a WebSocket that a worker's stream needs. Tests and the simulation provide their own implementation.
 import type { WebSocket } from 'ws';
 
 export interface WorkerSocket {
   onopen: (() => void) | null;
-  /** Text for a text frame, bytes for a binary one. */
+  /** `data` is a string for a text frame, and bytes for a binary frame. */
   onmessage: ((event: { data: unknown }) => void) | null;
   onerror: ((event: { message: string; error: unknown }) => void) | null;
-  /** Fires once. */
+  /** Called once. */
   onclose: ((event: { code: number; reason: string }) => void) | null;
   onpong: (() => void) | null;
-  /** One text frame. The promise, where there is one, ends when the frame has left. */
+  /** Sends one text frame. If a promise is returned, it resolves when the frame has been sent. */
   send(text: string): void | Promise<void>;
   close(code: number, reason: string): void;
   ping(): void;
-  /** Drops the connection, without a word to the other side. */
+  /** Closes the connection without notifying the other side. */
   terminate(): void;
-  /** Hold back what comes in, pongs too. A socket without a network has no need of them. */
+  /** Pause incoming messages, including pongs. A socket without a real network connection doesn't need these. */
   pause?(): void;
   resume?(): void;
 }
 
 export type WebSocketFactory = (url: string, headers: Record<string, string>) => WorkerSocket;
 
-/** The library is loaded when the first connection is made. */
+/** Loads the library only when the first connection is opened. */
 export async function loadWebSocketFactory(): Promise<WebSocketFactory> {
   const { WebSocket } = await import('ws');
   return (url, headers) => workerSocket(new WebSocket(url, { headers, perMessageDeflate: false }));
@@ -47,7 +47,8 @@ function workerSocket(ws: WebSocket): WorkerSocket {
   };
   ws.onopen = () => socket.onopen?.();
   ws.onmessage = ({ data }) => socket.onmessage?.({ data });
-  // Stays for good: closing a socket that still connects raises an error, which nobody else would catch.
+  // Keep this handler permanently. Closing a socket that is still connecting emits an error, which would otherwise be
+  // uncaught.
   ws.onerror = ({ message, error }) => socket.onerror?.({ message, error });
   ws.onclose = ({ code, reason }) => socket.onclose?.({ code, reason });
   ws.on('pong', () => socket.onpong?.());

@@ -50,7 +50,7 @@ async function readAll({ stream }: WorkerStream): Promise<string> {
 }
 
 describe('an open link', () => {
-  it('carries whole lines in both directions', async () => {
+  it('transfers complete lines in both directions', async () => {
     const { link, worker, request, received } = await connect();
     expect([request.url, request.headers.authorization]).toEqual(['/pod/session/tavrin-a%2Fb/connect', 'Bearer t']);
 
@@ -69,7 +69,7 @@ describe('an open link', () => {
     expect(await write(link, '}\n')).toBe('the worker connection is closed');
   });
 
-  it('sends a line of one MiB, and ends at a longer one', async () => {
+  it('sends a line of one MiB, and closes for a longer one', async () => {
     const { link, received, closed } = await connect();
     expect(await write(link, `${'é'.repeat(MIB / 2 - 1)}x\n`)).toBe('sent');
     expect(await write(link, `first\n${'é'.repeat(MIB / 2)}\n`)).toBe(
@@ -82,7 +82,7 @@ describe('an open link', () => {
       .toMatchObject([{ code: 1000, error: { message: expect.stringContaining('1 MiB line cap') as string } }]);
   });
 
-  it('that its owner closes is not reported, and takes no more', async () => {
+  it('doesn’t report a close by its owner, and accepts no more data', async () => {
     const { link, closed } = await connect();
     link.close();
     expect(await write(link, 'late\n')).toBe('the worker connection is closed');
@@ -95,13 +95,13 @@ describe('an open link', () => {
   it.each([
     [4002, 'laptop', 'RemoteSessionTakenOverError', 'the remote session was taken over by another client: laptop'],
     [4003, '', 'RemoteSessionHarnessExitedError', "the remote session's harness exited"],
-  ])('that the worker closes with %i "%s" tells what happened', async (code, reason, name, message) => {
+  ])('reports why the worker closed it with %i "%s"', async (code, reason, name, message) => {
     const { worker } = await connect();
     worker.close(code, reason);
     await expect.poll(() => closes).toMatchObject([{ code, reason, error: { name, message } }]);
   });
 
-  it('holds the worker back while nobody reads, lives on and loses nothing', async () => {
+  it('makes the worker wait while nothing reads the data, without closing or losing anything', async () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
     const { link, worker, closed } = await connect();
     const line = `${'x'.repeat(64 * 1024 - 1)}\n`;
@@ -120,7 +120,7 @@ describe('an open link', () => {
   });
 });
 
-it('a link lives as long as its pings are answered', async () => {
+it('keeps a link open while its pings are answered', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const { link, worker, closed } = await connect();
   const say = async (line: string) => {
@@ -133,7 +133,7 @@ it('a link lives as long as its pings are answered', async () => {
     vi.advanceTimersByTime(15_000);
     await ping;
     worker.pong();
-    // What comes behind the pong tells that it has arrived.
+    // A line that arrives after the pong shows that the pong has been received.
     await say(`after pong ${pings}`);
   }
   vi.advanceTimersByTime(15_000);
@@ -152,7 +152,7 @@ describe('a dial', () => {
     message: expect.stringContaining(words) as string,
   });
 
-  it('tells why it failed', async () => {
+  it('reports why it failed', async () => {
     const refusing = createServer((_request, response) => response.writeHead(403).end());
     refusing.on('upgrade', (_request, socket) => socket.end('HTTP/1.1 403 Forbidden\r\n\r\n'));
     refusing.listen(0, '127.0.0.1');
@@ -166,7 +166,7 @@ describe('a dial', () => {
     await expect(dial()).rejects.toMatchObject(refusal('url could not be derived'));
   });
 
-  it('gives up a worker that keeps silent', async () => {
+  it('times out if the worker doesn’t respond', async () => {
     const silent = createServer();
     silent.on('upgrade', () => {});
     silent.listen(0, '127.0.0.1');

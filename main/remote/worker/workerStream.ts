@@ -1,4 +1,5 @@
-// The link to a session in a remote workspace: lines of text over a WebSocket, with an end that is always noticed.
+// The connection to a session in a remote workspace. It transfers lines of text over a WebSocket, and detects when the
+// connection is lost.
 import { Readable, Writable } from 'node:stream';
 import {
   RemoteSessionError,
@@ -10,7 +11,7 @@ import { LineSplitter } from '@/main/sessionProvider/client/acpStreams';
 import { DEFAULT_TIMEOUT_MS, workerWebSocketBase } from './workerApi';
 import { loadWebSocketFactory, type WebSocketFactory, type WorkerSocket } from './workerSocket';
 
-/** The worker's own limit, in bytes and with the line feed. */
+/** The worker's limit, in bytes and including the line feed. */
 const MAX_LINE_BYTES = 1024 * 1024;
 const KEEPALIVE_PING_INTERVAL_MS = 15_000;
 const KEEPALIVE_PONG_TIMEOUT_REASON = 'keepalive: pong timeout';
@@ -24,23 +25,26 @@ const HARNESS_EXITED = 4003;
 export interface CloseRecord {
   code: number;
   reason: string;
-  /** Why it ended, where that is known. */
+  /** Why the connection ended, if known. */
   error?: RemoteSessionTypedError;
 }
 
 export interface DeathReport {
-  /** For whoever reads. */
+  /** For the code that reads the stream. */
   error: Error;
-  /** For the worker. */
+  /** Sent to the worker as the close reason. */
   wireReason: string;
 }
 
 export interface WorkerStream {
-  /** Bytes, in lines. The readable fails when the link dies, and ends when it is closed. */
+  /**
+   * Bytes that consist of lines. The readable stream emits an error if the connection is lost, and ends if it is
+   * closed.
+   */
   stream: { readable: Readable; writable: Writable };
-  /** The owner's own end of the link, of which `onClosed` is not told. */
+  /** Called by the owner to close the connection. `onClosed` is not called in this case. */
   close(): void;
-  /** Gives up a link that no longer answers. */
+  /** Ends a connection that no longer responds. */
   kill(report: DeathReport): void;
 }
 
@@ -48,7 +52,7 @@ export interface DialOptions {
   workspaceUri: string;
   sessionName: string;
   token: string;
-  /** At most once, for an end that the owner did not ask for. */
+  /** Called at most once, unless the owner closed the connection. */
   onClosed(close: CloseRecord): void;
   webSocketFactory?: WebSocketFactory;
 }
@@ -56,7 +60,7 @@ export interface DialOptions {
 const workerConnectUrl = (workspaceUri: string, sessionName: string): string =>
   `${workerWebSocketBase(workspaceUri)}/session/${encodeURIComponent(sessionName)}/connect`;
 
-/** Answers when the link is open. */
+/** Resolves when the connection is open. */
 export async function dialWorkerStream(options: DialOptions): Promise<WorkerStream> {
   const { workspaceUri, sessionName, token, onClosed } = options;
   const connect = options.webSocketFactory ?? (await loadWebSocketFactory());
@@ -91,7 +95,10 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
   let state: 'open' | 'closed by owner' | 'ended' = 'open';
   let pingUnanswered = false;
   let heldBack = false;
-  /** Why we end the link ourselves, for the owner to tell: the worker only echoes our close. */
+  /**
+   * The reason for closing the connection from this side. It is stored here, because the worker only repeats our close
+   * code.
+   */
   let lineTooLong: RemoteSessionError | undefined;
 
   const resume = () => {
@@ -104,7 +111,7 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
       sendLines(chunk).then(() => done(), done);
     },
   });
-  // Whoever uses them hears of a failure from the calls; unheard, it would end the application.
+  // Errors are reported through the individual calls. Without a listener, they would crash the application.
   for (const end of [readable, writable]) end.on('error', () => {});
 
   const lines = new LineSplitter();
@@ -134,7 +141,7 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
     onClosed({ code: LOST, reason: wireReason });
   };
   const keepalive = setInterval(() => {
-    // While the reader is behind, pongs are held back with everything else.
+    // While the stream is paused, pongs don't arrive either.
     if (heldBack) return;
     if (pingUnanswered) {
       const message = 'the worker connection stopped answering pings — no pong for 15s; the network path is gone';
@@ -147,7 +154,7 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
   socket.onpong = () => {
     pingUnanswered = false;
   };
-  // The close that follows an error tells all there is.
+  // The close event that follows an error contains all the information.
   socket.onerror = null;
   socket.onmessage = ({ data }) => {
     if (state === 'ended' || typeof data !== 'string') return;
@@ -171,7 +178,7 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
       if (state !== 'open') return;
       state = 'closed by owner';
       clearInterval(keepalive);
-      // The worker's answer to the close stands behind whatever is held back.
+      // The worker's response to the close comes after all paused messages.
       resume();
       socket.close(NORMAL_CLOSE, 'client closed');
     },
@@ -193,6 +200,6 @@ function classifyClose(code: number, reason: string): RemoteSessionTypedError | 
   return undefined;
 }
 
-/** Only our own reasons are logged; the worker's could say anything. */
+/** Logs only the reasons defined here, because the worker's reasons could contain anything. */
 export const closeReasonForLog = (reason: string): string | undefined =>
   reason === KEEPALIVE_PONG_TIMEOUT_REASON || reason === STALL_WIRE_REASON ? reason : undefined;

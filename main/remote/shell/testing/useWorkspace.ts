@@ -1,4 +1,4 @@
-// A workspace with real commands, git and terminals for the tests of a file, and the service that reaches it.
+// Starts a test workspace with real commands, git and terminals, and creates the service that connects to it.
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
@@ -16,7 +16,7 @@ export function useWorkspace() {
   beforeAll(async () => {
     double = await startWorkspaces(dir);
   });
-  // The tokens that are handed out here are read there.
+  // The workspace reads the tokens that this process issues from this folder.
   beforeEach(() => void vi.stubEnv('VEXEL_WORKSPACES', path.join(dir, 'workspaces')));
   afterAll(async () => {
     await double.stop();
@@ -29,7 +29,7 @@ export function useWorkspace() {
     exchangeWorkspaceToken: async (id) => ({ token: handOutWorkspaceToken(id) }),
   };
   return {
-    /** With some of its parts replaced. */
+    /** Creates the service with some of its dependencies replaced. */
     shellWith: (parts: { account?: typeof account } & Partial<typeof workspaces> = {}) =>
       new WorkspaceShellService({ account: parts.account ?? account, workspaces: { ...workspaces, ...parts } }),
     double: () => double,
