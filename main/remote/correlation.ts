@@ -1,4 +1,4 @@
-// How a session is called in its workspace, and the log lines that let one follow it there and back.
+// Names of sessions in their workspaces, and log entries that identify a session on both sides.
 import { createLogger, type Logger } from '@/main/core/logging';
 
 const log = createLogger('remoteWorkspaces');
@@ -25,7 +25,7 @@ export const remoteCorrelation = (sessionId: string, workspaceId: string): Remot
   workspaceId,
 });
 
-/** One step in the life of a remote session. Never with a token, an address or a text of the conversation. */
+/** Logs a step in a remote session's lifecycle. Never pass tokens, addresses or text from the conversation. */
 export function logLifecycle(
   logger: Logger,
   correlation: Partial<RemoteCorrelation>,

@@ -1,5 +1,5 @@
-// Builds what sessions in remote workspaces need, once for the application: how they are started and connected, how
-// commands run beside them, and how their folders are taken away.
+// Creates the services for sessions in remote workspaces, once for the application: starting and connecting sessions,
+// running commands, and removing worktrees.
 import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
 import type { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
@@ -29,9 +29,9 @@ export interface RemoteSessionServicesDeps {
   gitService: GitService;
   emit: Emit;
   createRemoteAcpProvider(): RemoteAcpProvider;
-  /** A session has a new link to its workspace. */
+  /** Called when a session has a new connection to its workspace. */
   onConnected(sessionId: string): void;
-  /** The agent of a session has ended in its workspace. */
+  /** Called when a session's agent has ended in its workspace. */
   onAgentEnded(sessionId: string): void;
 }
 

@@ -1,4 +1,5 @@
-// Asks the Norvex web API who is signed in and for which organization. An answer of the wrong shape is no answer.
+// Reads the signed-in user and the organization from the Norvex web API. A response in an unexpected format counts as
+// missing.
 import { z } from 'zod';
 import type { CredentialSource, Organization, UserProfile } from '@/shared/types/account';
 import type { NorvexApiClient } from './norvexApiClient';

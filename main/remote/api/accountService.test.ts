@@ -35,7 +35,7 @@ test.each([
   [{ id: 'u', name: 'n' }, undefined],
   [{ email: 'e' }, undefined],
   [[], undefined],
-])('the answer %j is the profile %j', async (answer, profile) => {
+])('reads the response %j as the profile %j', async (answer, profile) => {
   expect(await account(KEY, answer).service.getProfile()).toEqual(profile);
 });
 
@@ -46,14 +46,14 @@ test.each<[Credential, unknown[], unknown]>([
   [TOKEN, [{ organizations: {} }], undefined],
   [KEY, [{ organizationId: 'a/b' }, mine], mine],
   [KEY, [{}], undefined],
-])('with %j the answers %j are the organization %j', async (credential, answers, organization) => {
+])('reads the organization for %j from the responses %j: %j', async (credential, answers, organization) => {
   const { service, ask } = account(credential, ...answers);
   expect(await service.getCurrentOrganization()).toEqual(organization);
   expect(ask).toHaveBeenCalledTimes(answers.length);
   if (answers.length > 1) expect(ask).toHaveBeenLastCalledWith('/v1/organizations/a%2Fb');
 });
 
-test('a profile is read once for each credential, and a failure is never kept', async () => {
+test('reads a profile once for each credential, and never caches a failure', async () => {
   const down = new NorvexApiError('unreachable', 'down');
   const { service, signedIn, ask, onProfileResolved } = account(TOKEN, down, ME, { ...ME, id: 'other' });
   expect(await service.getProfile()).toBeUndefined();
@@ -67,7 +67,7 @@ test('a profile is read once for each credential, and a failure is never kept', 
   expect(onProfileResolved).toHaveBeenCalledTimes(2);
 });
 
-test('what was read for the credential before is not kept for the next', async () => {
+test('doesn’t cache a profile if the credential changes while it is read', async () => {
   const { service, signedIn, ask } = account(KEY, { ...ME, id: 'next' });
   ask.mockImplementationOnce(async () => {
     signedIn.credential = TOKEN;

@@ -1,5 +1,5 @@
-// The signed-in user's profile and organization, read once for each credential. Whatever fails reads as absent, and is
-// tried again at the next call.
+// The profile and the organization of the signed-in user, read once for each credential. After a failure they count as
+// missing, and the next call tries again.
 import { createLogger } from '@/main/core/logging';
 import type { Organization, UserProfile } from '@/shared/types/account';
 import type { AccountClient } from './accountClient';
@@ -12,7 +12,7 @@ export interface AccountServiceParts {
   profileCache: PerCredentialCache<UserProfile>;
   orgCache: PerCredentialCache<Organization>;
   client: AccountClient;
-  /** Once for each credential whose profile was found. */
+  /** Called once for each credential whose profile was found. */
   onProfileResolved?(user: { id: string; email: string; username: string }): void;
 }
 
@@ -25,12 +25,12 @@ export class AccountService {
     try {
       if (stored && value) onProfileResolved?.({ id: value.id, email: value.email, username: value.name });
     } catch {
-      // A listener's trouble is no reason to hide the profile.
+      // An error in the listener must not hide the profile.
     }
     return value;
   }
 
-  /** The next question for the profile reads it anew, and tells of it again. */
+  /** Makes the next `getProfile` read the profile again and call `onProfileResolved` again. */
   forgetProfile(): void {
     this.parts.profileCache.clear();
   }

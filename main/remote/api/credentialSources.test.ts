@@ -25,7 +25,7 @@ test.each([
   ['', '{"api_key":7,"apiKey":"second"}', { key: 'second' }],
   ['', '{"apiKey":', { token: 'sso' }],
   ['', 'null', { token: 'sso' }],
-])('with the variable %j and the settings %s the credential is %j', async (variable, settings, expected) => {
+])('with the variable %j and the settings %s, uses the credential %j', async (variable, settings, expected) => {
   const file = path.join(dir(), 'config.json');
   fs.writeFileSync(file, settings);
   vi.stubEnv('VEXEL_API_KEY', variable);
@@ -35,14 +35,14 @@ test.each([
   expect(await credentials.current()).toMatchObject(expected);
 });
 
-describe('the single-sign-on credential', () => {
+describe('the single sign-on credential', () => {
   function source() {
     vi.useFakeTimers({ now: 0 });
     const loads: { resolve(credential: SsoCredential): void; reject(error: Error): void }[] = [];
     return { loads, sso: ssoCredentialSource(() => new Promise((resolve, reject) => loads.push({ resolve, reject }))) };
   }
 
-  test('is loaded once for all who wait, and served until a minute before it runs out', async () => {
+  test('is loaded once for simultaneous calls, and cached until a minute before it expires', async () => {
     const { sso, loads } = source();
     const both = Promise.all([sso.current(), sso.current()]);
     loads[0]!.resolve(exported('a', 100_000));
@@ -54,7 +54,7 @@ describe('the single-sign-on credential', () => {
     expect(loads).toHaveLength(2);
   });
 
-  test.each(['fails', 'is never answered'])('is not asked for during 15 s when a load %s', async (how) => {
+  test.each(['fails', 'is never answered'])('is not requested again for 15 s if a load %s', async (how) => {
     const { sso, loads } = source();
     const first = sso.current();
     if (how === 'fails') loads[0]!.reject(new Error('nobody is signed in'));
@@ -68,7 +68,7 @@ describe('the single-sign-on credential', () => {
     expect(loads).toHaveLength(2);
   });
 
-  test.each(['succeeds', 'fails'])('keeps nothing of a load that %s after an invalidation', async (how) => {
+  test.each(['succeeds', 'fails'])('doesn’t cache the result of a load that %s after an invalidation', async (how) => {
     const { sso, loads } = source();
     const overtaken = sso.current();
     sso.invalidate();

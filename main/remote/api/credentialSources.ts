@@ -1,5 +1,5 @@
-// Where a credential for the Norvex web API comes from: the environment, the harness's settings file, or the harness's
-// single sign-on. The application asks them in that order.
+// The sources of credentials for the Norvex web API, in order of precedence: the environment, the agent's settings
+// file, and the agent's single sign-on.
 import fs from 'node:fs/promises';
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -15,23 +15,23 @@ const CREDENTIAL_SOURCE_CLI_CONFIG = 'config.json apiKey';
 const CREDENTIAL_SOURCE_SSO = 'SSO (harness sso_credential)';
 const CREDENTIAL_SOURCE_FIRST = 'first-credential';
 
-/** A token is served until so long before it runs out. */
+/** A cached token is replaced this long before it expires. */
 const SSO_EXPIRY_SKEW_MS = 60_000;
-/** After a failure the harness is left alone for so long. */
+/** After a failure, the agent is not asked again for this long. */
 const SSO_FAILURE_TTL_MS = 15_000;
-/** Every request waits for the one load, so a harness that never answers must not hold them all. */
+/** All requests wait for the same load, so an agent that never responds must not block them forever. */
 const SSO_LOAD_TIMEOUT_MS = 10_000;
 
 export function constantCredentialSource(key: string, source: string): CredentialSource {
   return { source, current: async () => ({ type: 'apiKey', key }) };
 }
 
-/** Reads the file at every call, so that an edit counts at once. */
+/** Reads the file on every call, so that changes take effect immediately. */
 export function cliConfigCredentialSource(configPath: string): CredentialSource {
   return {
     source: CREDENTIAL_SOURCE_CLI_CONFIG,
     async current() {
-      // A file that is missing or broken just holds no key.
+      // A missing or invalid file means that there is no key.
       const config = await fs
         .readFile(configPath, 'utf8')
         .then((text): unknown => JSON.parse(text))
@@ -44,7 +44,7 @@ export function cliConfigCredentialSource(configPath: string): CredentialSource 
 }
 
 export function ssoCredentialSource(load: () => Promise<SsoCredential>, now = Date.now): Required<CredentialSource> {
-  /** What is answered without asking the harness: a credential, or none after a failure. */
+  /** The cached result: a credential, or undefined after a failure. */
   let known: { credential: Credential | undefined; until: number } | undefined;
   let loading: Promise<Credential | undefined> | undefined;
   let generation = 0;
@@ -64,7 +64,7 @@ export function ssoCredentialSource(load: () => Promise<SsoCredential>, now = Da
     const began = generation;
     const answer = await ask();
     loading = undefined;
-    // An answer that an invalidation overtook may be that of the identity before.
+    // After an invalidation, the result may belong to the previous user, so don't cache it.
     if (began === generation) known = answer;
     return answer.credential;
   }
@@ -79,7 +79,7 @@ export function ssoCredentialSource(load: () => Promise<SsoCredential>, now = Da
   };
 }
 
-/** The first source that has a credential wins. */
+/** Uses the first source that returns a credential. */
 export function firstCredentialSource(sources: CredentialSource[]): Required<CredentialSource> {
   let logged: string | undefined;
   return {

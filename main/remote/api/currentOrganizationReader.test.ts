@@ -12,7 +12,7 @@ test.each([
   [key('k'), key('other'), undefined],
   [token('mine'), undefined, undefined],
   [token('other'), token('other'), undefined],
-])('with %j before the read and %j after it, the organization is %j', async (before, after, organization) => {
+])('with %j before the read and %j after it, returns the organization %j', async (before, after, organization) => {
   const current = vi.fn().mockResolvedValueOnce(before).mockResolvedValueOnce(after);
   const read = createCurrentOrganizationReader({ getCurrentOrganization: async () => MINE }, { current });
   expect(await read()).toEqual(organization);

@@ -1,9 +1,12 @@
-// The organization for decisions that must not be made for the wrong one.
+// Reads the current organization for decisions that would be harmful if made for the wrong one.
 import { isDeepStrictEqual } from 'node:util';
 import type { CredentialSource, Organization } from '@/shared/types/account';
 import type { AccountService } from './accountService';
 
-/** Reads nothing when the identity changes meanwhile, or when a single sign-on is for another organization. */
+/**
+ * The returned function resolves to undefined if the credential changes during the read, or if single sign-on uses
+ * another organization.
+ */
 export function createCurrentOrganizationReader(
   account: Pick<AccountService, 'getCurrentOrganization'>,
   credentials: Pick<CredentialSource, 'current'>,

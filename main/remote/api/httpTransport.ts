@@ -1,10 +1,10 @@
-// How a request reaches the Norvex web API, apart from what is asked and with which credential.
+// Sends HTTP requests to the Norvex web API. Paths and credentials are determined elsewhere.
 
 export interface HttpRequest {
   method: string;
   headers: Record<string, string>;
   body?: string;
-  /** Fires at the time-out. */
+  /** Aborted on timeout. */
   signal: AbortSignal;
 }
 
@@ -15,13 +15,13 @@ export interface HttpResponse {
   text(): Promise<string>;
 }
 
-/** Fails when the request cannot be carried out; every status is an answer. */
+/** Rejects only if the request could not be completed. Every HTTP status counts as a response. */
 export type HttpTransport = (url: string, request: HttpRequest) => Promise<HttpResponse>;
 
 export const defaultHttpTransport: HttpTransport = async (url, request) => {
-  // `fetch` would carry an API key along to wherever a redirect points.
+  // Don't follow redirects, because `fetch` would also send the API key to the new address.
   const response = await fetch(url, { ...request, headers: checkedHeaders(request.headers), redirect: 'manual' });
-  // Read here, so that a body which is cut off is a failure of the transport and never looks like bad JSON.
+  // Read the body here, so that an incomplete one is reported as a network error instead of invalid JSON.
   const text = await response.text();
   return {
     ok: response.ok,
@@ -35,7 +35,7 @@ function checkedHeaders(headers: Record<string, string>): Headers {
   try {
     return new Headers(headers);
   } catch {
-    // The refusal quotes the value, which is a secret: it goes no further, not even as a cause.
+    // The original error quotes the value, which is a secret. Don't pass it on, not even as the cause.
     throw new Error('the credential holds a character that cannot be sent');
   }
 }

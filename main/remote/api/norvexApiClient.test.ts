@@ -19,7 +19,7 @@ const token = (text: string, region?: string, orgId = 'org'): Credential => ({
 
 afterEach(() => vi.unstubAllEnvs());
 
-/** Each invalidation moves on to the next credential; the transport answers with the statuses in turn. */
+/** Each invalidation switches to the next credential. The transport returns the given statuses in order. */
 function scripted(credentials: (Credential | undefined)[], statuses: number[]) {
   const sent: ({ url: string } & HttpRequest)[] = [];
   const client = new NorvexApiClient({
@@ -32,7 +32,7 @@ function scripted(credentials: (Credential | undefined)[], statuses: number[]) {
   return { client, sent };
 }
 
-test('a refused token is sent once more as a new one, to that one’s region', async () => {
+test('retries a rejected token once with a new one, in the region of the new token', async () => {
   const { client, sent } = scripted([token('old'), token('new', ' EU ', '')], [401, 200]);
   expect(await client.sendJson('/v1/things?a=1', 'POST', { b: 2 })).toEqual({ status: 200 });
   const json = { Accept: 'application/json', 'Content-Type': 'application/json' };
@@ -49,13 +49,13 @@ test('a refused token is sent once more as a new one, to that one’s region', a
 test.each<[string, (Credential | undefined)[], number[], string, string, string?]>([
   ['no credential', [undefined], [], 'missing-api-key', 'Log in to Vexel'],
   ['an empty key', [key('')], [], 'missing-api-key', 'Log in to Vexel'],
-  ['a refused key', [key(), key('other')], [401], 'auth', 'Check the API key'],
+  ['a rejected key', [key(), key('other')], [401], 'auth', 'Check the API key'],
   ['the same token again', [token('a'), token('a')], [401], 'auth', 'sign in again'],
-  ['a second refusal', [token('a'), token('b'), token('c')], [401, 401], 'auth', 'sign in again'],
+  ['a second rejection', [token('a'), token('b'), token('c')], [401, 401], 'auth', 'sign in again'],
   ['a forbidden token', [token('a'), token('b')], [403], 'auth', 'HTTP 403'],
   ['a failing server', [key()], [500], 'http', 'HTTP 500'],
   ['a path to another host', [key()], [], 'invalid-response', 'to https://evil.example.', '//evil.example/v1'],
-])('%s ends the request', async (_name, credentials, statuses, kind, words, path = '/v1/me') => {
+])('fails for %s', async (_name, credentials, statuses, kind, words, path = '/v1/me') => {
   const { client, sent } = scripted(credentials, statuses);
   await expect(client.readJson(path)).rejects.toMatchObject({ kind, message: expect.stringContaining(words) });
   expect(sent).toHaveLength(statuses.length);
@@ -66,12 +66,12 @@ test.each([
   ['http://127.0.0.1.evil.example', REGION_API_BASE_URLS.india],
   ['http://127.0.0.1@evil.example', REGION_API_BASE_URLS.india],
   ['nonsense', REGION_API_BASE_URLS.india],
-])('with the test address %s credentials go to %s', (address, baseUrl) => {
+])('with the test address %s, sends credentials to %s', (address, baseUrl) => {
   vi.stubEnv('VEXEL_TEST_NORVEX_API_URL', address);
   expect(apiBaseUrlForCredential(token('t', 'india'))).toBe(baseUrl);
 });
 
-test('only the secrets of a query are hidden', () => {
+test('redacts only the secrets in a query', () => {
   expect(redactQuerySecrets('https://a/b?page.limit=5&access_token=x=y&token&API_KEY=z')).toBe(
     'https://a/b?page.limit=5&access_token=<REDACTED>&token&API_KEY=<REDACTED>',
   );
@@ -110,12 +110,12 @@ describe('over real HTTP', () => {
     expect(await failure(route)).toMatchObject(expected);
   });
 
-  test('a redirect is not followed', async () => {
+  test('doesn’t follow a redirect', async () => {
     expect(await failure({ redirectTo: `${api.url}/elsewhere` })).toMatchObject({ kind: 'http', status: 307 });
     expect(api.requests()).toHaveLength(1);
   });
 
-  test('a key that cannot be sent is not quoted', async () => {
+  test('doesn’t quote a key that cannot be sent', async () => {
     const { kind, message, cause } = await failure({}, key('secret\nsecret'));
     expect(kind).toBe('unreachable');
     expect(`${message} ${String(cause)}`).not.toContain('secret');

@@ -1,5 +1,5 @@
-// The one gateway to the Norvex web API: it sends the current credential to that credential's region and nowhere else,
-// bounds each attempt in time, and turns every failure into a `NorvexApiError`.
+// The client for the Norvex web API. It sends the current credential only to that credential's region, limits the time
+// of each attempt, and converts every failure into a `NorvexApiError`.
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { ORGANIZATION_HEADER } from '@/shared/constants/build';
@@ -19,7 +19,7 @@ const REMEDIES: Record<Credential['type'], string> = {
 };
 
 interface ApiRequest {
-  /** With its query; it begins with a slash. */
+  /** Includes the query, and starts with a slash. */
   path: string;
   method: 'GET' | 'POST' | 'DELETE';
   jsonBody?: Record<string, unknown>;
@@ -28,14 +28,14 @@ interface ApiRequest {
 export interface NorvexApiClientOptions {
   credentials: CredentialSource;
   transport?: HttpTransport;
-  /** For each attempt. */
+  /** Applies to each attempt. */
   timeoutMs?: number;
 }
 
 export class NorvexApiClient {
   constructor(private readonly options: NorvexApiClientOptions) {}
 
-  /** The parsed body, whose shape the caller checks. */
+  /** Returns the parsed body. The caller must validate it. */
   readJson(path: string): Promise<unknown> {
     return this.request({ path, method: 'GET' });
   }
@@ -100,7 +100,8 @@ function urlWithin(baseUrl: string, path: string): string {
 
 function credentialHeaders(credential: Credential): Record<string, string> {
   if (credential.type === 'apiKey') return { 'X-API-Key': credential.key };
-  // Without the second header the API works in the identity provider's default organization, not the chosen one.
+  // Without the organization header, the API would use the identity provider's default organization instead of the
+  // selected one.
   return {
     Authorization: `Bearer ${credential.token}`,
     ...(credential.orgId && { [ORGANIZATION_HEADER]: credential.orgId }),
@@ -118,7 +119,7 @@ async function refusal(response: HttpResponse, path: string, credential: Credent
   return new NorvexApiError('http', message, { status, details });
 }
 
-/** An address as it may be logged. */
+/** Redacts secrets in a URL, so that it can be logged. */
 export function redactQuerySecrets(url: string): string {
   const queryStart = url.indexOf('?') + 1;
   if (queryStart === 0) return url;

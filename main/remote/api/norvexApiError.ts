@@ -1,12 +1,12 @@
-// The one error of the Norvex web API's client. Its message tells the user what to do next.
+// The only type of error that the Norvex web API's client throws. Its message tells the user what to do next.
 
 export type NorvexApiErrorKind = 'missing-api-key' | 'auth' | 'http' | 'invalid-response' | 'unreachable';
 
 export class NorvexApiError extends Error {
   override readonly name = 'NorvexApiError';
-  /** Of a refused request. */
+  /** The HTTP status, if the request was rejected. */
   readonly status?: number;
-  /** The body of a refused request, when it is JSON. */
+  /** The response body, if the request was rejected and the body is JSON. */
   readonly details?: unknown;
 
   constructor(

@@ -1,4 +1,4 @@
-// Builds what everybody shares who talks to the Norvex web API: the chain of credentials, the client and the account.
+// Creates the objects that all users of the Norvex web API share: the credential sources, the client and the account.
 import { setCrashContext, setCrashUser } from '@/main/core/diagnostics/crashReports';
 import { crashReportDsn } from '@/main/core/diagnostics/telemetrySettings';
 import type { SsoCredential } from '@/shared/acp/results';
@@ -36,7 +36,7 @@ export function createNorvexApiServices(
   return { credentials, norvexApiClient, account };
 }
 
-/** Somebody has signed in or out: no later crash report names the account before. */
+/** Called after signing in or out, so that later crash reports don't name the previous account. */
 export function renewReportedAccount(account: AccountService): void {
   setCrashUser(null);
   setCrashContext('organization', null);

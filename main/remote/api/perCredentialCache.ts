@@ -1,23 +1,23 @@
-// A small cache whose entries belong to one credential and vanish when the user's credential changes.
+// A small cache whose entries belong to one credential. They are removed when the user's credential changes.
 import { createHash } from 'node:crypto';
 import { SharedRuns } from '@/main/core/sharedRuns';
 import type { Credential, CredentialSource } from '@/shared/types/account';
 
 export interface CacheLoad<T> {
   value: T | undefined;
-  /** True only for the one load that put the value into the cache. */
+  /** True only for the one call that added the value to the cache. */
   stored: boolean;
 }
 
 export class PerCredentialCache<T> {
   private readonly entries = new Map<string, T>();
   private readonly loads = new SharedRuns<CacheLoad<T>>();
-  /** The fingerprint of the credential that the entries belong to. */
+  /** Fingerprint of the credential that the entries belong to. */
   private epoch: string | undefined;
 
   constructor(private readonly credentials: CredentialSource) {}
 
-  /** Loads of one key share one run of the loader. A miss or a failure is never kept. */
+  /** Simultaneous calls for the same key run the loader once. Missing values and failures are not cached. */
   async load(key: string, loader: () => Promise<T | undefined>): Promise<CacheLoad<T>> {
     const fingerprint = await this.advance();
     if (this.entries.has(key)) return { value: this.entries.get(key), stored: false };
@@ -27,7 +27,7 @@ export class PerCredentialCache<T> {
     return { value, stored: stored && !isJoining };
   }
 
-  /** Everything is read anew, even for the same credential. */
+  /** Removes all entries, so that they are loaded again even for the same credential. */
   clear(): void {
     this.entries.clear();
   }

@@ -1,4 +1,4 @@
-// The folder in a remote workspace for the sessions of a project that is no repository.
+// Creates the folder in a remote workspace for sessions of a project that is not a repository.
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
 import {
   type CommandResult,

@@ -1,4 +1,4 @@
-// With real git on both sides: the origin is a folder that the workspace can reach too.
+// Uses real git on both sides. The origin is a local folder that the workspace can access, too.
 import fs from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -44,7 +44,7 @@ const projectDir = () => path.join(workspace.home(), 'vexel-tavrin', projectId);
 const headOf = (cwd: string) => runGitStrict(cwd, ['rev-parse', 'HEAD']);
 
 describe('a session in a repository', () => {
-  it('gets a worktree of its own, from one clone for all', async () => {
+  it('gets its own worktree, from a clone that all sessions share', async () => {
     const [one, two] = await Promise.all([prepare('one'), prepare('two')]);
     expect(steps).toEqual(['one cloning', 'one creating-worktree', 'two fetching', 'two creating-worktree']);
     expect([one, two]).toEqual(['one', 'two'].map((id) => path.join(projectDir(), 'repo/worktrees', id)));
@@ -57,26 +57,26 @@ describe('a session in a repository', () => {
     expect(await headOf(three)).toBe(await headOf(root()));
     expect(await headOf(two)).not.toBe(await headOf(root()));
     expect(await runGitStrict(three, ['branch', '--show-current'])).toBe('');
-    // Another attempt finds what the last one has made, with the work that was done there.
+    // A second attempt uses the existing worktree, including the changes that were made there.
     fs.writeFileSync(path.join(three, 'shop.txt'), 'mine');
     expect(await prepare('three')).toBe(three);
     expect(fs.readFileSync(path.join(three, 'shop.txt'), 'utf8')).toBe('mine');
 
-    // Unless the workspace stopped while it was being made.
+    // If the workspace stopped while the worktree was being created, it is created again.
     fs.writeFileSync(path.join(projectDir(), 'repo/.git/worktrees/three/locked'), 'initializing');
     fs.rmSync(path.join(three, 'shop.txt'));
     await prepare('three');
     expect(fs.readFileSync(path.join(three, 'shop.txt'), 'utf8')).toBe('second');
   });
 
-  it('is told what to do about a branch that is not there, or another repository', async () => {
+  it('reports what to do about a missing branch or another repository', async () => {
     await expect(prepare('one', { originBranch: 'local-only' })).rejects.toThrow(
       "Workspace origin branch 'local-only' was not found on origin in remote workspace 'harbour'. Push the branch",
     );
     await expect(prepare('one', { originUrl: '/elsewhere/repo' })).rejects.toThrow(ProjectRepoRefusal);
   });
 
-  it('fetches over HTTPS where the clone has an SSH origin, which stays', async () => {
+  it('fetches over HTTPS if the clone has an SSH origin, without changing the origin', async () => {
     await prepare('one');
     const clone = path.join(projectDir(), 'repo');
     const originUrl = 'git@127.0.0.1:team/repo.git';
@@ -87,7 +87,7 @@ describe('a session in a repository', () => {
     expect(await runGitStrict(clone, ['remote', 'get-url', 'origin'])).toContain(originUrl);
   });
 
-  it('hears of missing credentials, without those that the origin names', async () => {
+  it('reports missing credentials without revealing those in the origin URL', async () => {
     const server = createServer((_request, response) => {
       response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="git"' }).end();
     });
@@ -102,7 +102,7 @@ describe('a session in a repository', () => {
   });
 });
 
-it('a project without a repository has one folder for all its sessions', async () => {
+it('creates one folder for all sessions of a project without a repository', async () => {
   const directories = new WorkspaceDirectoryProvisioner(shell);
   const request = { workspaceId: WORKSPACE_ID, projectId };
   expect(await directories.provision(request)).toBe(projectDir());
@@ -122,8 +122,8 @@ describe("a deleted session's worktree", () => {
     return failures;
   };
 
-  it('goes with its unsaved work, and nothing else does', async () => {
-    // The home is often a link to another disk.
+  it('is removed with its unsaved work, but nothing else is', async () => {
+    // The home folder is often a link to another disk.
     const disk = `${workspace.home()}-disk`;
     fs.renameSync(workspace.home(), disk);
     fs.symlinkSync(disk, workspace.home());
@@ -138,7 +138,7 @@ describe("a deleted session's worktree", () => {
     ['of another session', () => ['one', path.join(projectDir(), 'repo/worktrees/two'), projectId]],
     ['outside the project', () => ['one', path.join(projectDir(), '../other/repo/worktrees/one'), projectId]],
     ['without a project', () => ['one', path.join(workspace.home(), 'vexel-tavrin'), '']],
-    ['of a project that leads out', () => ['one', path.join(workspace.home(), 'repo/worktrees/one'), '..']],
+    ['of a project id that leads outside', () => ['one', path.join(workspace.home(), 'repo/worktrees/one'), '..']],
   ] as const)('is never one %s', async (_name, target) => {
     const [id, cwd, project] = target() as [string, string, string];
     const failures = remove(id, cwd, project);
@@ -147,7 +147,7 @@ describe("a deleted session's worktree", () => {
       .toEqual(['The remote worktree path does not match its provisioned workspace layout.']);
   });
 
-  it('is reported when the workspace does not answer', async () => {
+  it('causes an error message if the workspace does not respond', async () => {
     workspace.double().setScript({ ssh: 503 });
     onTestFinished(() => workspace.double().setScript({}));
     const failures = remove('one', '/anywhere');

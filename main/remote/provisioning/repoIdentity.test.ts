@@ -12,9 +12,9 @@ it.each([
   ['/srv/git/app.git', '/srv/git/app'],
   ['C:\\git\\app\\', 'C:/git/app'],
   ['.git', ''],
-])('%s is the repository %s', (url, identity) => expect(remoteRepoIdentity(url)).toBe(identity));
+])('identifies %s as the repository %s', (url, identity) => expect(remoteRepoIdentity(url)).toBe(identity));
 
-it('compares repositories, not the ways to them', () => {
+it('compares repositories independently of their URLs', () => {
   assertSameRemoteRepo('git@host:team/app.git', 'https://me:secret@host/team/app');
   const refusals = [
     ['git@host:srv/app.git', 'git@host:/srv/app.git', 'differ by relative vs absolute form'],

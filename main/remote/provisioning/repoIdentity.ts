@@ -1,7 +1,7 @@
-// Whether two remote URLs of git name the same repository, and by which URL a workspace can fetch it.
+// Determines whether two git remote URLs refer to the same repository, and which URL a workspace can fetch it from.
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
 
-/** The session's project and a remote workspace do not go together. The message is for the user. */
+/** The session's project can't be used in the remote workspace. The message is for the user. */
 export class ProjectRepoRefusal extends Error {
   override name = 'ProjectRepoRefusal';
 
@@ -21,7 +21,7 @@ const normalizeRemoteUrl = (url: string): string =>
     .replace(/[/\\]+$/, '')
     .replace(/\.git$/, '');
 
-/** `host:path`, with or without a user. A Windows path looks alike, and is none. */
+/** Parses `host:path`, with or without a user. Windows paths look similar, but are not remotes. */
 function parseScpRemote(url: string): { host: string; path: string } | undefined {
   const normalized = normalizeRemoteUrl(url);
   if (/^[a-z][a-z\d+.-]*:\/\//i.test(normalized) || /^[a-z]:[/\\]/i.test(normalized)) return undefined;
@@ -29,7 +29,9 @@ function parseScpRemote(url: string): { host: string; path: string } | undefined
   return host && path ? { host: host.toLowerCase(), path } : undefined;
 }
 
-/** The same for all URLs of one repository, whatever their scheme. Never with a user or a password. */
+/**
+ * Returns the same text for all URLs of a repository, whatever their scheme. Never contains a user name or password.
+ */
 export function remoteRepoIdentity(url: string): string {
   const scp = parseScpRemote(url);
   if (scp) return `${scp.host}/${scp.path.replace(/^\//, '')}`;
@@ -41,7 +43,7 @@ export function remoteRepoIdentity(url: string): string {
   return (port && host.endsWith(`:${port}`) ? host.slice(0, -port.length - 1) : host) + path;
 }
 
-/** A relative one starts at the user's home there. */
+/** A relative path starts in the user's home on the server. */
 function scpRemotePathKind(url: string): 'absolute' | 'relative' | undefined {
   const scp = parseScpRemote(url);
   return scp && (scp.path.startsWith('/') ? 'absolute' : 'relative');
@@ -70,7 +72,10 @@ export function assertSameRemoteRepo(discoveredUrl: string, workspaceRemoteUrl: 
   );
 }
 
-/** A workspace has no SSH keys of the user's, but fetches over HTTPS what the usual hosts offer both ways. */
+/**
+ * Workspaces don't have the user's SSH keys. The usual hosts offer the same repositories over HTTPS, so the URL is
+ * converted if possible.
+ */
 export function transferUrl(originUrl: string, workspaceId: string): string {
   const [, host, repository] =
     /^(?:git@([^/:@\s]+):|ssh:\/\/git@([^/:@\s]+)\/)([^/?#][^?#]*)$/i.exec(originUrl)?.filter(Boolean) ?? [];

@@ -1,5 +1,5 @@
-// A session's own worktree in a remote workspace, at a branch of its project's origin. All sessions of a project there
-// share one clone, which is made for the first of them and fetched for the others.
+// Creates a worktree for each session in a remote workspace, from a branch of the project's origin. All sessions of a
+// project share one clone there. The first session creates it, and the others fetch into it.
 import { KeyedQueue } from '@/main/core/keyedWriteQueue';
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
 import { ORIGIN_REF_PREFIX } from '@/shared/utils/gitRefs';
@@ -13,7 +13,7 @@ import { assertSameRemoteRepo, remoteRepoIdentity, transferUrl } from './repoIde
 import { WorkspaceGitService } from './workspaceGitService';
 import { projectClonePath, projectDirectoryPath, sessionWorktreePath } from './workspaceLayout';
 
-/** For a clone and for a fetch. */
+/** Applies to clones and fetches. */
 const PROVISIONING_TRANSFER_TIMEOUT_MS = 30 * 60_000;
 const TRANSFER = { timeoutMs: PROVISIONING_TRANSFER_TIMEOUT_MS };
 
@@ -25,7 +25,7 @@ export interface RepoProvisioningRequest {
   appSessionId: string;
   /** As git reports it for the project on this machine. */
   originUrl: string;
-  /** Without "origin/". */
+  /** Without the prefix "origin/". */
   originBranch: string;
   onStep(step: ProvisioningStep): void;
 }
@@ -35,7 +35,7 @@ export class WorkspaceRepoProvisioner {
 
   constructor(private readonly shell: CommandRunner) {}
 
-  /** The path of the worktree. What an earlier attempt has left there is used again. */
+  /** Returns the path of the worktree. An existing one from an earlier attempt is used again. */
   provision(request: RepoProvisioningRequest): Promise<string> {
     const { workspaceId, projectId } = request;
     return this.queue.enqueue(`${workspaceId}\0${projectId}`, () => this.prepare(request));
@@ -97,7 +97,7 @@ export class WorkspaceRepoProvisioner {
   ): Promise<boolean> {
     const topLevel = await git.getTopLevel(worktreePath);
     if (topLevel.exitCode !== 0) return false;
-    // Git answers without symbolic links.
+    // Git returns paths with symbolic links resolved.
     const resolve = ['sh', '-c', 'cd "$1" && pwd -P', 'sh', worktreePath];
     const resolved = await this.shell.exec(request.workspaceId, resolve);
     assertSuccess(resolved, request, 'resolve the session worktree path');
@@ -107,7 +107,10 @@ export class WorkspaceRepoProvisioner {
     return commonDirs[0]?.stdout.trim() === commonDirs[1]?.stdout.trim();
   }
 
-  /** Git locks a worktree until all its files are there: a workspace that stopped meanwhile has left only some. */
+  /**
+   * Git locks a new worktree until all its files exist. If the workspace stopped in between, the lock remains and files
+   * are missing.
+   */
   private async isComplete(worktreePath: string, request: RepoProvisioningRequest): Promise<boolean> {
     const isLocked = ['sh', '-c', 'test -f "$(git -C "$1" rev-parse --git-dir)/locked"', 'sh', worktreePath];
     const result = await this.shell.exec(request.workspaceId, isLocked);
@@ -122,7 +125,7 @@ function repoName(originUrl: string): string {
   return name;
 }
 
-/** The command's own words. A password or a token can stand in any URL, not only in the one that was asked for. */
+/** The command's error output, without passwords and tokens. These can be in any URL, not only in the requested one. */
 const failureDetail = (result: CommandResult, { originUrl }: RepoProvisioningRequest): string =>
   execResultDetail(result)
     .replaceAll(originUrl, 'origin')

@@ -1,4 +1,4 @@
-// Git in one remote workspace. The answers are those of the commands: whoever asks judges them.
+// Runs git in a remote workspace. Methods return the result of the command, and the caller must check it.
 import { type CommandOptions, type CommandResult, type CommandRunner, exitCodeDetail } from '../shell/remoteCommand';
 
 export class WorkspaceGitService {
@@ -16,7 +16,7 @@ export class WorkspaceGitService {
     return this.git(repoPath, ['remote', 'get-url', 'origin']);
   }
 
-  /** With `rewrite`, this fetch alone goes to another URL than the one that the clone has stored. */
+  /** With `rewrite`, this fetch uses another URL than the one stored in the clone. */
   fetchOrigin(
     repoPath: string,
     { rewrite, ...options }: CommandOptions & { rewrite?: { from: string; to: string } },
@@ -41,7 +41,7 @@ export class WorkspaceGitService {
     return lines.map((line) => line.slice(prefix.length));
   }
 
-  /** Also one that git has locked, as it does until a new one is complete. */
+  /** Also removes a worktree that git has locked, which it does until a new worktree is complete. */
   removeWorktree(repoPath: string, worktreePath: string): Promise<CommandResult> {
     return this.git(repoPath, ['worktree', 'remove', '--force', '--force', worktreePath]);
   }

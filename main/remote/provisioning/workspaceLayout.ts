@@ -1,5 +1,5 @@
-// Where the application's folders lie in a remote workspace: one for each project. A project that is a repository has
-// its clone in there, which all its sessions share, and in the clone a worktree for each session.
+// Locations of the application's folders in a remote workspace. Each project has one folder. If the project is a
+// repository, this folder contains a clone for all sessions, and the clone contains a worktree for each session.
 import path from 'node:path';
 
 const TAVRIN_DIRECTORY = 'vexel-tavrin';
@@ -18,7 +18,7 @@ const { basename, dirname, isAbsolute } = path.posix;
 export const isSafeProjectPath = (homePath: string, projectId: string): boolean =>
   isAbsolute(homePath) && projectId !== '' && !projectId.includes('/') && projectId !== '.' && projectId !== '..';
 
-/** Fails for a folder that is no worktree of this session, so that nothing else can be taken away. */
+/** Throws if the folder isn't a worktree of this session, so that nothing else can be deleted. */
 export function clonePathFromSessionWorktree(
   sessionCwd: string,
   appSessionId: string,

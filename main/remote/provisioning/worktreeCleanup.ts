@@ -1,4 +1,4 @@
-// Takes a deleted session's worktree out of its workspace, in the background. Clones and project folders stay.
+// Removes a deleted session's worktree from its workspace, in the background. Clones and project folders are kept.
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { type CommandRunner, resolveWorkspaceHome } from '../shell/remoteCommand';
@@ -15,9 +15,9 @@ const log = createLogger('remote-worktree-cleanup');
 export interface RemoteWorktreeRequest {
   appSessionId: string;
   workspaceId: string;
-  /** Empty for a session without a project. */
+  /** Empty if the session has no project. */
   projectId: string;
-  /** Where the session worked in the workspace. */
+  /** The session's working directory in the workspace. */
   sessionCwd: string;
 }
 
@@ -48,7 +48,7 @@ export class RemoteWorktreeCleanup {
     }
     const clonePath = clonePathFromSessionWorktree(sessionCwd, appSessionId, projectId, homePath);
     const git = new WorkspaceGitService(this.shell, workspaceId);
-    // Git lists the clone first, and all without the symbolic links that may lead to the home.
+    // Git lists the clone first, and resolves symbolic links in all paths, for example in that of the home folder.
     const [listedClone = clonePath, ...worktrees] = await git.listWorktrees(clonePath);
     if (!worktrees.includes(sessionWorktreePath(listedClone, appSessionId))) {
       return 'skipped: worktree is not registered';

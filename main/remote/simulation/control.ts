@@ -1,20 +1,20 @@
-// The file that steers the simulated remote sessions. It is read afresh at every use, so whoever drives the simulation
-// edits it while the application runs.
+// Reads the file that controls the simulated remote sessions. It is read again for every use, so that it can be edited
+// while the application is running.
 import fs from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { z } from 'zod';
 
-/** Steps that can be held. */
+/** Steps that the control file can block. */
 const STUB_CONTROL_GATES = ['preparing', 'cloning', 'creating-worktree', 'compacting'] as const;
 export type StubGate = (typeof STUB_CONTROL_GATES)[number];
 
 const GATE_POLL_INTERVAL_MS = 25;
 
 const controlSchema = z.object({
-  /** The local folder that plays the workspace's home. */
+  /** The local folder that is used as the workspace's home. */
   workspaceHome: z.string().startsWith('/'),
   reachable: z.boolean(),
-  /** Before each command. */
+  /** Delay before each command. */
   stepDelayMs: z.number(),
   gates: z.partialRecord(z.enum(STUB_CONTROL_GATES), z.boolean()).optional(),
 });

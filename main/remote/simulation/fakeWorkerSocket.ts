@@ -1,4 +1,4 @@
-// A worker's WebSocket without a network: the application holds one side, a scripted worker the other.
+// A worker's WebSocket without a network connection. The application uses one side, and a scripted worker the other.
 import type { WorkerSocket } from '../worker/workerSocket';
 
 interface Close {
@@ -17,17 +17,20 @@ export class FakeWorkerSocket implements WorkerSocket {
 
   readonly sent: string[] = [];
   pingsSent = 0;
-  /** False is a network path that has died. */
+  /** Set this to false to simulate a lost network connection. */
   answerPongs = true;
-  /** How the application closed it. */
+  /** The code and reason with which the application closed the socket. */
   closedWith: Close | undefined;
   terminated = false;
-  /** However often it is closed, one close is told. */
+  /** The close event that was emitted. There is only one, however often the socket is closed. */
   deliveredClose: Close | undefined;
-  /** The scripted agent. */
+  /** Receives the lines that the application sends. Set by the scripted agent. */
   onClientLine: ((line: string) => void) | null = null;
 
-  /** Opens, and tells the application of its own close, by itself: as soon as the calling code has returned. */
+  /**
+   * `autoOpen` and `autoClose` open the socket and confirm its close automatically, right after the calling code has
+   * returned.
+   */
   constructor(private readonly options: { autoOpen?: boolean; autoClose?: boolean } = {}) {
     if (options.autoOpen) queueMicrotask(() => this.serverOpen());
   }
@@ -78,7 +81,7 @@ export class FakeWorkerSocket implements WorkerSocket {
     this.serverClose(LOST);
   }
 
-  /** Delivers the application's own close. */
+  /** Emits the close event for the application's own close. */
   flushClose(): void {
     if (this.closedWith) this.serverClose(this.closedWith.code, this.closedWith.reason);
   }

@@ -1,5 +1,5 @@
-// Puts scripted doubles in the place of the outside parties, where an environment variable names a control file. A
-// packaged build ignores these variables, and the doubles are loaded only when one is set.
+// Replaces external services with scripted test doubles if an environment variable names a control file. Packaged
+// builds ignore these variables, and the doubles are only loaded if one is set.
 import { IS_PACKAGED } from '@/shared/constants/build';
 import type { HttpTransport } from '../api/httpTransport';
 import type { CommandRunner } from '../shell/remoteCommand';
@@ -8,7 +8,7 @@ import type { WebSocketFactory } from '../worker/workerSocket';
 const controlFile = (variable: string, isPackaged: boolean): string | undefined =>
   (!isPackaged && process.env[variable]) || undefined;
 
-/** In place of the network under the client of the Norvex web API. */
+/** Replaces the network connection of the Norvex web API's client. */
 export function simulatedNorvexApi(isPackaged = IS_PACKAGED): HttpTransport | undefined {
   const control = controlFile('VEXEL_TEST_NORVEX_API_CONTROL', isPackaged);
   if (!control) return undefined;
@@ -17,13 +17,13 @@ export function simulatedNorvexApi(isPackaged = IS_PACKAGED): HttpTransport | un
 }
 
 export interface SimulatedWorkspaces {
-  /** Of the worker's HTTP API. */
+  /** Replaces the network connection to the worker's HTTP API. */
   transport: HttpTransport;
   exec: CommandRunner['exec'];
   webSocketFactory: Promise<WebSocketFactory>;
 }
 
-/** In place of everything inside a remote workspace, but for terminals. */
+/** Replaces everything inside a remote workspace, except terminals. */
 export function simulatedWorkspaces(isPackaged = IS_PACKAGED): SimulatedWorkspaces | undefined {
   const control = controlFile('VEXEL_TEST_REMOTE_SESSION_LIFECYCLE_CONTROL', isPackaged);
   if (!control) return undefined;

@@ -1,22 +1,26 @@
-// Writes down what the application sent to the simulated parties, one JSON record a line, beside the control file.
+// Records what the application sends to the simulated services, as one JSON record per line in files next to the
+// control file.
 import fs from 'node:fs/promises';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
 
-/** `kind` tells the journals of one control file apart. */
+/** `kind` distinguishes the journals that belong to the same control file. */
 export const appendToJournal = (controlFile: string, kind: string, record: object): Promise<void> =>
   fs.appendFile(`${controlFile}.${kind}.ndjson`, `${JSON.stringify(record)}\n`, { mode: 0o600 });
 
 let written: Promise<void> = Promise.resolve();
 
-/** The traffic with the agent, in its order. A record that cannot be written is dropped. */
+/** Records the messages exchanged with the agent, in order. Records that can't be written are dropped. */
 export function journalRecord(controlFile: string, record: object): void {
   written = written.then(() => appendToJournal(controlFile, 'acp', record)).catch(() => {});
 }
 
-/** Ends when all that was to be journaled so far is on the disk. */
+/** Resolves when all previous records have been written to disk. */
 export const flushJournal = (): Promise<void> => written;
 
-/** A line that the application sent to the agent, which gives `newSessionId` to a new session. */
+/**
+ * Records a line that the application sent to the agent. `newSessionId` is the id that the agent gives to a new
+ * session.
+ */
 export function journalRequest(controlFile: string, message: Record<string, unknown>, newSessionId: string): void {
   const { id, params } = message;
   const method = asText(message.method);

@@ -1,4 +1,4 @@
-// Answers requests to the Norvex web API from a control file.
+// Responds to requests to the Norvex web API with data from a control file.
 import fs from 'node:fs/promises';
 import { errorMessage } from '@/main/core/errors';
 import { isRecord } from '@/shared/utils/unknownValues';

@@ -1,4 +1,4 @@
-// The agent at the other end of a simulated worker socket.
+// The agent that responds on a simulated worker socket.
 import { ACP_PROTOCOL_VERSION, SESSION_UPDATE } from '@/shared/acp/protocol';
 import {
   AGENT_CAPABILITY,
@@ -17,22 +17,22 @@ type Params = Record<string, unknown>;
 type Id = string | number;
 
 export interface ScriptedAgentOptions {
-  /** The id of a new session. */
+  /** The id to return for a new session. */
   sessionId?: string;
   answerPrompt?: boolean;
-  /** Usage and a piece of a reply come before the answer to a prompt. */
+  /** Send usage data and a part of a reply before the response to a prompt. */
   emitPromptActivity?: boolean;
-  /** Any other request gets an empty result. */
+  /** Respond to all other requests with an empty result. */
   answerUnknown?: boolean;
-  /** Asked once for each compaction: whether it runs until it is aborted. */
+  /** Called once for each compaction. If it returns true, the compaction runs until it is aborted. */
   holdCompact?: () => Promise<boolean>;
-  /** By session, the title that was set, which a load replays. */
+  /** The titles that were set, by session id. They are sent again when the session is loaded. */
   parkedTitle?: Map<string, string>;
   onTitleReplay?: (params: Params) => void;
   agentCapabilities?: Params;
   configOptions?: unknown[];
   failLoad?: boolean;
-  /** A turn is running: only a client that says it knows may load the conversation. */
+  /** A turn is running. The conversation can then only be loaded with the flag for this case. */
   midTurn?: boolean;
   failConfigOption?: boolean;
 }
@@ -57,7 +57,7 @@ const COMPACTED = {
 
 export function scriptAcpAgent(socket: FakeWorkerSocket, options: ScriptedAgentOptions = {}): void {
   const agent = new ScriptedAgent(socket, options);
-  // Once the sending call has returned, as with a real one.
+  // Respond after the sending call has returned, as a real agent does.
   socket.onClientLine = (line) => queueMicrotask(() => agent.receive(line));
 }
 
@@ -142,9 +142,9 @@ class ScriptedAgent {
     try {
       isHeld = (await this.options.holdCompact?.()) ?? false;
     } catch {
-      // It fails below.
+      // The failure is reported below.
     }
-    // It may have been aborted meanwhile.
+    // The compaction may have been aborted in the meantime.
     if (isHeld || this.parked !== compaction) return;
     this.parked = undefined;
     const end = isHeld === undefined ? { reason: 'failed' } : { reason: 'manual', result: COMPACTED };
@@ -186,7 +186,7 @@ class ScriptedAgent {
   }
 }
 
-/** Nothing for a line that is not one JSON record. */
+/** Returns undefined if the line isn't a JSON record. */
 export function parseMessage(line: string): Params | undefined {
   try {
     const message: unknown = JSON.parse(line);

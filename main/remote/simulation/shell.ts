@@ -1,4 +1,4 @@
-// Runs the commands for a workspace on this machine, in the folder that plays the workspace's home.
+// Runs commands for a workspace on this machine, in the folder that is used as the workspace's home.
 import { execFile } from 'node:child_process';
 import fs from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';

@@ -1,4 +1,4 @@
-// The doubles that an environment variable puts in the place of the outside parties.
+// Tests the doubles that replace external services if an environment variable is set.
 import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -19,7 +19,7 @@ let control: string;
 
 function setControl(fields: object = {}): void {
   const whole = { workspaceHome: path.join(dir(), 'home'), reachable: true, stepDelayMs: 0, ...fields };
-  // At once: a command that waits at a gate reads it again and again.
+  // Write the file in one step, because a command that waits at a gate reads it repeatedly.
   atomicWriteFileSync(control, JSON.stringify(whole));
 }
 
@@ -31,14 +31,14 @@ beforeEach(() => {
 });
 afterEach(() => void vi.unstubAllEnvs());
 
-it('does nothing in a packaged build, or without a control file', () => {
+it('is inactive in a packaged build or without a control file', () => {
   expect([simulatedNorvexApi(true), simulatedWorkspaces(true)]).toEqual([undefined, undefined]);
   vi.stubEnv('VEXEL_TEST_NORVEX_API_CONTROL', '');
   vi.stubEnv('VEXEL_TEST_REMOTE_SESSION_LIFECYCLE_CONTROL', '');
   expect([simulatedNorvexApi(), simulatedWorkspaces()]).toEqual([undefined, undefined]);
 });
 
-it('answers the web API from the control file, and journals what it was asked', async () => {
+it('responds to web API requests from the control file, and records them', async () => {
   const credentials = constantCredentialSource('mine', CREDENTIAL_SOURCE_ENV);
   const client = new NorvexApiClient({ credentials, transport: simulatedNorvexApi() });
   writeFileSync(control, JSON.stringify({ responses: { 'GET /v1/me': { id: 'robin' } } }));
@@ -56,7 +56,7 @@ it('answers the web API from the control file, and journals what it was asked', 
 });
 
 it.each([{ gates: { cloning: 'yes' } }, { gates: { resting: true } }, { workspaceHome: 'home' }])(
-  'refuses the control file %j',
+  'rejects the control file %j',
   async (fields) => {
     setControl(fields);
     const { exec } = simulatedWorkspaces()!;
@@ -64,7 +64,7 @@ it.each([{ gates: { cloning: 'yes' } }, { gates: { resting: true } }, { workspac
   },
 );
 
-it('runs commands in the home, and holds those of a gate until it is released', async () => {
+it('runs commands in the home folder, and blocks those of a gate until it is released', async () => {
   const { exec } = simulatedWorkspaces()!;
   expect(await exec('harbour', ['sh', '-c', 'printf %s "$HOME"; exit 3'])).toEqual({
     exitCode: 3,
@@ -76,7 +76,7 @@ it('runs commands in the home, and holds those of a gate until it is released', 
   setControl({ gates: { cloning: true } });
   const target = path.join(dir(), 'clone');
   const clone = exec('harbour', ['git', '-c', 'gc.auto=0', '-C', dir(), 'clone', '/nowhere', target]);
-  // Another command passes it.
+  // Other commands are not blocked.
   expect((await exec('harbour', ['git', 'init', '--quiet', 'shop'])).exitCode).toBe(0);
   expect(existsSync(path.join(dir(), 'home/shop/.git'))).toBe(true);
   expect(await Promise.race([clone, 'held'])).toBe('held');
@@ -88,7 +88,7 @@ it('runs commands in the home, and holds those of a gate until it is released', 
   expect(readJsonLines(`${control}.commands.ndjson`)).toHaveLength(5);
 });
 
-it('keeps a table of the worker sessions', async () => {
+it('stores the worker’s sessions', async () => {
   const worker = new RemoteWorkspaceWorkerClient(
     new RemoteWorkspaceWorkerApi({ transport: simulatedWorkspaces()!.transport }),
   );
@@ -107,7 +107,7 @@ interface Message {
   result?: unknown;
 }
 
-it('answers as an agent over sockets without a network', async () => {
+it('responds as an agent over simulated sockets', async () => {
   const connect = await simulatedWorkspaces()!.webSocketFactory;
   const dial = async () => {
     const socket = connect('wss://harbour.example/session/tavrin-1/connect', {}) as FakeWorkerSocket;

@@ -1,4 +1,4 @@
-// Answers requests to a workspace's worker, whose table of sessions lies beside the control file.
+// Responds to requests to a workspace's worker. Its sessions are stored in a file next to the control file.
 import fs from 'node:fs/promises';
 import { z } from 'zod';
 import { atomicWriteFile } from '@/main/core/atomicWrite';
@@ -25,7 +25,7 @@ async function readWorkerState(stateFile: string): Promise<WorkerState> {
 
 export function makeStubWorkerTransport(controlFile: string): HttpTransport {
   const stateFile = `${controlFile}.worker.json`;
-  // One after the other, so that no two creations lose each other's session.
+  // Create sessions one at a time. Otherwise simultaneous writes could overwrite each other's session.
   let lastCreation: Promise<void> = Promise.resolve();
   const create = (name: string): Promise<void> => {
     const creation = lastCreation.then(async () => {
@@ -37,7 +37,7 @@ export function makeStubWorkerTransport(controlFile: string): HttpTransport {
   };
 
   return async (url, { method }) => {
-    // As the HTTP client says it when no answer came.
+    // The error that the HTTP client throws if there is no response.
     if (!(await readControl(controlFile)).reachable) throw new TypeError('fetch failed');
     await awaitGateRelease(controlFile, 'preparing');
 

@@ -1,4 +1,4 @@
-// Connects the application to a scripted agent in place of a workspace's session, and journals what it sends there.
+// Connects the application to a scripted agent instead of a workspace's session, and records what it sends.
 import type { WebSocketFactory } from '../worker/workerSocket';
 import { readControl } from './control';
 import { FakeWorkerSocket } from './fakeWorkerSocket';
@@ -9,7 +9,7 @@ export function makeStubWorkerSocketFactory(
   controlFile: string,
   holdCompact = async () => (await readControl(controlFile)).gates?.compacting ?? false,
 ): WebSocketFactory & { flushJournal: typeof flushJournal } {
-  /** Outlives the sockets, as a conversation does. */
+  /** Shared by all sockets, because a conversation continues after a reconnect. */
   const parkedTitle = new Map<string, string>();
   const connect: WebSocketFactory = (url) => {
     const encodedName = /^\/session\/([^/]+)\/connect$/.exec(new URL(url).pathname)?.[1];

@@ -1,4 +1,4 @@
-// The organization whose workspaces are used, and what the user is told when there is nobody to use them for.
+// Determines the organization whose workspaces are used. If there is none, the error tells the user what to do.
 import { RemoteWorkspacesNotConfiguredError } from '@/main/core/errors';
 import type { Organization } from '@/shared/types/account';
 import type { AccountService } from '../api/accountService';
@@ -14,7 +14,7 @@ export async function resolveCurrentOrganization(
   );
 }
 
-/** Fails with the error of a call, or for want of a key with what to do about it. */
+/** Throws the given error, or, if the API key is missing, one that tells the user what to do. */
 export function failWithoutKey(error: unknown): never {
   if (!isMissingApiKey(error)) throw error;
   throw new RemoteWorkspacesNotConfiguredError(

@@ -7,7 +7,7 @@ import { NorvexApiClient } from '../api/norvexApiClient';
 import { RemoteWorkspacesClient } from './remoteWorkspacesClient';
 import { makeRemoteWorkspacesSource, RemoteWorkspacesService } from './remoteWorkspacesService';
 
-/** Each request gets the next answer: a record as JSON, a text as it is. The last one stays. */
+/** Each request receives the next response: records as JSON, strings unchanged. The last response is repeated. */
 function scripted(...answers: (readonly [status: number, body: unknown])[]) {
   const asked: string[] = [];
   const norvexApi = new NorvexApiClient({
@@ -27,7 +27,7 @@ const row = (id: string, more = {}) => ({ id, status: 'ACTIVE', ...more });
 describe('the list', () => {
   const LIST = 'GET /vandrel/v1beta/organizations/a%2Fb/workspaces?page.limit=100&creatorId=u%261';
 
-  it('joins all pages, names each workspace and leaves out those of an unknown status', async () => {
+  it('combines all pages, names each workspace and omits those with an unknown status', async () => {
     const { client, asked } = scripted(
       [200, { items: [row('w1', { description: 'One' }), row('w2', { status: 'MELTED' })], nextPageCursor: 'c=1' }],
       [200, { items: [row('w3', { description: '', status: 'SUSPENDED' })], nextPageCursor: '' }],
@@ -41,7 +41,7 @@ describe('the list', () => {
 
   it.each([
     ['never ends', { items: [], nextPageCursor: 'more' }, 'did not terminate after 50 pages', 50],
-    ['is none', { items: {} }, 'the remote workspace list is malformed', 1],
+    ['is not a list', { items: {} }, 'the remote workspace list is malformed', 1],
     ['has a row without an id', { items: [row('w1'), row('')] }, 'a remote workspace row is missing its id', 1],
   ])('that %s fails', async (_name, answer, words, requests) => {
     const { client, asked } = scripted([200, answer]);
@@ -52,7 +52,7 @@ describe('the list', () => {
 });
 
 describe('one workspace', () => {
-  it('is read, and gives a new token for each time that one is asked for', async () => {
+  it('can be read, and provides a new token for each request', async () => {
     const record = { id: 'w/1', uri: 'worker.example' };
     const { client, asked } = scripted(
       [200, record],
@@ -66,18 +66,18 @@ describe('one workspace', () => {
     expect(asked).toEqual(['GET /vandrel/v1beta/organizations/o/workspaces/w%2F1', exchange, exchange]);
   });
 
-  it('without an address, or a token that is none, fails', async () => {
+  it('fails without an address or with an invalid token', async () => {
     const { client } = scripted([200, { id: 'w', token: '' }]);
     await expect(client.getRemoteWorkspace('o', 'w')).rejects.toThrow('is missing its id or uri');
     await expect(client.exchangeWorkspaceToken('w')).rejects.toThrow('carries no token');
   });
 
   it.each<[string, number, unknown, boolean]>([
-    ['is woken', 200, {}, true],
-    ['is woken without a word', 200, '', true],
+    ['is resumed', 200, {}, true],
+    ['is resumed with an empty response', 200, '', true],
     ['runs, says the message', 400, { message: 'Workspace is not suspended' }, true],
     ['runs, says a reason', 400, { details: [null, { reason: 'WORKSPACE_NOT_SUSPENDED' }] }, true],
-    ['cannot be woken', 400, { message: 'Quota', details: [{ reason: 'QUOTA' }] }, false],
+    ['cannot be resumed', 400, { message: 'Quota', details: [{ reason: 'QUOTA' }] }, false],
     ['is not found', 404, { message: 'not suspended' }, false],
   ])('that %s', async (_name, status, answer, resumed) => {
     const { client, asked } = scripted([status, answer]);
@@ -87,7 +87,7 @@ describe('one workspace', () => {
   });
 });
 
-describe('what the user can choose from', () => {
+describe('the available workspaces', () => {
   const dir = useTempDir();
   afterEach(() => vi.unstubAllEnvs());
 
@@ -97,7 +97,7 @@ describe('what the user can choose from', () => {
       getProfile: async () => (profile ? { id: 'u', email: 'e', name: '' } : undefined),
     }) as AccountService;
 
-  it('is theirs in their organization, and otherwise they read what to do', async () => {
+  it('are those of the user in the current organization, otherwise an error tells the user what to do', async () => {
     const { norvexApi, asked } = scripted([200, { items: [row('w')] }]);
     expect(await makeRemoteWorkspacesSource(norvexApi, account()).listRemoteWorkspaces()).toHaveLength(1);
     expect(asked[0]).toContain('/organizations/o/workspaces?page.limit=100&creatorId=u');
@@ -117,7 +117,7 @@ describe('what the user can choose from', () => {
     }
   });
 
-  it('can come from a file, read anew each time', async () => {
+  it('can be read from a file, which is read again for each call', async () => {
     const file = path.join(dir(), 'control.json');
     vi.stubEnv('VEXEL_TEST_REMOTE_WORKSPACES_CONTROL', file);
     const { norvexApi, asked } = scripted([500, '']);

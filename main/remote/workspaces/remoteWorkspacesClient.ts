@@ -1,5 +1,5 @@
-// What the application asks the Norvex web API about remote workspaces: which there are, where one is, to wake it, and
-// for a key to it. Every failure is a `NorvexApiError`.
+// The Norvex web API for remote workspaces: lists them, reads their address, resumes them and requests access tokens.
+// Every failure is a `NorvexApiError`.
 import { z } from 'zod';
 import { createLogger } from '@/main/core/logging';
 import { REMOTE_WORKSPACE_STATUSES, type RemoteWorkspaceSummary } from '@/shared/types/remoteWorkspaces';
@@ -16,14 +16,14 @@ const NOT_SUSPENDED_MARKER = /not.?suspended/i;
 export interface RemoteWorkspaceRecord {
   id: string;
   name: string;
-  /** The address of the workspace's worker. */
+  /** Address of the workspace's worker. */
   uri: string;
 }
 
-/** Lives for a short time, so it is asked for before each use and kept nowhere. */
+/** Expires after a short time, so request a new one before each use and don't store it. */
 export interface WorkspaceToken {
   token: string;
-  /** For the log alone. */
+  /** Only used in log messages. */
   expiresAt?: string;
 }
 
@@ -41,7 +41,7 @@ const tokenSchema = z.object({ token: text, expireTime: optionalText });
 export class RemoteWorkspacesClient {
   constructor(private readonly norvexApi: Pick<NorvexApiClient, 'readJson' | 'sendJson'>) {}
 
-  /** Those that the user has made, in the API's order. */
+  /** The workspaces that the user created, in the API's order. */
   async listRemoteWorkspaces(organizationId: string, creatorId: string): Promise<RemoteWorkspaceSummary[]> {
     const rows = (await this.readAllPages(organizationId, creatorId)).map((row) =>
       expectShape(rowSchema, row, 'a remote workspace row is missing its id'),
@@ -54,7 +54,7 @@ export class RemoteWorkspacesClient {
     return summaries;
   }
 
-  /** Does not wake the workspace. */
+  /** Doesn't resume the workspace. */
   async getRemoteWorkspace(organizationId: string, workspaceId: string): Promise<RemoteWorkspaceRecord> {
     const answer = await this.norvexApi.readJson(workspacePath(organizationId, workspaceId));
     const { id, description, uri } = expectShape(
@@ -65,7 +65,7 @@ export class RemoteWorkspacesClient {
     return { id, name: description ?? id, uri };
   }
 
-  /** Succeeds for a workspace that runs already, too. */
+  /** Also succeeds if the workspace is already running. */
   async resumeWorkspace(organizationId: string, workspaceId: string): Promise<void> {
     try {
       await this.norvexApi.sendJson(`${workspacePath(organizationId, workspaceId)}:resume`, 'POST');
@@ -120,7 +120,10 @@ function expectShape<T>(schema: z.ZodType<T>, answer: unknown, fault: string): T
   throw new NorvexApiError('invalid-response', `Norvex returned an unexpected response: ${fault}.`);
 }
 
-/** The API refuses to resume what runs. It says so in the message or in a reason, not in a code of its own. */
+/**
+ * The API refuses to resume a workspace that is running. There is no error code for this case, only a message or a
+ * reason.
+ */
 function saysNotSuspended(refusal: unknown): boolean {
   if (!isRecord(refusal)) return false;
   const reasons = Array.isArray(refusal.details) ? refusal.details.map((entry) => isRecord(entry) && entry.reason) : [];

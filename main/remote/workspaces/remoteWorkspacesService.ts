@@ -1,4 +1,4 @@
-// The remote workspaces that the user can choose from.
+// Lists the remote workspaces that the user can choose from.
 import { RemoteWorkspacesNotConfiguredError } from '@/main/core/errors';
 import { IS_PACKAGED } from '@/shared/constants/build';
 import type { RemoteWorkspaceSummary } from '@/shared/types/remoteWorkspaces';
@@ -35,7 +35,7 @@ const notResolved = (what: string): RemoteWorkspacesNotConfiguredError =>
     `No Norvex ${what} could be resolved for the current credential. Check the connection in Settings → Account, then retry.`,
   );
 
-/** A build that is not packaged can take the list from a file, for tests. */
+/** In an unpackaged build, tests can provide the list in a file. */
 export function makeRemoteWorkspacesSource(
   norvexApi: NorvexApiClient,
   account: AccountService,

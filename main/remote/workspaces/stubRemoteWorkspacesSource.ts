@@ -1,4 +1,4 @@
-// The list of remote workspaces as a control file has it. Only tests of an unpackaged build set one.
+// Reads the list of remote workspaces from a control file. Only used by tests of unpackaged builds.
 import fs from 'node:fs/promises';
 import { z } from 'zod';
 import { errorMessage } from '@/main/core/errors';
