@@ -188,9 +188,7 @@ interface MainEvents {
   projectsChanged: object;
   cwd: { sessionId: string; scope: SessionScope; cwd: string };
   navigateToSession: { sessionId: string; scope: SessionScope };
-  /**
-   * The user chose this in a preview's context menu. `contextId` names the preview; the selected text may be missing.
-   */
+  /** Chosen in a preview's context menu. `contextId` names the preview; the selected text may be missing. */
   copyToChat: { contextId: string; selectionText: string | null };
   addAttachment: { sessionId: string; attachment: FileAttachment };
 

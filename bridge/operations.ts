@@ -172,15 +172,9 @@ export interface Operations {
   checkDirtyWorktrees(sessionIds: string[]): WorktreeDirt[];
   cancelAcpSession(sessionId: string): void;
   invalidateAcpSession(sessionId: string): void;
-  /**
-   * Searches every conversation in the agent's logs, including those started outside this application. Best matches
-   * first.
-   */
+  /** Searches all conversations in the agent's logs, even those from outside this application. Best matches first. */
   searchSessions(query: string, limit?: number): { hits: SessionSearchHit[] };
-  /**
-   * Creates a session for a conversation that only the agent has a record of, or returns the session that it already
-   * has.
-   */
+  /** Creates a session for a conversation that only the agent knows, or returns its existing session. */
   adoptHarnessSession(harnessSessionId: string): { sessionId: string; scope: SessionScope };
 
   // The files that a design session creates. `artifactChanged` follows each watch immediately, and then every change.
@@ -306,9 +300,7 @@ export interface Operations {
   getHarnessMcpConfig(): HarnessMcpConfigView;
   detectLegacyMcpConnectors(): LegacyMcpConnectorPreview[];
   applyHarnessMcpChanges(input: HarnessMcpApplyInput): HarnessMcpApplyResult;
-  /**
-   * By default the restart waits for everything in progress. `endProbes` cancels work that only concerns MCP servers.
-   */
+  /** By default the restart waits for all running work. `endProbes` cancels work that only concerns MCP servers. */
   reloadHarnessForMcpChanges(options?: { force?: boolean; endProbes?: boolean }): HarnessReloadResult;
   revealHarnessMcpConfig(): void;
   runHarnessMcpAction(input: { action: 'authenticate'; serverId: string }): { status: 'dispatched' | 'no-session' };

@@ -11,9 +11,7 @@ export interface ReloadServices {
   emit: Emit;
 }
 
-/**
- * If the outcome is "busy", the restart takes place when the work has ended, and `AcpHandler` then notifies the page.
- */
+/** If the outcome is "busy", the restart takes place after the work, and `AcpHandler` then notifies the page. */
 export async function restartHarness(
   { acpHandler, emit }: ReloadServices,
   options?: RestartOptions,

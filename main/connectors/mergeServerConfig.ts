@@ -3,10 +3,7 @@
 import { SECRET_MAP_KEYS, type StoredMcpServer } from '@/shared/mcp/servers';
 import { isRecord } from '@/shared/utils/unknownValues';
 
-/**
- * `raw` is the stored entry, if the server has been saved. The result contains secrets, so it must only be sent to the
- * agent.
- */
+/** `raw` is the stored entry, if there is one. The result contains secrets, so only send it to the agent. */
 export function mergeServerConfig(submitted: StoredMcpServer, raw: unknown): StoredMcpServer {
   if (!isRecord(raw)) return submitted;
   const merged = fillScalarSecret(submitted, raw, 'bearerToken');

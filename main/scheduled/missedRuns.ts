@@ -35,10 +35,7 @@ export interface MissedRunsDeps extends Pick<ScheduledTaskStore, 'listTasks' | '
 export class MissedRunsTracker {
   private readonly entries = new Map<string, MissedRunEntry>();
   private readonly resolving = new Set<string>();
-  /**
-   * Tasks whose missed run was started, but whose cursor could not be written. Another "run" must not start a second
-   * run.
-   */
+  /** Tasks whose missed run was started, but whose cursor could not be written. They must not be started again. */
   private readonly started = new Set<string>();
 
   constructor(private readonly deps: MissedRunsDeps) {}

@@ -22,10 +22,7 @@ const log = createLogger('scheduledTasks');
 export const taskNotFound = (id: string): Error => new Error(`Scheduled task "${id}" not found`);
 
 export class ScheduledTaskStore {
-  /**
-   * Readers and changes share the first read. Otherwise the empty list of a second read could replace a task that was
-   * just created.
-   */
+  /** Readers and changes share the first read. A second read could replace a new task with an empty list. */
   private tasks: Promise<ScheduledTask[]> | undefined;
   private readonly changes = new KeyedWriteQueue();
   private lastNotice?: string;
@@ -60,10 +57,7 @@ export class ScheduledTaskStore {
     });
   }
 
-  /**
-   * If the schedule stays the same, so does the cursor. Otherwise an edit could skip an occurrence that is about to
-   * run.
-   */
+  /** If the schedule stays the same, so does the cursor. Otherwise an edit could skip the next occurrence. */
   updateTask(id: string, input: ScheduledTaskInput): Promise<ScheduledTask> {
     return this.changeKnown(id, ({ schedule, lastHandledOccurrence }, now) => ({
       ...editableFields(input),
@@ -191,8 +185,5 @@ export class ScheduledTaskStore {
   }
 }
 
-/**
- * Callers may pass a whole task. Its cursor is dropped, because it may be stale and moving back to it would repeat a
- * run.
- */
+/** Callers may pass a whole task. Its cursor may be stale and is dropped, because it could repeat a run. */
 const editableFields = (input: ScheduledTaskInput): ScheduledTaskInput => scheduledTaskInputSchema.parse(input);

@@ -1,5 +1,4 @@
-// Reads the choices in a form field's `oneOf`: the user sees a text, and the agent receives the value that belongs to
-// it.
+// Reads the choices in a form field's `oneOf`: the user sees a text, and the agent receives the value for it.
 import { isRecord } from '../utils/unknownValues';
 
 interface FormChoice {

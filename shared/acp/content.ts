@@ -45,9 +45,7 @@ export interface GeneratedArtifact {
 /** Half of a surrogate pair, which can't be encoded. */
 const LONE_SURROGATE = /\p{Surrogate}/gu;
 
-/**
- * Converts an absolute path to a "file:" URI. Every segment is percent-encoded, except a Windows drive or share name.
- */
+/** Converts an absolute path to a "file:" URI. Segments are percent-encoded, except a Windows drive or share name. */
 export function fileUriFromPath(path: string): string {
   const windows = /^([A-Za-z]:[\\/]|\\\\)/.test(path);
   const slashed = windows ? path.replaceAll('\\', '/') : path;

@@ -6,9 +6,7 @@ export interface SubagentAssociation {
   sessionId: string;
   title?: string;
   cwd?: string;
-  /**
-   * Current state. `state.state` is "running", "idle", "requires_action", "unknown", or a value that newer agents add.
-   */
+  /** `state.state` is "running", "idle", "requires_action", "unknown", or a value that newer agents add. */
   state?: { state?: string; [field: string]: unknown };
   capabilities?: unknown;
   [field: string]: unknown;

@@ -73,7 +73,7 @@ const UPDATE_SCHEMAS: Record<SessionUpdateKind, z.ZodType<Record<string, unknown
 const updateSchemas = new Map(Object.entries(UPDATE_SCHEMAS));
 
 /**
- * Reads the parameters of `session/update`. Returns undefined if members are missing that this kind of update requires.
+ * Reads the parameters of `session/update`. Returns undefined if members that this kind of update needs are missing.
  */
 export function readSessionNotification(params: unknown): SubagentNotification | undefined {
   if (!isRecord(params) || typeof params.sessionId !== 'string' || !isRecord(params.update)) return undefined;

@@ -90,10 +90,7 @@ export function devServerUrl(env: Environment, isPackaged = IS_PACKAGED): string
   return (!isPackaged && env[DEV_SERVER_URL_ENV]) || undefined;
 }
 
-/**
- * Whether this is an automated run. The page then shows every feature, and the tests choose where the agent's settings
- * are.
- */
+/** Whether this is an automated run. It offers all features, and tests choose where the agent's settings are. */
 export function isTestMode(env: Environment, isPackaged = IS_PACKAGED): boolean {
   return !isPackaged && (env.VEXEL_E2E === '1' || env.NODE_ENV === 'test');
 }

@@ -23,9 +23,7 @@ export function resolveBaseDirs(home: string, env: Environment): BaseDirs {
   };
 }
 
-/**
- * The agent's MCP servers. The location changes only in automated runs, because the agent doesn't look anywhere else.
- */
+/** The agent's MCP servers. The file is only moved in automated runs, because the agent has a fixed location for it. */
 export function resolveHarnessMcpConfigPath(home: string, env: Environment): string {
   const { dataDir, harnessConfigDir } = resolveBaseDirs(home, env);
   const isMoved = isTestMode(env) && env.VEXEL_DESKTOP_CONFIG_DIR;

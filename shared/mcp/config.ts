@@ -67,15 +67,10 @@ export type HarnessMcpApplyResult =
   | { status: 'applied' | 'conflict'; view: HarnessMcpConfigView }
   | { status: 'error'; error: string };
 
-/**
- * What a restart is waiting for: work of the agent ("task"), or only a request or sign-in to an MCP server ("server").
- */
+/** What a restart waits for: work of the agent ("task"), or only a request or sign-in to an MCP server ("server"). */
 export type RestartHindrance = 'task' | 'server';
 
-/**
- * "busy" means that the restart waits until the agent has finished its work. Its generation will then be higher than
- * this one.
- */
+/** "busy" means that the restart waits until the agent has finished. It will have a higher generation than this one. */
 export type HarnessReloadResult =
   | { status: 'reloaded' | 'busy'; restartGeneration: number }
   | { status: 'failed'; error: string };

@@ -1,9 +1,7 @@
 // The system prompt that explains the session's mode to the agent, or an empty string.
 import type { SessionScope } from '@/shared/types/session';
 
-/**
- * `artifactDir` is the folder whose files the user sees next to a design session. The agent may work in another folder.
- */
+/** `artifactDir` contains the files that the user sees next to a design session. The agent may work elsewhere. */
 export const getSystemPrompt = (scope: SessionScope, artifactDir: string): string =>
   scope === 'design'
     ? `The user sees the files of the folder "${artifactDir}" beside this conversation, and nothing else that you ` +

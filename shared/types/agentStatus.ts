@@ -1,5 +1,4 @@
-// Status that an agent reports while it runs in a terminal. The application has no other source of information about
-// it.
+// Status that an agent reports while it runs in a terminal, where the application has no other information about it.
 import { z } from 'zod';
 
 const sessionId = z.string().min(1);

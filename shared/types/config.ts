@@ -14,10 +14,7 @@ import { APP_MODES, CODE_MODES, permissionModeSchema } from '@/shared/types/sess
 
 export const CONFIG_SCHEMA_VERSION = 6;
 
-/**
- * Every member may be missing; the code that reads it knows the default. Unknown members are kept when the file is
- * written.
- */
+/** Every member may be missing; code that reads it knows the default. Unknown members are kept on writing. */
 export const configPreferencesSchema = z.looseObject({
   remoteWorkspace: remoteWorkspaceBindingSchema.nullable().optional(),
   general: z

@@ -14,9 +14,7 @@ export interface FileReadResult {
   path: string;
   /** The complete text, or null if it can't be shown. */
   content: string | null;
-  /**
-   * No text is returned. If `size` is 0, the file is missing; otherwise it is too large, binary or not a regular file.
-   */
+  /** No text is returned. If `size` is 0, the file is missing; otherwise it is too large, binary or not a file. */
   truncated: boolean;
   size: number;
   mimeType: string | null;

@@ -141,10 +141,7 @@ export const sessionSchema = z.object({
   waitingSteers: z.array(z.string()).optional(),
   /** The last message is a prompt that is still being sent to the agent, or never reached it. */
   isLastPromptUnsent: z.boolean().optional(),
-  /**
-   * When the model and the mode were last chosen, in epoch milliseconds. The agent's log may contain an older or newer
-   * choice.
-   */
+  /** When model and mode were last chosen, in epoch milliseconds. The agent's log may have an older or newer choice. */
   chosenAt: z.object({ model: z.number().optional(), permissionMode: z.number().optional() }).optional(),
   /**
    * For each prompt that was returned to the composer: when it was sent and when it was taken back, in epoch

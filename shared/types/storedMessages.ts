@@ -53,9 +53,7 @@ const message = z.discriminatedUnion('role', [
   }),
 ]);
 
-/**
- * Messages with an unknown role are not shown, but kept, because another version of the application may know the role.
- */
+/** Messages with an unknown role are not shown, but kept, because another version may know the role. */
 const foreignMessage = openRecord({ role: z.string(), type: common.type });
 
 export const storedMessagesSchema = usableItems(message.or(foreignMessage)).catch(() => []);

@@ -21,10 +21,7 @@ import { storedMessagesSchema, storedQueueSchema } from './storedMessages';
 /** A record as read from a file: unchecked, and from any version. */
 export type RawSession = Record<string, unknown>;
 
-/**
- * Every required member needs a default. Otherwise sessions that were stored before the member existed could not be
- * read.
- */
+/** Every required member needs a default. Otherwise sessions from before the member existed could not be read. */
 const DEFAULTS: Partial<Session> & Omit<Session, 'id' | 'environment'> = {
   title: '',
   createdAt: '',
@@ -84,10 +81,7 @@ function migrateModelId<T>(modelId: T): T | typeof MULTI_MODEL_ID {
   return modelId === 'multi' ? MULTI_MODEL_ID : modelId;
 }
 
-/**
- * Modifies the record in place. Thousands of records are read at each startup, and copying them would take longer than
- * reading them.
- */
+/** Modifies the record in place, because copying thousands of records at each startup would take too long. */
 function bringUpToDate(raw: RawSession): void {
   for (const [old, name] of Object.entries(OLD_NAMES)) if (old in raw) raw[name] ??= raw[old];
   if (raw.reviewReason === 'needs-input') raw.needsInput = true;
@@ -132,9 +126,7 @@ export function readSession(raw: RawSession): Session {
   return session;
 }
 
-/**
- * Reads the part of a stored session that lists need. Returns undefined if the id or a known environment is missing.
- */
+/** Reads the members that lists need. Returns undefined if the id or a known environment is missing. */
 export function readListedSession(raw: RawSession): SessionMeta | undefined {
   bringUpToDate(raw);
   const listed = usableMembers(raw, LISTED_MEMBERS);

@@ -14,9 +14,7 @@ export interface LogFile {
   data: Uint8Array;
 }
 
-/**
- * A screenshot of the window. Embedded views are captured separately, because they are not part of the window's page.
- */
+/** A screenshot of the window. Embedded views are captured separately, because they are not part of its page. */
 export interface WindowCapture {
   /** The window's page, as a PNG data URL. */
   main: string;

@@ -9,10 +9,7 @@ export const workPanelTabInstanceSchema = z.object({
   url: z.string().optional(),
   /** File tabs: the path relative to the workspace. */
   path: z.string().optional(),
-  /**
-   * Browser tabs that preview an HTML file: the file that the tab was opened for. It doesn't change when the user
-   * navigates.
-   */
+  /** Browser tabs that preview an HTML file: the file that the tab was opened for, even after navigating elsewhere. */
   sourcePath: z.string().optional(),
   subagentId: z.string().optional(),
   /** The subagent's title when the tab was opened. */

@@ -15,10 +15,7 @@ const comparable = (path: string): string => {
 export const toAbsolutePath = (root: string | null | undefined, path: string): string =>
   !root || isAbsolutePath(path) ? path : `${withoutEndSeparators(root)}/${path.replace(/^\.\//, '')}`;
 
-/**
- * Adds "./" to a relative path that looks absolute. Otherwise a file named `~` or `$HOME` would be mistaken for the
- * user's home.
- */
+/** Adds "./" to a relative path that looks absolute, because a file may be named `~` or `$HOME`. */
 export const markRelative = (path: string): string => (isAbsolutePath(path) ? `./${path}` : path);
 
 /** The path relative to the folder, or null if it is outside the folder or the folder itself. */

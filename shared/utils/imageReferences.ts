@@ -1,8 +1,7 @@
 // How a prompt's text refers to its images, and how a prompt is recognised when the agent repeats it.
 
 /**
- * Refers to a message's n-th image, starting with 1. The brackets have no meaning in Markdown, and nobody types them by
- * accident.
+ * Refers to a message's n-th image, from 1. The brackets mean nothing in Markdown, and nobody types them by accident.
  */
 export const imageReferenceTag = (number: number): string => `⟦Image ${number}⟧`;
 const TAG = /⟦Image ([1-9]\d*)⟧/g;

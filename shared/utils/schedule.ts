@@ -75,8 +75,8 @@ const wallMinutesOf = (instant: number): number => {
 };
 
 /**
- * If the clock shows a time twice on that day, the first one counts. If it skips the time, the first minute after the
- * gap counts.
+ * If the clock shows a time twice on that day, the first one counts. If the clock skips the time, the first minute
+ * after the gap counts.
  */
 export function wallTimeToEpoch(year: number, month: number, day: number, hour: number, minute: number): number {
   const wanted = hour * 60 + minute;

@@ -53,9 +53,7 @@ const inOneLine = (text: string): string => text.replace(/\s+/g, ' ');
  */
 const PIECES = /[^]{1,1000}[^ -~]*/g;
 
-/**
- * Converts a position in the normalised text to one in the original text, after any accents of the preceding character.
- */
+/** Converts a position in the normalised text to one in the original text, after accents of the character before it. */
 export function normalizedBoundaryToOriginal(text: string, boundary: number): number {
   let start = 0;
   let left = boundary;
@@ -96,8 +94,7 @@ export function makeSnippet(text: string, patterns: readonly RegExp[]): string {
   const end = start + found.length;
   let lead = line.slice(Math.max(0, start - LEAD_LENGTH), start);
   let tail = line.slice(end, end + TAIL_LENGTH);
-  // Cut between words if one ends nearby, because half a word could be mistaken for a whole one. Never cut within a
-  // character.
+  // Cut between words if one ends nearby: half a word could be mistaken for a whole one. Never cut within a character.
   if (lead.length < start) lead = `…${lead.replace(/^\S{0,20} |^[\uDC00-\uDFFF]/, '')}`;
   if (end + tail.length < line.length) tail = `${tail.replace(/ \S{0,20}$|[\uD800-\uDBFF]$/, '')}…`;
   return lead + line.slice(start, end) + tail;

@@ -34,7 +34,5 @@ export const optionalNumber = ifUsable(z.number());
 /** A record with any content, except one that is nested too deeply. */
 export const anyRecord = z.record(z.string(), z.unknown()).refine((record) => !isTooDeep(record));
 
-/**
- * A string that can safely be looked up in a plain object. "constructor", for example, would find an inherited member.
- */
+/** A string that is safe to look up in a plain object. "constructor", for example, would find an inherited member. */
 export const lookupKey = z.string().refine((key) => key !== '' && !(key in Object.prototype));

@@ -1,6 +1,6 @@
 // Folders whose changes are not reported: data of version control systems, dependencies and caches. They may contain
-// more files than everything else, and change constantly. The list has no names that some projects keep under version
-// control.
+// more files than everything else, and change constantly. Names that some projects put under version control are
+// missing.
 
 const IGNORED_FOLDERS = [
   ...['.git', '.hg', '.svn', '.jj'],

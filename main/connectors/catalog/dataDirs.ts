@@ -1,5 +1,4 @@
-// The folders in which connectors store their credentials. Each connector has its own folder, which is deleted on
-// sign-out.
+// The folders in which connectors store their credentials. Each connector has its own, which is deleted on sign-out.
 import os from 'node:os';
 import path from 'node:path';
 import { desktopPaths } from '@/main/core/paths';

@@ -170,7 +170,7 @@ describe('changing', () => {
   const signIns = { bearerToken: 't', bearerTokenEnv: 'T', oauth: { clientSecret: 's' } };
   it.each<[string, object, object, object]>([
     [
-      'drops the managed keys that it leaves out and keeps all others',
+      'removes the managed keys that it omits, and keeps all others',
       { ...local, cwd: '/', type: 'stdio', note: 'old' },
       { server: { ...local, debug: true, note: 'new' } },
       { ...local, debug: true, type: 'stdio', note: 'new' },
@@ -182,7 +182,7 @@ describe('changing', () => {
       { ...remote, headers: { H: 'h' }, bearerToken: 't', oauth: { clientSecret: 's' } },
     ],
     [
-      'patches the named values alone, also beside one that is no text',
+      'changes only the named values, even next to one that is not a string',
       { ...local, env: { A: 'a', B: 'b', C: 'c', PORT: 3000 } },
       {
         server: local,
@@ -195,42 +195,42 @@ describe('changing', () => {
       { ...local, env: { B: '', C: 'c', PORT: 3000 } },
     ],
     [
-      'removes what is cleared to the last',
+      'removes all cleared secrets',
       { ...remote, headers: { H: 'h' }, bearerToken: 't', oauth: { clientSecret: 's' } },
       { server: remote, headers: [{ name: 'H', ...cleared }], bearerToken: cleared, oauthClientSecret: cleared },
       remote,
     ],
     [
-      'replaces the OAuth settings around the stored secret',
+      'replaces the OAuth settings but keeps the stored secret',
       { ...remote, oauth: { clientId: 'id', scope: 'old', clientSecret: 's', audience: 'a' } },
       { server: { ...remote, oauth: { scope: 'new' } } },
       { ...remote, oauth: { scope: 'new', clientSecret: 's', audience: 'a' } },
     ],
     [
-      'to a bearer token drops OAuth',
+      'to a bearer token removes OAuth',
       { ...remote, ...signIns },
       { server: { ...remote, auth: 'bearer' }, bearerToken: set('new') },
       { ...remote, auth: 'bearer', bearerToken: 'new' },
     ],
     [
-      'to OAuth drops the bearer token',
+      'to OAuth removes the bearer token',
       { ...remote, bearerToken: 't' },
       { server: { ...remote, auth: 'oauth', bearerTokenEnv: 'T' }, oauthClientSecret: set('new') },
       { ...remote, auth: 'oauth', oauth: { clientSecret: 'new' } },
     ],
     [
-      'to no sign-in drops both',
+      'to no sign-in removes both',
       { ...remote, ...signIns },
       { server: { ...remote, auth: false, oauth: false } },
       { ...remote, auth: false, oauth: false },
     ],
     [
-      'to a local process drops what belongs to a URL',
+      'to a local process removes the members of a URL server',
       { ...remote, ...signIns, headers: { H: 'h' } },
       { server: { ...local, auth: 'oauth' }, bearerToken: set('new') },
       local,
     ],
-    ['to a URL drops the environment', { ...local, env: { A: 'a' } }, { server: remote }, remote],
+    ['to a URL removes the environment', { ...local, env: { A: 'a' } }, { server: remote }, remote],
   ])('an update %s', async (_name, stored, change, expected) => {
     write({ mcpServers: { a: stored } });
     expect(await apply({ op: 'update', id: 'a', ...change })).toMatchObject({ status: 'applied' });

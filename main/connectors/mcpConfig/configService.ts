@@ -1,5 +1,4 @@
-// The only access to the agent's MCP configuration. Nothing is cached between calls, and writing never restarts the
-// agent.
+// The only access to the agent's MCP configuration. Nothing is cached, and writing never restarts the agent.
 import path from 'node:path';
 import { errorMessage } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';

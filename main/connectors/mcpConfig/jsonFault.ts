@@ -25,10 +25,7 @@ export function describeJsonFault(text: string): string {
   return `${kind} at line ${lines.length}, column ${lines.at(-1)!.length + 1}`;
 }
 
-/**
- * The parser reports no position for this error. The position is the end of the shortest prefix that has the same
- * error.
- */
+/** The parser reports no position for this error. It is the end of the shortest prefix with the same error. */
 function findUnexpectedCharacter(text: string): number {
   let [sound, faulty] = [0, text.length];
   while (faulty - sound > 1) {

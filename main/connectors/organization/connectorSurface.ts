@@ -1,5 +1,4 @@
-// Remembers which of the organization's connectors the user was connected to. If the set changes, the agent has new
-// tools.
+// Remembers which of the organization's connectors the user was connected to. A change means new tools for the agent.
 
 export interface OrgConnectorSurface {
   /** Returns whether the set has changed since the last call. Always false on the first call. */

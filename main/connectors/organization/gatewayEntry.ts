@@ -148,8 +148,7 @@ export function createGatewayEntryManager({ config, credentials, emit }: Gateway
         if (entry === undefined) return [];
         const credential = await credentials.current();
         const headers = credentialHeaders(entry);
-        // After a sign-out, an entry without a key gives nobody access. Keep it, because the same user may sign in
-        // again.
+        // Without a key, the entry gives nobody access after a sign-out. The same user may sign in again, so keep it.
         const isForeign = credential
           ? !isDeepStrictEqual(headers, credentialHeaders(gatewayServer(credential)))
           : AUTHORIZATION in headers;

@@ -1,6 +1,5 @@
 // Signs the user in to a connector through the browser. Afterwards, either the operating system passes a callback URL
-// to the application, or the vendor's console receives the callback and the application polls the gateway for the
-// result.
+// to the application, or the vendor's console receives the callback and the application polls the gateway.
 import { setTimeout as delay } from 'node:timers/promises';
 import { createLogger } from '@/main/core/logging';
 import {
@@ -129,8 +128,7 @@ export function createOrgConnectorSignIn({
     },
 
     /**
-     * Returns true if a sign-in was waiting for this callback. Any program can open such a URL, so unknown callbacks
-     * are ignored.
+     * Returns true if a sign-in was waiting for this callback. Others are ignored, as any program can open such a URL.
      */
     handleCallbackUrl(url: string): boolean {
       const callback = parseOrgConnectorCallbackUrl(url);

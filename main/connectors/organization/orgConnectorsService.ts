@@ -86,8 +86,7 @@ export class OrgConnectorsService {
    * the previous one. Never rejects.
    */
   followIdentity(): Promise<void> {
-    // One sign-in or sign-out can be reported twice in a row. Combine both, so that the user doesn't see the same error
-    // twice.
+    // One sign-in or sign-out can be reported twice in a row. Combine both, so that the user sees only one error.
     this.following ??= Promise.resolve().then(() => {
       this.following = undefined;
       return this.followIdentityNow();
@@ -96,14 +95,16 @@ export class OrgConnectorsService {
   }
 
   private async followIdentityNow(): Promise<void> {
-    await this.listOrgConnectors().catch((error: unknown) => log.error('connectors not listed after sign-in', error));
+    await this.listOrgConnectors().catch((error: unknown) =>
+      log.error('could not list the connectors after a sign-in or sign-out', error),
+    );
     try {
       // Listing the connectors has already corrected the entry, unless the list could not be read.
       const result = await this.deps.gatewayEntry.removeForeign();
       if (result.status === 'error') throw new Error(result.message);
       if (result.changed) await this.deps.reloadGateway();
     } catch (error) {
-      log.error('the entry of the former identity could not be removed', error);
+      log.error('could not remove the gateway entry of the previous account', error);
       this.deps.notifyError(`The agent may still use your organization’s connectors as before: ${errorMessage(error)}`);
     }
   }

@@ -89,9 +89,7 @@ export class ConnectorAuthService {
     this.flows.set(id, { handle, work });
   }
 
-  /**
-   * Resolves when the connector's sign-in has finished its work. Only then can everything that it stores be removed.
-   */
+  /** Resolves when the connector's sign-in has finished. Only then can everything that it stores be removed. */
   settlement(id: string): Promise<void> {
     return this.flows.get(id)?.work ?? Promise.resolve();
   }

@@ -29,8 +29,7 @@ export class ConnectorForgetService {
     if (running) return running;
     const signOut = before.then(() => this.doRun(entry));
     const run = signOut.then((state) => {
-      // Delete the entry before emitting the event. Otherwise an immediate retry would join the run that has just
-      // ended.
+      // Delete this before emitting the event. Otherwise an immediate retry would join the run that has just ended.
       this.inFlight.delete(entry.id);
       this.lastStates.set(entry.id, state);
       this.emit({ type: 'connectorForgetStateChanged', connectorId: entry.id, ...state });

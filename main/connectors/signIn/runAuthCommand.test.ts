@@ -24,13 +24,13 @@ it.each([
   ['a failure', `process.exitCode = 1`, { outcome: 'failed' }],
   ['an end by a signal', `process.kill(process.pid, 'SIGKILL')`, { outcome: 'failed' }],
   [
-    'a character that arrives in two pieces',
+    'a character that arrives in two parts',
     `const [first, ...rest] = Buffer.from('€'); const { stderr } = process;
      stderr.write(Buffer.from([first])); setTimeout(() => stderr.write(Buffer.from(rest)), 50); process.exitCode = 1`,
     { outcome: 'failed', stderrTail: '€' },
   ],
   [
-    'the end of a long complaint',
+    'the end of a long error output',
     `process.stderr.write('a'.repeat(3000) + 'b'.repeat(2000)); process.exitCode = 1`,
     { outcome: 'failed', stderrTail: 'b'.repeat(2000) },
   ],

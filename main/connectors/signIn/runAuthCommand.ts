@@ -6,9 +6,7 @@ import type { AuthCommand } from '../catalog/authCommands';
 const DEFAULT_AUTH_COMMAND_TIMEOUT_MS = 5 * 60_000;
 /** Time between SIGTERM and SIGKILL. */
 const KILL_GRACE_MS = 2000;
-/**
- * Time between the exit and the end of the output. A browser that the command started may keep the pipes open for days.
- */
+/** Time from the exit to the end of the output. A browser that the command started may keep the pipes open. */
 const OUTPUT_GRACE_MS = 500;
 const TAIL_LENGTH = 2000;
 /** The exit code of a command if the user took too long. */

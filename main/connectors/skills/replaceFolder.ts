@@ -48,7 +48,7 @@ async function clearAside(aside: string): Promise<void> {
     await takeOwnership(aside);
     await fs.rm(aside, { recursive: true });
   } catch (error) {
-    log.warn({ aside }, 'what is left of a replaced skill could not be removed', error);
+    log.warn({ aside }, 'could not remove the temporary folder of a replaced skill', error);
   }
 }
 

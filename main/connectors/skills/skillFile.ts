@@ -1,5 +1,4 @@
-// Reads a skill's metadata line by line, as the agent does. A YAML library would accept other files and read different
-// names.
+// Reads a skill's metadata line by line, as the agent does. A YAML library would give different results.
 import { readRegularFile } from '@/main/core/openFile';
 
 const MAX_FRONTMATTER_BYTES = 64 * 1024;

@@ -1,5 +1,4 @@
-// Manages the agent's skills folder for the user: lists the skills, installs selected files and folders, and deletes
-// skills.
+// Manages the agent's skills folder for the user: lists, installs and deletes skills.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';

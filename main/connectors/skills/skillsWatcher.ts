@@ -31,9 +31,7 @@ interface SkillsWatcherDeps {
 export class SkillsWatcher {
   /** Undefined while the watcher is stopped. */
   private root: string | undefined;
-  /**
-   * Changes when the watch ends or its folder is deleted. Results of anything that was started before are then ignored.
-   */
+  /** Changes when the watch ends or its folder is deleted. Results that were requested before are then ignored. */
   private generation = 0;
   private handle: WatchHandle | undefined;
   private ended: Promise<void> = Promise.resolve();

@@ -82,10 +82,7 @@ function refuse(response: ServerResponse, status: number, error: string, headers
   response.writeHead(status, { 'content-type': 'application/json', ...headers }).end(JSON.stringify({ error }));
 }
 
-/**
- * Stops reading at the first chunk beyond the limit. The request is only paused, because closing it would also lose the
- * response.
- */
+/** Stops reading at the size limit. The request is only paused, because closing it would also lose the response. */
 function readBody(request: IncomingMessage): Promise<string | typeof BODY_TOO_LARGE> {
   return new Promise((resolve, reject) => {
     const pieces: Buffer[] = [];

@@ -1,5 +1,4 @@
-// Reads the signed-in user and the organization from the Norvex web API. A response in an unexpected format counts as
-// missing.
+// Reads the signed-in user and the organization from the Norvex web API. Invalid responses count as missing.
 import { z } from 'zod';
 import type { CredentialSource, Organization, UserProfile } from '@/shared/types/account';
 import type { NorvexApiClient } from './norvexApiClient';

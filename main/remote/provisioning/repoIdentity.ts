@@ -29,9 +29,7 @@ function parseScpRemote(url: string): { host: string; path: string } | undefined
   return host && path ? { host: host.toLowerCase(), path } : undefined;
 }
 
-/**
- * Returns the same text for all URLs of a repository, whatever their scheme. Never contains a user name or password.
- */
+/** Returns the same text for all URLs of a repository, without the scheme, user name and password. */
 export function remoteRepoIdentity(url: string): string {
   const scp = parseScpRemote(url);
   if (scp) return `${scp.host}/${scp.path.replace(/^\//, '')}`;

@@ -107,10 +107,7 @@ export class WorkspaceRepoProvisioner {
     return commonDirs[0]?.stdout.trim() === commonDirs[1]?.stdout.trim();
   }
 
-  /**
-   * Git locks a new worktree until all its files exist. If the workspace stopped in between, the lock remains and files
-   * are missing.
-   */
+  /** Git locks a new worktree until all its files exist. The lock remains if the workspace stopped in between. */
   private async isComplete(worktreePath: string, request: RepoProvisioningRequest): Promise<boolean> {
     const isLocked = ['sh', '-c', 'test -f "$(git -C "$1" rev-parse --git-dir)/locked"', 'sh', worktreePath];
     const result = await this.shell.exec(request.workspaceId, isLocked);

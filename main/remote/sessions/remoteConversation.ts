@@ -35,9 +35,7 @@ export interface Conversation {
 
 export const errorName = (error: unknown): string => (error instanceof Error ? error.name : 'Error');
 
-/**
- * Runs one request of the initial handshake with a timeout and logs it. A timeout doesn't cancel the request itself.
- */
+/** Runs one request of the initial handshake with a timeout and logs it. The timeout doesn't cancel the request. */
 export async function handshake<T>(
   correlation: RemoteCorrelation,
   hop: string,

@@ -113,7 +113,7 @@ it.each<[string, () => unknown, object]>([
     { code: 'REMOTE_WORKSPACES_NOT_CONFIGURED', message: expect.stringContaining('No Norvex API key') },
   ],
   [
-    'a failure of a known kind, unchanged',
+    'a known type of failure, unchanged',
     () => deps.worker.createSession.mockRejectedValueOnce(new RemoteSessionUnreachableError('no answer')),
     { name: 'RemoteSessionUnreachableError', message: 'no answer' },
   ],

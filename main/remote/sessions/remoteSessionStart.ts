@@ -151,8 +151,7 @@ export class RemoteSessionStartService {
   }
 
   /**
-   * Stores both members together. When a session is deleted, `isWorktree` determines whether its folder is checked for
-   * unsaved work.
+   * Stores both members together, because `isWorktree` determines whether deleting the session checks for unsaved work.
    */
   private async record(
     { id, projectId }: Session,

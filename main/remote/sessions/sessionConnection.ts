@@ -1,6 +1,5 @@
 // Opens one connection to a session in a remote workspace: checks whether the session still exists, connects to it and
-// opens its conversation. After a failure nothing is left open, and the type of the error shows whether a retry can
-// help.
+// opens its conversation. A failure leaves nothing open, and its type shows whether a retry can help.
 import { PROTOCOL_VERSION, type InitializeRequest } from '@agentclientprotocol/sdk';
 import { registerAcpTransportCounters, unregisterAcpTransportCounters } from '@/main/core/diagnostics/memory/counters';
 import { createLogger } from '@/main/core/logging';

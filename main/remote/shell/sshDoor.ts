@@ -1,5 +1,4 @@
-// Connects to a workspace's SSH server. It can only be reached through a WebSocket of the workspace's worker, the "/ssh
-// door".
+// Connects to a workspace's SSH server, which is only reachable through a WebSocket of its worker: the "/ssh door".
 import type { Duplex } from 'node:stream';
 import type { WebSocket } from 'ws';
 import { withDeadline } from '@/main/core/withDeadline';

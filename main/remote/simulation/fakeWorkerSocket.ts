@@ -27,10 +27,7 @@ export class FakeWorkerSocket implements WorkerSocket {
   /** Receives the lines that the application sends. Set by the scripted agent. */
   onClientLine: ((line: string) => void) | null = null;
 
-  /**
-   * `autoOpen` and `autoClose` open the socket and confirm its close automatically, right after the calling code has
-   * returned.
-   */
+  /** `autoOpen` and `autoClose` open the socket and confirm its close right after the calling code has returned. */
   constructor(private readonly options: { autoOpen?: boolean; autoClose?: boolean } = {}) {
     if (options.autoOpen) queueMicrotask(() => this.serverOpen());
   }

@@ -17,10 +17,7 @@ export function journalRecord(controlFile: string, record: object): void {
 /** Resolves when all previous records have been written to disk. */
 export const flushJournal = (): Promise<void> => written;
 
-/**
- * Records a line that the application sent to the agent. `newSessionId` is the id that the agent gives to a new
- * session.
- */
+/** Records a line that the application sent to the agent. `newSessionId` is the agent's id for a new session. */
 export function journalRequest(controlFile: string, message: Record<string, unknown>, newSessionId: string): void {
   const { id, params } = message;
   const method = asText(message.method);

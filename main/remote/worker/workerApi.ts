@@ -10,10 +10,7 @@ const log = createLogger('remoteWorkspaces.workerApi');
 export const DEFAULT_TIMEOUT_MS = 5000;
 const MAX_DETAIL_CHARS = 200;
 
-/**
- * "unreachable" means that there was no response at all; "generic" is everything else. The message is intended for the
- * log.
- */
+/** "unreachable" means that there was no response at all; "generic" is everything else. The message is for the log. */
 export class WorkerApiError extends Error {
   override readonly name = 'WorkerApiError';
 

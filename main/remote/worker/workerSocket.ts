@@ -47,8 +47,7 @@ function workerSocket(ws: WebSocket): WorkerSocket {
   };
   ws.onopen = () => socket.onopen?.();
   ws.onmessage = ({ data }) => socket.onmessage?.({ data });
-  // Keep this handler permanently. Closing a socket that is still connecting emits an error, which would otherwise be
-  // uncaught.
+  // Keep this handler. Closing a socket while it connects emits an error, which would otherwise be uncaught.
   ws.onerror = ({ message, error }) => socket.onerror?.({ message, error });
   ws.onclose = ({ code, reason }) => socket.onclose?.({ code, reason });
   ws.on('pong', () => socket.onpong?.());

@@ -37,10 +37,7 @@ export interface DeathReport {
 }
 
 export interface WorkerStream {
-  /**
-   * Bytes that consist of lines. The readable stream emits an error if the connection is lost, and ends if it is
-   * closed.
-   */
+  /** Bytes that consist of lines. The readable stream fails if the connection is lost, and ends if it is closed. */
   stream: { readable: Readable; writable: Writable };
   /** Called by the owner to close the connection. `onClosed` is not called in this case. */
   close(): void;
@@ -95,10 +92,7 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
   let state: 'open' | 'closed by owner' | 'ended' = 'open';
   let pingUnanswered = false;
   let heldBack = false;
-  /**
-   * The reason for closing the connection from this side. It is stored here, because the worker only repeats our close
-   * code.
-   */
+  /** Why this side closed the connection. Stored here, because the worker only repeats our close code. */
   let lineTooLong: RemoteSessionError | undefined;
 
   const resume = () => {

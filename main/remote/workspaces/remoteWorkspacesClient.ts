@@ -120,10 +120,7 @@ function expectShape<T>(schema: z.ZodType<T>, answer: unknown, fault: string): T
   throw new NorvexApiError('invalid-response', `Norvex returned an unexpected response: ${fault}.`);
 }
 
-/**
- * The API refuses to resume a workspace that is running. There is no error code for this case, only a message or a
- * reason.
- */
+/** The API refuses to resume a running workspace. It has no error code for this case, only a message or reason. */
 function saysNotSuspended(refusal: unknown): boolean {
   if (!isRecord(refusal)) return false;
   const reasons = Array.isArray(refusal.details) ? refusal.details.map((entry) => isRecord(entry) && entry.reason) : [];
