@@ -140,10 +140,7 @@ export interface Operations {
   openSession(sessionId: string, draft?: string): void;
   command(command: string, args?: string): void;
   requestTabState(scope: SessionScope): void;
-  /**
-   * The next earlier part of a conversation that `loadMessages` sent only the end of. Null if the conversation has been
-   * loaded again since.
-   */
+  /** Returns the part before the messages that were read last. Null if the conversation has been loaded again since. */
   readEarlierMessages(earlierId: string): EarlierMessages | null;
   startNewChat(scope?: SessionScope): void;
   openConfig(): void;

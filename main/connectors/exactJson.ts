@@ -1,5 +1,5 @@
 // Rewrites JSON files of other programs without changing their numbers. JavaScript would round an 18-digit id, for
-// example. Numbers that it would write differently are therefore replaced by marked strings in between.
+// example. Numbers that it would write differently are therefore kept as marked strings between reading and writing.
 import { randomUUID } from 'node:crypto';
 
 const MARK = randomUUID();

@@ -1,5 +1,5 @@
-// How an agent in a terminal reports its status. Each record (shared/types/agentStatus.ts) is written to the terminal's
-// output as base64 between this prefix and terminator, an escape sequence that terminals don't display.
+// How an agent in a terminal reports its status: it writes each record (shared/types/agentStatus.ts) to the terminal's
+// output as base64, in an escape sequence that terminals don't display.
 
 export const OSC_PREFIX = '\x1b]777;vexel-agent-lifecycle;';
 export const OSC_TERMINATOR = '\x07';

@@ -61,7 +61,7 @@ export const scheduledTasksFileSchema = z.object({
   tasks: z.array(scheduledTaskSchema),
 });
 
-/** A run that was due while the application wasn't running. There is at most one per task. */
+/** A run that was missed, for example because the application wasn't running. There is at most one per task. */
 export interface MissedRunEntry {
   taskId: string;
   taskName: string;

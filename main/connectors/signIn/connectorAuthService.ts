@@ -19,7 +19,7 @@ const log = createLogger('connectors');
 const PROBE_TIMEOUT_MS = 5 * 60_000;
 const CHECK_TIMEOUT_MS = 30_000;
 
-/** Result of checking for a stored sign-in. `problem` is missing if there is one. */
+/** Result of checking for a stored sign-in. `problem` is only set if none was found. */
 interface CheckResult {
   problem?: string;
   /** The check gave no clear answer and is repeated at the next opportunity. */

@@ -89,7 +89,7 @@ export class SkillsWatcher {
       this.watch(root);
       return;
     }
-    // A missing folder is not a problem, because it is missing for every new user.
+    // The folder doesn't exist yet for new users, so that is not worth a warning.
     if (!this.hasLogged && isEnoent(trouble)) log.info({ root }, ROOT_UNREACHABLE_MSG);
     else if (!this.hasLogged) log.warn({ root }, ROOT_UNREACHABLE_MSG, trouble);
     this.hasLogged = true;
