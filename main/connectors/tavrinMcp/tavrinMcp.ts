@@ -9,7 +9,7 @@ import type { Session } from '@/shared/types/session';
 import { createLoopbackMcpServer } from './loopbackServer';
 import { projectSessionToolCollection, type ProjectToolServices } from './projectTools';
 import { scheduledTaskToolCollection, type ScheduledTaskToolServices } from './scheduledTaskTools';
-import { mergeToolProviders, refuseRepeatedNames, type ToolProvider } from './toolProvider';
+import { mergeToolProviders, assertUniqueNames, type ToolProvider } from './toolProvider';
 
 export interface TavrinMcpHandle {
   /** The MCP servers to pass to the agent when it opens the session's conversation: one or none. */
@@ -60,7 +60,7 @@ export async function initTavrinMcp({ stores, ...services }: TavrinMcpDeps): Pro
       provider: projectSessionToolCollection.bind({ projectStore: stores.projects }).provider(),
     },
   ];
-  refuseRepeatedNames(collections.flatMap(({ provider }) => provider.listTools()));
+  assertUniqueNames(collections.flatMap(({ provider }) => provider.listTools()));
 
   const bySession = new Map<string, SessionEntry>();
   const byToken = new Map<string, SessionEntry>();

@@ -5,7 +5,7 @@ import { TAVRIN_TOOL_NAME_PREFIX } from '@/shared/mcp/tavrinServer';
 import type { Session } from '@/shared/types/session';
 import {
   mcpToolError,
-  refuseRepeatedNames,
+  assertUniqueNames,
   type TavrinToolResult,
   type ToolDefinition,
   type ToolFailure,
@@ -66,7 +66,7 @@ export function defineTavrinToolCollection<Services>({
     };
   });
   const definitions = tools.map(({ definition }) => definition);
-  refuseRepeatedNames(definitions);
+  assertUniqueNames(definitions);
 
   const providerFor = (services: Services): ToolProvider => ({
     listTools: () => definitions,

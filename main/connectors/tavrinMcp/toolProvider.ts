@@ -41,7 +41,7 @@ export function mergeToolProviders(...providers: ToolProvider[]): ToolProvider {
   };
 }
 
-export function refuseRepeatedNames(tools: readonly ToolDefinition[]): void {
+export function assertUniqueNames(tools: readonly ToolDefinition[]): void {
   const seen = new Set<string>();
   for (const { name } of tools) {
     if (seen.has(name)) throw new Error(`Duplicate Tavrin MCP tool "${name}"`);

@@ -3,7 +3,7 @@
 import { createLogger } from '@/main/core/logging';
 import type { AccountService } from '../api/accountService';
 import { remoteCorrelation } from '../correlation';
-import { failWithoutKey, resolveCurrentOrganization } from '../workspaces/currentOrganization';
+import { rethrowMissingKey, resolveCurrentOrganization } from '../workspaces/currentOrganization';
 import type { RemoteWorkspaceRecord, RemoteWorkspacesClient } from '../workspaces/remoteWorkspacesClient';
 import { lifecycleStep } from './lifecycleStep';
 
@@ -53,6 +53,6 @@ export async function exchangeToken(
     );
     return token;
   } catch (error) {
-    return failWithoutKey(error);
+    return rethrowMissingKey(error);
   }
 }

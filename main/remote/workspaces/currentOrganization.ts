@@ -15,7 +15,7 @@ export async function resolveCurrentOrganization(
 }
 
 /** Throws the given error, or, if the API key is missing, one that tells the user what to do. */
-export function failWithoutKey(error: unknown): never {
+export function rethrowMissingKey(error: unknown): never {
   if (!isMissingApiKey(error)) throw error;
   throw new RemoteWorkspacesNotConfiguredError(
     'No Norvex API key is configured. Log in to Vexel in Settings → Account, then retry.',

@@ -4,7 +4,7 @@ import { IS_PACKAGED } from '@/shared/constants/build';
 import type { RemoteWorkspaceSummary } from '@/shared/types/remoteWorkspaces';
 import type { AccountService } from '../api/accountService';
 import type { NorvexApiClient } from '../api/norvexApiClient';
-import { failWithoutKey } from './currentOrganization';
+import { rethrowMissingKey } from './currentOrganization';
 import { RemoteWorkspacesClient } from './remoteWorkspacesClient';
 
 export interface RemoteWorkspacesSource {
@@ -25,7 +25,7 @@ export class RemoteWorkspacesService implements RemoteWorkspacesSource {
       if (!profile) throw notResolved('user profile');
       return await this.client.listRemoteWorkspaces(organization.id, profile.id);
     } catch (error) {
-      return failWithoutKey(error);
+      return rethrowMissingKey(error);
     }
   }
 }
