@@ -1,10 +1,10 @@
-// What a failed prompt means: whether a sign-in is missing, what the user reads, what the log keeps.
+// Interprets the error of a failed prompt: whether the user must sign in, what the user sees, and what is logged.
 import { plainString } from '@/main/core/errors';
 import { ACP_AUTH_ERROR_CODE, ACP_INTERNAL_ERROR_CODE } from '@/shared/acp/protocol';
 import { parseTurnErrorData, type TurnError, type TurnErrorData } from '@/shared/types/turnError';
 import { isRecord } from '@/shared/utils/unknownValues';
 
-/** Messages of an internal error that come from a key that couldn't be used. */
+/** Messages of internal errors that are caused by an unusable API key. */
 const CREDENTIAL_RESOLUTION_PATTERN = /API key auth failed|Failed to resolve API key/;
 
 export function isAuthRequiredError(error: unknown): boolean {
@@ -14,13 +14,13 @@ export function isAuthRequiredError(error: unknown): boolean {
   return code === ACP_INTERNAL_ERROR_CODE && typeof message === 'string' && CREDENTIAL_RESOLUTION_PATTERN.test(message);
 }
 
-/** Of a turn that this application no longer follows. */
+/** The agent is still working on a turn that the application no longer follows. */
 const HARNESS_BUSY_PATTERN = /already has a prompt in progress/;
 
 export const STILL_WORKING =
   'The agent is still working here, so your message was not sent. Send it when the agent has finished, or stop it first.';
 
-/** The failure as the user reads it. */
+/** Returns the error as it is shown to the user. */
 export function extractTurnErrorData(error: unknown): TurnError {
   const { message, stack, data } = (typeof error === 'object' && error !== null ? error : {}) as Record<
     string,
@@ -42,7 +42,7 @@ export interface PromptErrorDiagnostics {
   httpStatusCode?: number;
 }
 
-/** What a log may keep of a failed request: codes and kinds, no text. */
+/** Returns what may be logged about a failed request: codes and types, but no text. */
 export function extractPromptErrorDiagnostics(error: unknown): PromptErrorDiagnostics {
   const { code, data } = (typeof error === 'object' && error !== null ? error : {}) as Record<string, unknown>;
   const kind = parseTurnErrorData(data)?.kind;

@@ -1,4 +1,5 @@
-// One count for prompts, runs that agents start by themselves, and steers: comparing two numbers tells which came first.
+// Numbers prompts, steers, and the runs that agents start by themselves in one sequence, so that two numbers
+// show which came first.
 
 let last = 0;
 

@@ -1,5 +1,5 @@
-// The records through which the agent protocol client, the session orchestration and the
-// harness connection meet. Session ids here are the harness's (ACP) ids unless a name says otherwise.
+// Types shared by the protocol client, the session orchestration and the connection to the agent. A session id here is
+// the agent's (ACP) id unless the name says otherwise.
 import type {
   AgentCapabilities,
   AuthMethod,
@@ -60,7 +60,7 @@ export interface SetConfigOptionParams extends ConfigOptionChange {
   sessionId: string;
 }
 
-/** What can be asked of the harness over one open connection. */
+/** Requests that the client can send to the agent over one open connection. */
 export interface AcpConnection {
   /** Fires when the connection closes, whatever the reason. */
   readonly signal: AbortSignal;
@@ -76,7 +76,7 @@ export interface AcpConnection {
   extMethod(method: string, params: JsonRecord): Promise<unknown>;
 }
 
-/** Start-up of the harness process, told while it happens. */
+/** Reports the progress of the agent process's startup. */
 export interface CliStatus {
   type: 'cliStatus';
   state: 'starting' | 'retrying' | 'ready' | 'failed';
@@ -87,20 +87,20 @@ export interface CliStatus {
 export interface HarnessProcessInfo {
   running: boolean;
   pid?: number;
-  /** As last measured. */
+  /** The latest measurement. */
   memory: ProcessMemory | null;
 }
 
-// ---- what a turn streams
+// ---- the stream of a turn
 
-/** A tool call, or an update of one. Only an update lacks the name and the arguments. */
+/** A tool call, or an update to one. Only updates may omit the name and the arguments. */
 export interface ToolCallParams extends Partial<ToolCall> {
   status?: ToolCallStatus;
   /** Only in updates. */
   rawOutput?: unknown;
 }
 
-/** Receives what one turn, or one session between its turns, streams. Absent members are skipped. */
+/** Receives the stream of one turn, or of one session between its turns. Callbacks that are absent are skipped. */
 export interface StreamCallbacks {
   onUserToken?(text: string, messageId?: string): void;
   onToken?(text: string, messageId: string, attribution?: ModelAttribution): void;
@@ -114,9 +114,9 @@ export interface StreamCallbacks {
   onAuthRequired?(message: string): void;
 }
 
-// ---- what a connection reports about its sessions
+// ---- events of a connection's sessions
 
-/** A `session/update` notification that has passed the schema of its kind. */
+/** A `session/update` notification that was validated against the schema of its type. */
 export type SessionNotification = SubagentNotification;
 
 export interface SubagentReplayCommit {
@@ -133,11 +133,11 @@ export interface ElicitationParams {
   subagentSessionId?: string;
 }
 
-/** A question that waits for the user. */
+/** A question that is waiting for the user's answer. */
 export interface PendingElicitation {
   requestId: string;
   params: ElicitationParams;
-  /** Its turn is over. */
+  /** The turn that asked the question has ended. */
   stale?: boolean;
 }
 
@@ -147,9 +147,9 @@ export interface ElicitationReply {
 }
 
 /**
- * Everything that a harness connection reports besides a turn's stream. `parent` is the id of the
- * top-level session: the session's own id when it isn't a subagent's. `source` is the connection's
- * abort signal, which tells the traffic of one connection from that of another.
+ * Receives everything that a connection to an agent reports besides the stream of a turn. `parent` is the id of the
+ * top-level session: for a subagent that of its parent, otherwise the session's own. `source` is the abort signal of
+ * the connection, which distinguishes the events of one connection from those of another.
  */
 export interface SessionCallbacks {
   onSessionTitle(sessionId: string, title: string): void;
@@ -173,13 +173,13 @@ export interface SessionCallbacks {
   onElicitation(requestId: string, parent: string, params: ElicitationParams): void;
   onElicitationCancelled(parent: string, requestId: string, subagentSessionId?: string): void;
   onPermissionRequestsCancelled?(parent: string, toolCallIds: string[], subagentSessionId?: string): void;
-  /** Throwing answers the harness's request with that error; it waits otherwise. */
+  /** If the callback throws, the agent's request is answered with that error; otherwise the request stays open. */
   onExtMethod(parent: string, method: string, params: JsonRecord): void;
   onExtNotification(parent: string, method: string, params: JsonRecord): void;
   onCliStatus?(status: CliStatus): void;
-  /** Added to a local connection's record by `AcpHandler`. */
+  /** `AcpHandler` adds this callback for the local agent. */
   onReadiness?(ready: boolean): void;
-  /** Added to a local connection's record by `AcpHandler`: the ids that the connection routed. */
+  /** `AcpHandler` adds this callback for the local agent. `sessionIds` are the sessions that used the connection. */
   onConnectionLost?(sessionIds: string[]): void;
 }
 
@@ -195,7 +195,7 @@ export interface SessionState {
   cwd: string;
 }
 
-// ---- what the harness asks of the client
+// ---- requests from the agent to the client
 
 /** The tool call of a permission request, as received. */
 export interface PermissionToolCall extends JsonRecord {
@@ -208,7 +208,7 @@ export interface PermissionToolCall extends JsonRecord {
 
 export interface CancelledPermissions {
   toolCallIds: string[];
-  /** The cancelled tool calls that link a subagent session, by that session's id. */
+  /** The cancelled tool calls that belong to a subagent's session, by that session's id. */
   childToolCallIds: Map<string, string[]>;
 }
 
@@ -219,7 +219,7 @@ export interface TerminalExit {
 
 type MaybePromise<T> = T | Promise<T>;
 
-/** Answers the harness's requests for one session during one turn. */
+/** Answers the agent's requests for one session during one turn. */
 export interface AcpRequestHandler {
   onPermissionRequest(
     sessionId: string,
@@ -281,7 +281,7 @@ export interface OpenSessionOptions {
   appendSystemPrompt?: string;
 }
 
-/** What every session's provider offers, over a local harness or a remote workspace. */
+/** The operations that every session's provider offers, whether its agent is local or in a remote workspace. */
 export interface SessionProvider {
   readonly isRunning: boolean;
   readonly agentCapabilities: AgentCapabilities | null;
@@ -293,9 +293,9 @@ export interface SessionProvider {
   getSubagentContext(childSessionId: string): SubagentContext | undefined;
   nextSubagentReplayAttempt(parentSessionId: string): number;
   discardPendingSubagentReplay(parentSessionId: string, replayAttempt: number): void;
-  /** What a session and its subagents wait for the user to answer; without an id, every session's. */
+  /** Returns the open questions of a session and its subagents, or those of every session if no id is given. */
   getPendingElicitations(sessionId?: string): PendingElicitation[];
-  /** Answers the session that had asked, or null when nothing waits under this id. */
+  /** Returns the session that asked the question, or null if no question with this id is open. */
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null;
   rejectElicitation(requestId: string, error: Error): boolean;
   resolveExtMethod(requestId: string, payload: unknown): boolean;
@@ -306,7 +306,7 @@ export interface SessionProvider {
   steer(sessionId: string, prompt: string, attachments?: unknown[]): Promise<SteerResult>;
   compact(sessionId: string, instructions?: string): Promise<CompactResult>;
   abortCompaction(sessionId: string): Promise<CompactAbortResult>;
-  /** The agent has finished it and could not report that. */
+  /** Called when the agent has finished the compaction but could not report it. */
   endCompaction(sessionId: string): void;
   getMemoryStatus(sessionId: string): Promise<MemoryStatus>;
   setMemoryEnabled(sessionId: string, enabled: boolean): Promise<SetMemoryEnabledResult>;
@@ -316,18 +316,18 @@ export interface SessionProvider {
     reason?: string,
   ): Promise<SubmitFeedbackResult>;
   setSessionTitle(sessionId: string, title: string): Promise<void>;
-  /** Nothing when the harness doesn't offer model thinking. */
+  /** Returns undefined if the agent doesn't support model thinking. */
   readModelThinking(sessionId: string): Promise<ModelThinkingResult | undefined>;
   setModelThinking(sessionId: string, modelId: string, value: string): Promise<ModelThinkingResult | undefined>;
 }
 
-/** The connection of one session in a remote workspace. It outlives each link to it. */
+/** The connection of one session to its agent in a remote workspace. It outlives the individual network connections. */
 export interface RemoteSessionProvider extends SessionProvider {
-  /** The session is closed: nothing waits for it any more, and nothing of it is delivered. */
+  /** Called when the session is closed: drops its open requests and stops delivering its events. */
   detachSession(sessionId: string): void;
 }
 
-/** One local harness process and its connection; starts on first need and again after a loss. */
+/** One local agent process and its connection. The process starts when it is first needed, and again after a crash. */
 export interface LocalSessionProvider extends SessionProvider {
   readonly authMethods: AuthMethod[];
   isReady(): boolean;
@@ -342,9 +342,9 @@ export interface LocalSessionProvider extends SessionProvider {
     replayAttempt?: number,
   ): Promise<LoadSessionResponse>;
   closeSession(sessionId: string): Promise<void>;
-  /** Before the harness goes: what its subagents ask leaves the screen, and they are shown as running no more. */
+  /** Call this before stopping the agent: removes its subagents' questions and marks the subagents as ended. */
   disconnectSubagents(): void;
-  /** True when the process is gone, false when it didn't exit. */
+  /** Returns true if the process has exited, false if it is still running. */
   dispose(): Promise<boolean>;
   authenticate(methodId?: string): Promise<void>;
   cancelAuthenticate(): void;
@@ -360,17 +360,17 @@ export interface LocalSessionProvider extends SessionProvider {
   importApply(selection: ImportSelection): Promise<ImportApplyResult>;
   getPathTrust(path: string): Promise<PathTrustInfo>;
   setPathTrust(path: string, decision: PathTrustDecision): Promise<PathTrustInfo>;
-  /** Without `skipAuth` the harness gets none, and may start the server's sign-in. */
+  /** Unless `skipAuth` is true, the agent may start the server's sign-in. */
   probeMcpServer(server: JsonRecord, serverName: string, skipAuth?: boolean): Promise<ProbeMcpServerResult>;
   listResources(): Promise<ListResourcesResult>;
 }
 
-/** The part of the desktop configuration that a provider is built from. */
+/** The part of the desktop configuration that a provider needs. */
 export interface HarnessConfig {
   vexel: { executablePath: string; env?: Record<string, string> };
 }
 
 export interface LocalProviderOptions {
-  /** The user's application skills root; created before each start. */
+  /** The folder of the skills that the user added in the application. It is created before each start. */
   userSkillsDir: string;
 }

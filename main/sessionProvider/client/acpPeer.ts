@@ -1,4 +1,4 @@
-// Starts a harness and joins its standard streams to a protocol connection.
+// Starts an agent process and connects its standard streams to the protocol library.
 import { StringDecoder } from 'node:string_decoder';
 import type { Readable } from 'node:stream';
 import type {
@@ -29,7 +29,7 @@ export interface AcpPeer {
 }
 
 export interface CreatePeerOptions extends SpawnOptions {
-  /** The handlers of the harness's requests and notifications. */
+  /** Creates the handlers of the agent's requests and notifications. */
   buildClient(): ClientApp;
 }
 
@@ -40,7 +40,7 @@ let connectionCount = 0;
 export async function createPeer(options: CreatePeerOptions): Promise<AcpPeer> {
   const child = await spawnProcess(options);
   if (!child.stdin || !child.stdout) throw new Error('Failed to start ACP process: stdio pipes unavailable');
-  // A broken pipe is noticed by whoever reads or writes; its event must not end the application.
+  // Readers and writers notice a broken pipe themselves. Without a listener, its error event would end the application.
   for (const stream of [child.stdin, child.stdout, child.stderr]) stream.on('error', () => {});
 
   connectionCount += 1;
@@ -60,7 +60,7 @@ export async function createPeer(options: CreatePeerOptions): Promise<AcpPeer> {
   return { process: child, connection: adaptClientConnection(connection) };
 }
 
-/** Prints the harness's output as it comes, chunk by chunk, without the credentials in it. */
+/** Prints the agent's output as it arrives, with credentials masked. */
 function createOutputEcho(): (chunk: Buffer) => void {
   let decoder = new StringDecoder('utf8');
   let mask: CredentialMask | undefined;
@@ -73,7 +73,7 @@ function createOutputEcho(): (chunk: Buffer) => void {
     }
     let shown = chunk;
     if (!mask) {
-      // Switched on in the middle of a line, perhaps of a credential: it begins with the next one.
+      // Logging was switched on in the middle of a line, perhaps of a credential, so start with the next line.
       const lineStart = atLineStart ? 0 : chunk.indexOf(LINE_FEED) + 1;
       if (!atLineStart && lineStart === 0) return;
       shown = chunk.subarray(lineStart);
@@ -96,7 +96,7 @@ function watchStandardError(stderr: Readable): void {
   stderr.once('end', () => show(lines.end()));
 }
 
-/** The operations that the rest of the client uses, on the library's connection, which hands on answers unchecked. */
+/** Adapts the library's connection to the operations that the client uses, and validates the agent's responses. */
 export function adaptClientConnection({ agent, signal }: ClientConnection): AcpConnection {
   return {
     signal,

@@ -1,4 +1,4 @@
-// The provider against a real child process: the scripted agent.
+// Tests the provider with a real child process: the scripted agent.
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -28,7 +28,7 @@ afterEach(async () => {
   vi.unstubAllEnvs();
 });
 
-/** `script` is what the agent does, or a file with it that may change meanwhile. */
+/** `script` defines what the agent does. It can also be the path of a file, which may change during the test. */
 function start(script: Script | string = {}, command = executable) {
   const callbacks = sessionCallbackSpies();
   const record = path.join(tempDir(), 'record.jsonl');
@@ -50,7 +50,7 @@ function start(script: Script | string = {}, command = executable) {
   return { provider, callbacks, records };
 }
 
-/** Collects what a turn streams; its members are called like the prompt's own. */
+/** Records the stream of a turn in `seen`. */
 function turn() {
   const seen = { text: '', kinds: [] as string[], errors: [] as (string | undefined)[][], done: [] as string[] };
   const note = (kind: string) => {
@@ -78,8 +78,8 @@ async function send(provider: AcpSessionProvider, sessionId: string, text: strin
 
 const handler = (members: Partial<AcpRequestHandler>) => members as AcpRequestHandler;
 
-describe('a running harness', () => {
-  it('serves sessions opened at the same moment through one process and streams a turn in order', async () => {
+describe('a running agent', () => {
+  it('serves sessions opened at the same time with one process and streams a turn in order', async () => {
     const { provider, callbacks, records } = start();
     const [one, two] = await Promise.all([provider.newSession(tempDir()), provider.newSession(tempDir())]);
     expect(one.sessionId).not.toBe(two.sessionId);
@@ -116,7 +116,7 @@ describe('a running harness', () => {
     });
   });
 
-  it('passes unknown updates by and answers unknown requests with the error that the consumer throws', async () => {
+  it('ignores unknown updates and answers unknown requests with the error that the consumer throws', async () => {
     const { provider, callbacks } = start();
     callbacks.onExtMethod.mockImplementation((_, method) => {
       throw new Error(`not served: ${method}`);
@@ -135,7 +135,7 @@ describe('a running harness', () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     const { provider } = start();
     const [one, two] = await Promise.all([provider.newSession(tempDir()), provider.newSession(tempDir())]);
-    // Like text whose JSON is longer than a string can be, and much quicker.
+    // Fails like text whose JSON exceeds the maximum length of a string, but much faster.
     const unwritable = 1n as never;
     provider.setRequestHandler(one.sessionId, handler({ onReadFile: async () => ({ content: unwritable }) }));
     expect((await send(provider, one.sessionId, '/script [{"read":"a"},{"say":"Done"}]')).text).toContain('Done');
@@ -145,7 +145,7 @@ describe('a running harness', () => {
     expect((await send(provider, two.sessionId, '/script [{"say":"Still here"}]')).text).toBe('Still here');
   });
 
-  it('lets the words after a cancel reach the cancelled turn, not the session', async () => {
+  it('delivers the text after a cancellation to the cancelled turn, not to the session', async () => {
     const { provider } = start();
     const { sessionId } = await provider.newSession(tempDir());
     const own = vi.fn();
@@ -153,7 +153,7 @@ describe('a running harness', () => {
     const { seen, callbacks } = turn();
     const sent = provider.sendMessage(sessionId, [{ type: 'text', text: '/script cancel late updates' }], callbacks);
     await expect.poll(() => seen.text).not.toBe('');
-    // On a busy machine the words may come so late that they would count as new ones.
+    // On a busy machine the text may arrive so late that it would count as new work.
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     await provider.cancel(sessionId);
     await sent;
@@ -162,7 +162,7 @@ describe('a running harness', () => {
     expect(own).not.toHaveBeenCalled();
   });
 
-  it('ends a cancelled turn after half a minute when the agent never does', async () => {
+  it('ends a cancelled turn after half a minute if the agent never does', async () => {
     const { provider } = start({ methods: { 'session/prompt': { never: true } } });
     const { sessionId } = await provider.newSession(tempDir());
     const { seen, callbacks } = turn();
@@ -175,7 +175,7 @@ describe('a running harness', () => {
     expect(seen.done).toEqual(['cancelled']);
   });
 
-  it('ends a compaction that is aborted, also when the agent knows nothing of it', async () => {
+  it("ends an aborted compaction even if the agent doesn't know about it", async () => {
     const methods = { [EXT_COMPACT_ABORT_METHOD]: { result: { status: 'notCompacting' } } };
     const { provider, callbacks } = start({ compaction: { gate: gateIn(tempDir()).file }, methods });
     const { sessionId } = await provider.newSession(tempDir());
@@ -190,7 +190,7 @@ describe('a running harness', () => {
     expect(reports()).toEqual(['compaction_start', 'compaction_end']);
   });
 
-  it("takes a subagent's permission request to its parent's handler, with a link to the subagent", async () => {
+  it("passes a subagent's permission request to its parent's handler, with a link to the subagent", async () => {
     const { provider, callbacks } = start();
     const { sessionId } = await provider.newSession(tempDir());
     const onPermissionRequest = vi.fn<AcpRequestHandler['onPermissionRequest']>((_, __, [option]) =>
@@ -214,7 +214,7 @@ describe('a running harness', () => {
       expect.objectContaining({ sessionId: child }),
       expect.any(AbortSignal),
     );
-    // The children may go on asking between turns.
+    // The subagents may still send requests between turns.
     provider.setRequestHandler(sessionId, null);
     expect(provider.getSubagentContext(child)).toEqual({
       title: 'Run the tests',
@@ -223,7 +223,7 @@ describe('a running harness', () => {
     });
   });
 
-  it('hands questions over, and forgets the one that the harness takes back', async () => {
+  it('passes questions on and forgets one that the agent withdraws', async () => {
     const { provider, callbacks } = start();
     const { sessionId } = await provider.newSession(tempDir());
     callbacks.onElicitation.mockImplementationOnce((id: string) =>
@@ -247,7 +247,7 @@ describe('a running harness', () => {
     expect(provider.resolveElicitation(open, { cancelled: true })).toBeNull();
   });
 
-  it('traces shapes without content and echoes output without credentials', async () => {
+  it('traces messages without their content and echoes output without credentials', async () => {
     vi.stubEnv('VEXEL_ACP_TRAFFIC', '1');
     setAcpLogDir(tempDir());
     const { provider } = start({
@@ -285,8 +285,8 @@ describe('a running harness', () => {
   });
 });
 
-describe('a harness that fails', () => {
-  it('keeps what it said, fails everyone who waits, and is replaced by the next start', async () => {
+describe('a failing agent', () => {
+  it('keeps the text received so far, fails all waiting requests, and is replaced on the next start', async () => {
     const { provider, callbacks, records } = start({ methods: { '_vexel/steering': { never: true } } });
     const { sessionId } = await provider.newSession(tempDir());
     const steer = provider.steer(sessionId, 'hurry');
@@ -306,9 +306,9 @@ describe('a harness that fails', () => {
   });
 
   it.each([
-    ['ends before it answers', { exitAtStart: 2 }, undefined, 'exit code: 2; signal: none'],
-    ['is not there', {}, '/nowhere/vexel', 'exit code: unknown; signal: none'],
-  ])('tells every caller when it %s', async (_, script, missing, reason) => {
+    ['exits before it answers', { exitAtStart: 2 }, undefined, 'exit code: 2; signal: none'],
+    ['does not exist', {}, '/nowhere/vexel', 'exit code: unknown; signal: none'],
+  ])('reports the error to every caller if it %s', async (_, script, missing, reason) => {
     const { provider, callbacks } = start(script, missing);
     const opening = provider.newSession(tempDir());
     const [status] = await Promise.all([
@@ -330,9 +330,9 @@ describe('a harness that fails', () => {
   });
 
   it.each([
-    ['the harness is stopped', (provider: AcpSessionProvider) => provider.dispose()],
+    ['the agent is stopped', (provider: AcpSessionProvider) => provider.dispose()],
     ['the session is closed', (provider: AcpSessionProvider, id: string) => provider.closeSession(id)],
-  ])('ends a turn as cancelled when %s before the cancel was answered', async (_, end) => {
+  ])('ends a turn as cancelled if %s before the cancellation was answered', async (_, end) => {
     const { provider } = start({ methods: { 'session/prompt': { never: true } } });
     const { sessionId } = await provider.newSession(tempDir());
     const callbacks = { onToken: vi.fn(), onDone: vi.fn(), onError: vi.fn() };
@@ -342,7 +342,7 @@ describe('a harness that fails', () => {
     expect([callbacks.onDone.mock.calls, callbacks.onError.mock.calls]).toEqual([[['cancelled']], []]);
   });
 
-  it('leaves no process behind when it is disposed of while it starts, and none that ignores SIGTERM', async () => {
+  it('leaves no process running if it is stopped during startup or ignores SIGTERM', async () => {
     const starting = start({ startGate: gateIn(tempDir()).file });
     const opening = starting.provider.newSession(tempDir());
     await expect.poll(() => starting.records()).toHaveLength(1);
@@ -354,7 +354,7 @@ describe('a harness that fails', () => {
     const pid = provider.getProcessInfo().pid;
     const pending = send(provider, sessionId, '/script hang');
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    // Its output may end before it does; the exit of the application then waits for it too.
+    // The output may end before the process does. On exit, the application then waits for the process too.
     provider.handleConnectionLoss();
     const disposed = provider.dispose();
     vi.advanceTimersByTime(5000);
@@ -366,7 +366,7 @@ describe('a harness that fails', () => {
 });
 
 describe('vendor requests', () => {
-  it('reach a caller only in the promised shape', async () => {
+  it('return only validated responses', async () => {
     const script = path.join(tempDir(), 'script.json');
     const answer = (method: string, scripted: object) =>
       writeFileSync(script, JSON.stringify({ signedIn: true, methods: { [method]: scripted } }));
@@ -403,7 +403,7 @@ describe('vendor requests', () => {
     expect(await provider.getAuthStatus()).toMatchObject({ status: 'unknown', ssoSupported: true });
   });
 
-  it('a cancelled sign-in fails at once, a second one is refused', async () => {
+  it('fail immediately when a sign-in is cancelled, and refuse a second sign-in', async () => {
     const gate = gateIn(tempDir());
     const { provider, records } = start({ startGate: gate.file });
     const first = provider.authenticate();

@@ -1,5 +1,5 @@
-// The client of one local harness: opens sessions and runs prompts in them, holds what the harness waits for, and turns
-// a lost connection into answers for everybody who waits.
+// The client of one local agent: opens sessions, runs prompts, and keeps the agent's open requests. If the connection
+// is lost, everything that waits for an answer gets an error.
 import type {
   AgentCapabilities,
   AuthMethod,
@@ -56,7 +56,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     this.lifecycle = new SessionLifecycle(this.harness, this.deps.subagentReplay);
   }
 
-  // ---- The harness
+  // ---- The agent
 
   get agentCapabilities(): AgentCapabilities | null {
     return this.harness.agentCapabilities;
@@ -74,7 +74,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     return this.harness.getProcessInfo();
   }
 
-  /** While true, the harness must not be restarted. */
+  /** While this is true, the agent must not be restarted. */
   hasActiveWork(): boolean {
     return this.activeTurnCount > 0 || this.freshRequests.length > 0 || this.authAbortController !== null;
   }
@@ -97,7 +97,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     this.disconnectSubagents();
   }
 
-  /** The trackers stay: a turn that finds its own and no routing knows that its connection was lost. */
+  /** Keeps the trackers: a turn that has a tracker but no routing reports that its connection was lost. */
   private releaseAll(): void {
     cancelAllSessionTreeRequests(this.deps);
     rejectWaiting(this.deps, new Error(SHUT_DOWN));
@@ -130,7 +130,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     }
   }
 
-  /** The session must be open already: a prompt never starts the harness. */
+  /** The session must already be open, because sending a prompt never starts the agent. */
   async sendMessage(sessionId: string, contentBlocks: ContentBlock[], callbacks: StreamCallbacks): Promise<void> {
     const connection = this.harness.requireConnection();
     this.activeTurnCount += 1;
@@ -161,7 +161,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
       const aborted = new Promise<never>((_, reject) => {
         signal.addEventListener('abort', () => reject(authenticateAborted()), { once: true });
       });
-      // The harness isn't told of a cancel; its late answer finds nobody.
+      // The agent isn't notified of the cancellation; its late answer is ignored.
       await Promise.race([aborted, this.sendAuthenticate(methodId, signal)]);
     } finally {
       if (this.authAbortController === controller) this.authAbortController = null;

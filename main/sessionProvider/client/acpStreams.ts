@@ -1,4 +1,5 @@
-// The two streams between the protocol library and a harness: one JSON message per line, traced in both directions.
+// The two streams between the protocol library and an agent. Each line is one JSON message, and both
+// directions are traced.
 import { constants } from 'node:buffer';
 import { StringDecoder } from 'node:string_decoder';
 import type { Readable, Writable } from 'node:stream';
@@ -18,7 +19,7 @@ export const HARNESS_STOPPED = `The agent has stopped (${ACP_CONNECTION_CLOSED_E
 /** Splits a stream of bytes into lines. */
 export class LineSplitter {
   private readonly decoder = new StringDecoder('utf8');
-  /** The pieces of the line that isn't complete yet. A long one comes in hundreds, so they are joined once. */
+  /** The parts of the incomplete last line. A long line arrives in hundreds of parts, so they are joined only once. */
   private pieces: string[] = [];
   private length = 0;
 
@@ -35,14 +36,14 @@ export class LineSplitter {
     return lines;
   }
 
-  /** Output that never ends its line becomes several, or it would fill the memory. No message is longer than a string. */
+  /** Splits lines that exceed the maximum length of a string. Otherwise a line without an end would fill the memory. */
   private add(piece: string, lines: string[]): void {
     if (this.length + piece.length > constants.MAX_STRING_LENGTH) lines.push(this.end());
     this.pieces.push(piece);
     this.length += piece.length;
   }
 
-  /** What stands after the last line feed. */
+  /** Returns the text after the last line feed. */
   end(): string {
     const line = this.pieces.length === 1 ? this.pieces[0]! : this.pieces.join('');
     this.pieces = [];
@@ -51,22 +52,25 @@ export class LineSplitter {
   }
 }
 
-/** The message of a line, as a list of one or none. */
+/** Returns the message in a line, or an empty list if there is none. */
 function parseMessage(line: string): AnyMessage[] {
   if (!line.trim()) return [];
   try {
     const message: unknown = JSON.parse(line);
     if (isRecord(message)) return isTooDeep(message) ? withoutContent(message) : [message as AnyMessage];
   } catch {
-    // Programs started by the harness sometimes print into its output.
+    // Programs that the agent starts sometimes print into its output.
   }
-  log.warn(`skipped a line of the harness that is no message (${line.length} chars)`);
+  log.warn(`skipped a line of the agent that is not a message (${line.length} chars)`);
   return [];
 }
 
-/** What is left of a message that is nested too deep. Somebody waits for the end of a request, so that one fails. */
+/**
+ * Replaces a message that is nested too deeply. A request or response fails, because its sender is waiting; a
+ * notification is dropped.
+ */
 function withoutContent({ id, method }: Record<string, unknown>): AnyMessage[] {
-  log.warn(`skipped a line of the harness that is nested more than ${MAX_JSON_DEPTH} deep`);
+  log.warn(`skipped a line of the agent that is nested more than ${MAX_JSON_DEPTH} deep`);
   if (typeof id !== 'string' && typeof id !== 'number') return [];
   if (typeof method === 'string') return [{ jsonrpc: '2.0', id, method, params: {} }];
   return [failedAnswer(id, 'The answer of the agent is nested too deep to be read.')];
@@ -79,8 +83,8 @@ const failedAnswer = (id: AnyResponse['id'], message: string): AnyResponse => ({
 });
 
 /**
- * Puts neighbouring session updates into one message, in their order; everything else stays as it is. Pieces of one text
- * that arrived together go on as one piece, since each costs every later station up to the window.
+ * Combines consecutive session updates into one message, in order; other messages stay unchanged. Pieces of one text
+ * that arrived together are merged, because each piece causes work at every later step up to the window.
  */
 export function packSessionUpdates(messages: AnyMessage[]): AnyMessage[] {
   const packed: AnyMessage[] = [];
@@ -112,7 +116,7 @@ interface TextChunk {
   update: { sessionUpdate: string; messageId: string; content: { type: 'text'; text: string } };
 }
 
-/** A piece of the agent's text or thoughts with nothing else to it. */
+/** True for a piece of the agent's text or thoughts that contains nothing else. */
 function isTextChunk(params: unknown): params is TextChunk {
   const update = isRecord(params) ? params.update : undefined;
   if (!isRecord(update) || typeof update.messageId !== 'string' || update._meta) return false;
@@ -127,21 +131,21 @@ const continuesText = (last: TextChunk, next: TextChunk): boolean =>
   last.update.sessionUpdate === next.update.sessionUpdate &&
   last.sessionId === next.sessionId;
 
-/** What everybody is told who waits for an answer when a stream ends; `cause` is the stream's own error. */
+/** Creates the error that pending requests get when a stream ends. `cause` is the stream's own error. */
 export type DescribeEnd = (cause?: unknown) => Error;
 
 const harnessStopped: DescribeEnd = (cause) => new Error(HARNESS_STOPPED, { cause });
 
 export interface StreamOptions {
   onChunk?(chunk: Buffer): void;
-  /** Gets the count of what was received. */
+  /** Counts the received messages. */
   counters?: { messages: number };
   describeEnd?: DescribeEnd;
 }
 
 type Inbound = ReadableStreamDefaultController<AnyMessage>;
 
-/** What the protocol library needs to speak with a harness. */
+/** Creates the streams through which the protocol library communicates with an agent. */
 export function messageStreams(
   output: Readable,
   input: Writable,
@@ -154,7 +158,7 @@ export function messageStreams(
   return { readable, writable: outboundMessages(input, classifier, answer, options.describeEnd) };
 }
 
-/** The harness's output, read only as fast as the connection takes its messages. */
+/** Reads the agent's output only as fast as the connection processes the messages. */
 function inboundMessages(
   output: Readable,
   classifier: AcpClassifier,
@@ -177,13 +181,13 @@ function inboundMessages(
       start,
       async pull(controller) {
         for (;;) {
-          // A read error is the end too: the pipe is closed under the reader when a process is given up.
+          // A read error is also an end: stopping a process closes the pipe while it is being read.
           const next = await chunks.next().catch((error: unknown) => {
             cause = error;
             return { done: true as const, value: undefined };
           });
           if (next.done) {
-            // An error drops what is still queued, so the last messages go first and the error with the next pull.
+            // An error discards queued messages, so deliver the last ones first and report the error on the next pull.
             if (accept([lines.end()], controller) === 0) controller.error(describeEnd(cause));
             return;
           }
@@ -199,7 +203,7 @@ function inboundMessages(
   );
 }
 
-/** The harness's input. A broken pipe closes the connection, which fails whatever waits for an answer. */
+/** Writes to the agent's input. A broken pipe closes the connection, which fails all pending requests. */
 function outboundMessages(
   input: Writable,
   classifier: AcpClassifier,
@@ -221,8 +225,9 @@ function outboundMessages(
       try {
         return send(message);
       } catch (error) {
-        // Its JSON is longer than a string can be. Only its own request fails: other sessions use the connection too.
-        log.error('a message to the harness could not be written', error);
+        // The JSON exceeds the maximum length of a string. Fail only this request: other sessions
+        // use the connection too.
+        log.error('a message to the agent could not be written', error);
         if (!('id' in message)) return undefined;
         if ('method' in message) return answer(failedAnswer(message.id, 'This is too large to be sent to the agent.'));
         return send(failedAnswer(message.id, 'The answer is too large to be sent.'));

@@ -1,5 +1,5 @@
-// What every harness asks of the client over its connection: permissions, questions for the user and vendor requests.
-// Each goes to the handler of its session's running turn; a subagent's to that of its parent.
+// Handles the requests that every agent may send to the client: permissions, questions for the user and vendor
+// requests. Each goes to the handler of the session's running turn; a subagent's go to that of its parent.
 import { randomUUID } from 'node:crypto';
 import {
   client,
@@ -35,17 +35,17 @@ const log = createLogger('acp');
 // ---- The handler table
 
 export const CLIENT_NAME = 'vexel-tavrin';
-/** As the harness knows this client; the version is that of the client, not of the application. */
+/** How this client identifies itself to the agent. The version is the client's, not the application's. */
 export const CLIENT_INFO: Implementation = { name: CLIENT_NAME, title: APP_NAME, version: '0.7.1' };
 
 /**
- * Carries `session/update` notifications past the protocol library, several in one message: the library refuses kinds
- * and content items that it doesn't know, and spends on each message many times what the application needs for a token.
- * `acpStreams` packs them.
+ * Passes `session/update` notifications around the protocol library, several in one message. The library rejects
+ * unknown types of updates and content, and handling a message costs it far more than the application needs for a
+ * token. `acpStreams` packs them.
  */
 export const SESSION_UPDATES_METHOD = `${CLIENT_NAME}/session_updates`;
 
-/** Serves nothing of this computer: the harness may run on another. */
+/** Gives no access to this computer's files or terminals, because the agent may run on another one. */
 export function buildClient(deps: AcpClientDeps): ClientApp {
   const asReceived = (params: unknown): JsonRecord => (isRecord(params) ? params : {});
   return client({ name: CLIENT_NAME })
@@ -81,7 +81,7 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
 const readUpdates = (params: unknown): SessionNotification[] =>
   Array.isArray(params) ? params.flatMap((one) => readSessionNotification(one) ?? []) : [];
 
-/** The harness gets every failure as a protocol error with the failure's own message. */
+/** Reports every error to the agent as a protocol error with the same message. */
 export function answering<Params, Response>(
   handler: (context: ClientRequestContext<Params>) => Response | Promise<Response>,
 ) {
@@ -130,7 +130,7 @@ export async function handlePermissionRequest(
   }
 }
 
-/** The tool call with a link to the subagent session that asks. */
+/** Adds a link to the subagent's session that asks for the permission. */
 function permissionToolCall(toolCall: PermissionToolCall, childSessionId: string): PermissionToolCall {
   const content = Array.isArray(toolCall.content) ? toolCall.content : [];
   const linked = content.some((item) => readSubagentSessionLink([item]) === childSessionId);
@@ -185,7 +185,7 @@ export async function handleElicitation(
   return elicitationResultFromValue(question.schema, reply);
 }
 
-/** The answer under the form's first required field, else its first field. */
+/** Returns the answer as the value of the form's first required field or, if none is required, of its first field. */
 export function elicitationResultFromValue(
   schema: JsonRecord,
   { value, cancelled }: ElicitationReply,
@@ -198,7 +198,7 @@ export function elicitationResultFromValue(
   return { action: 'accept', content: { [key]: valueOfChoice(fields[key], value) ?? value ?? '' } };
 }
 
-/** The user chooses among the titles of a `oneOf`; the form allows only the values behind them. */
+/** The user chooses among the titles of a `oneOf`, but the form accepts only the matching values. */
 function valueOfChoice(field: unknown, shown: ElicitationReply['value']): string | undefined {
   if (!isRecord(field) || !Array.isArray(field.oneOf)) return undefined;
   return readChoices(field.oneOf).find(({ text }) => text === shown)?.value;
@@ -222,7 +222,7 @@ export async function handleExtMethod(method: string, rawParams: unknown, deps: 
   });
 }
 
-/** Tells the consumer once the entry is in place, so that it may answer at once; when it throws, the request fails. */
+/** Notifies the consumer after the entry was added, so that it can answer at once. If it throws, the request fails. */
 function notifyLater<T>(waiting: Map<string, WaitingRequest<T>>, id: string, notify: () => void): void {
   queueMicrotask(() => {
     try {

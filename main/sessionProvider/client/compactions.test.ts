@@ -16,7 +16,7 @@ afterEach(() => void vi.useRealTimers());
 
 const never = () => new Promise<CompactResult>(() => {});
 
-it('gives up an agent that does not start, and one that stays silent for too long', async () => {
+it('ends a compaction that the agent does not start, or on which it does not report for too long', async () => {
   const unstarted = compactions.request('s', never);
   await vi.advanceTimersByTimeAsync(COMPACTION_ANSWER_TIMEOUT_MS);
   expect(await unstarted).toEqual({ status: 'failed', errorMessage: 'The agent did not start the compaction.' });
@@ -34,7 +34,7 @@ it('gives up an agent that does not start, and one that stays silent for too lon
   expect(reportEnd).toHaveBeenCalledExactlyOnceWith('s', { errorMessage });
 });
 
-it('goes on while the link to the agent is lost, and only then', async () => {
+it('continues while the connection to the agent is lost, but ends after any other error', async () => {
   let fail = (_error: Error) => {};
   const send = () => new Promise<CompactResult>((_, reject) => (fail = reject));
   const first = compactions.request('s', send);

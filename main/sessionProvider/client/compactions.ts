@@ -1,33 +1,33 @@
-// The compactions of a provider's sessions. The agent reports when one starts and ends. Until the end its session takes
-// no prompt, so a compaction whose end is never reported is ended here.
+// Tracks the compactions of a provider's sessions. The agent reports when one starts and ends. A session accepts no
+// prompt during a compaction, so one whose end is never reported is ended here.
 import type { AgentActivityEvent } from '@/shared/acp/notifications';
 import type { CompactResult } from '@/shared/acp/results';
 
-/** For starting a compaction after the request for it, and for answering the request after the end. */
+/** Limits the time from the request to the start, and from the end to the answer of the request. */
 export const COMPACTION_ANSWER_TIMEOUT_MS = 30_000;
-/** For working on it without a report. The summary of a long conversation takes minutes. */
+/** Limits the time without a report during a compaction. Summarizing a long conversation takes minutes. */
 export const COMPACTION_TIMEOUT_MS = 10 * 60_000;
 
-/** Without either member it has completed. */
+/** If both are absent, the compaction has completed. */
 export type CompactionOutcome = Pick<AgentActivityEvent, 'aborted' | 'errorMessage'>;
 
 interface Compaction {
-  /** The agent has reported its start and not its end. */
+  /** The agent has reported the start, but not the end. */
   isRunning: boolean;
   timer?: NodeJS.Timeout;
-  /** Answers the request for it. */
+  /** Answers the request that started the compaction. */
   answer?(result: CompactResult): void;
 }
 
 export interface CompactionsDeps {
-  /** Reports an end in the agent's place. */
+  /** Reports the end of a compaction on the agent's behalf. */
   reportEnd(sessionId: string, outcome: CompactionOutcome): void;
-  /** The agent goes on working, but its answers are lost. */
+  /** True if the agent is still working, but its answers no longer arrive. */
   isLinkLost(): boolean;
 }
 
 export class Compactions {
-  /** By the harness's session id. */
+  /** By the agent's session id. */
   private readonly compactions = new Map<string, Compaction>();
 
   constructor(private readonly deps: CompactionsDeps) {}
@@ -36,7 +36,7 @@ export class Compactions {
     return [...this.compactions.keys()];
   }
 
-  /** Completes with the agent's answer, or when the compaction is ended here. */
+  /** Resolves with the agent's answer, or when the compaction is ended here. */
   async request(sessionId: string, send: () => Promise<CompactResult>): Promise<CompactResult> {
     if (this.compactions.has(sessionId))
       return { status: 'failed', errorMessage: 'The conversation is already being compacted.' };
@@ -57,7 +57,7 @@ export class Compactions {
     }
   }
 
-  /** To be told of everything that the agent reports about its work. */
+  /** Must be called for everything that the agent reports about its work. */
   reported(sessionId: string, { kind }: AgentActivityEvent): void {
     const compaction = this.compactions.get(sessionId);
     if (kind === 'compaction_end') {
@@ -71,14 +71,14 @@ export class Compactions {
     }
   }
 
-  /** Also reports the end of one that is not known here: whoever ends it has seen it running. */
+  /** Also reports the end of an unknown compaction, because the caller has seen it running. */
   end(sessionId: string, outcome: CompactionOutcome): void {
     const isOver = this.compactions.get(sessionId)?.isRunning === false;
     this.forget(sessionId, outcome);
     if (!isOver) this.deps.reportEnd(sessionId, outcome);
   }
 
-  /** Ends it without a report. */
+  /** Ends the compaction without reporting it. */
   forget(sessionId: string, { errorMessage, aborted }: CompactionOutcome = { aborted: true }): void {
     const compaction = this.compactions.get(sessionId);
     clearTimeout(compaction?.timer);

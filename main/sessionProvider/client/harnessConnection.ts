@@ -1,5 +1,5 @@
-// One local harness from its start to its end: the process, the connection to it, and what it has declared about
-// itself. It starts on first need, and again after it was lost or stopped.
+// The life cycle of one local agent: its process, the connection to it, and its declared capabilities. The agent starts
+// when it is first needed, and again after it was lost or stopped.
 import {
   PROTOCOL_VERSION,
   type AgentCapabilities,
@@ -30,41 +30,41 @@ import { CLIENT_INFO } from './clientRequests';
 const log = createLogger('acp');
 
 const INITIALIZATION_FAILED = 'Harness initialization failed';
-/** How long the last output of an ended process may take to arrive. */
+/** How long to wait for the last output of a process that has exited. */
 const LAST_OUTPUT_WAIT_MS = 1_000;
 
 export const SHUT_DOWN = 'acp provider shut down';
 
 export interface HarnessConnectionDeps extends LocalProviderOptions {
   config: HarnessConfig;
-  /** Of the process; each session has its own. */
+  /** The working directory of the process; each session has its own. */
   cwd: string;
   isPackaged: boolean;
-  /** The handlers of the harness's requests and notifications, for each new process. */
+  /** Creates the handlers of the agent's requests and notifications for each new process. */
   buildClient(): ClientApp;
   onCliStatus(status: CliStatus): void;
   onReadiness(ready: boolean): void;
-  /** The harness went away by itself; `onClosed` follows. */
+  /** Called when the agent has exited by itself; `onClosed` follows. */
   onLost(): void;
-  /** Nothing that waits can be answered any more. */
+  /** Called when pending requests can no longer be answered. */
   onClosed(): void;
 }
 
 export class HarnessConnection {
-  // What the harness declared last; it stays until the next one has answered.
+  // The latest declarations of the agent. They stay until the next agent has answered.
   agentCapabilities: AgentCapabilities | null = null;
   authMethods: AuthMethod[] = [];
   ssoAdvertised = false;
   ssoCredentialAdvertised = false;
-  /** About the last failed start, until the next successful one. */
+  /** Describes the last failed start, until a start succeeds. */
   harnessStartupError: string | undefined;
 
   private peer: AcpPeer | null = null;
   private ready = false;
   private initPromise: Promise<void> | null = null;
-  /** Gives up a start that is under way. */
+  /** Cancels a start that is in progress. */
   private startController: AbortController | null = null;
-  /** The end of every process that was stopped; false once one has survived. */
+  /** Resolves when all stopped processes have exited, or to false if one of them didn't. */
   private stopped: Promise<boolean> = Promise.resolve(true);
   private readonly env: Record<string, string>;
 
@@ -76,13 +76,13 @@ export class HarnessConnection {
     return this.peer?.connection ?? null;
   }
 
-  /** Never starts the harness. */
+  /** Never starts the agent. */
   requireConnection(): AcpConnection {
     if (!this.peer) throw new Error('Connection not initialized');
     return this.peer.connection;
   }
 
-  /** For what may be the first to need the harness. */
+  /** For operations that may be the first to need the agent. */
   async connect(): Promise<AcpConnection> {
     await this.ensureInitialized();
     return this.requireConnection();
@@ -100,7 +100,7 @@ export class HarnessConnection {
 
   // ---- Starting
 
-  /** Callers who come while it starts share that start. */
+  /** Callers that arrive during a start share it. */
   ensureInitialized(): Promise<void> {
     if (this.ready) return Promise.resolve();
     this.initPromise ??= this.initialize().finally(() => {
@@ -120,7 +120,7 @@ export class HarnessConnection {
       this.adopt(peer);
       signal.throwIfAborted();
       this.readDeclarations(await peer.connection.initialize(initializeParams()));
-      // Stopped while it answered.
+      // The agent may have been stopped while it was answering.
       signal.throwIfAborted();
     } catch (cause) {
       const reason = await describeFailedStart(peer?.process);
@@ -170,26 +170,26 @@ export class HarnessConnection {
 
   private adopt(peer: AcpPeer): void {
     this.peer = peer;
-    // The end of one that was stopped or lost already is no news.
+    // Ignore the end of an agent that was already stopped or lost.
     const onEnd = (): void => {
       if (this.peer === peer) this.handleConnectionLoss();
     };
     peer.connection.signal.addEventListener('abort', onEnd, { once: true });
     peer.process.once('exit', () => clearProcessMemoryCache(peer.process.pid!));
-    // What the harness wrote last may still be on its way, and its end closes the connection. A program that the
-    // harness left behind can hold the pipe open, though.
+    // The last output may arrive after the exit, and the end of the output closes the connection. A program that the
+    // agent left running can keep the pipe open, though, so don't wait for long.
     const onExit = () => setTimeout(onEnd, LAST_OUTPUT_WAIT_MS).unref();
     if (hasExited(peer.process)) onExit();
     else peer.process.once('exit', onExit);
   }
 
   handleConnectionLoss(): void {
-    log.warn('the harness has ended by itself');
+    log.warn('the agent exited by itself');
     tell('connection loss', this.deps.onLost);
     void this.dispose();
   }
 
-  /** Waits for processes that were stopped before, too: a lost connection does not mean that its process is gone. */
+  /** Also waits for processes that were stopped earlier, because a process can outlive its connection. */
   async dispose(): Promise<boolean> {
     this.startController?.abort(new Error(SHUT_DOWN));
     this.setReady(false);
@@ -199,13 +199,13 @@ export class HarnessConnection {
     this.peer = null;
     if (child) this.stopped = Promise.all([this.stopped, stopProcess(child)]).then((gone) => gone.every(Boolean));
     const { stopped, initPromise } = this;
-    // A start that is under way gives up, and touches nothing more after that.
+    // Wait until a start in progress has been cancelled, so that it changes nothing afterwards.
     await initPromise?.catch(() => {});
     return stopped;
   }
 }
 
-/** A listener's trouble must neither fail a start nor leave a process running. */
+/** An error in a listener must neither make a start fail nor leave a process running. */
 function tell(what: string, listener: () => void): void {
   try {
     listener();
@@ -228,7 +228,7 @@ function initializeParams(): InitializeRequest {
   };
 }
 
-/** The application's own skills, then the user's, whose folder is created when it is missing. */
+/** Returns the folders of the application's own skills and of the user's, and creates the latter if necessary. */
 async function prepareSkillsDirs(userSkillsDir: string): Promise<string[]> {
   try {
     await makePrivateDir(userSkillsDir);

@@ -1,4 +1,4 @@
-// What only the harness of this machine may ask besides: the user's files, and commands in terminals.
+// Adds the requests that only the local agent may send: access to the user's files, and commands in terminals.
 import type { ClientApp } from '@agentclientprotocol/sdk';
 import type { AcpRequestHandler } from '../types';
 import { answering, buildClient, findRequestHandler } from './clientRequests';
@@ -6,7 +6,7 @@ import type { AcpClientDeps } from './pendingRequests';
 
 export function buildLocalClient(deps: AcpClientDeps): ClientApp {
   const handlerOf = (sessionId: string) => resolveRequestHandler(deps, sessionId);
-  // A terminal stays with the handler that made it: the agent ends its commands when their turn is already over.
+  // A terminal stays with the handler that created it, because the agent may end a command after its turn is over.
   const terminalOwners = new Map<string, AcpRequestHandler>();
   const ownerOf = (sessionId: string, terminalId: string) => terminalOwners.get(terminalId) ?? handlerOf(sessionId);
 

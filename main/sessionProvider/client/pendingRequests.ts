@@ -1,5 +1,5 @@
-// Requests of the harness that wait for the user or for a vendor feature, and the ways in which they end without one:
-// a subagent that stopped, a closed session, a lost connection.
+// The agent's open requests, which wait for the user or for a vendor feature. They can also end without an answer: when
+// a subagent stops, a session is closed or the connection is lost.
 import type {
   AcpRequestHandler,
   CancelledPermissions,
@@ -11,22 +11,22 @@ import type { StreamCallbackRouter } from './streamRouter';
 import type { SubagentRegistry } from './subagentRegistry';
 import type { SubagentRequestLifecycle } from './subagentReplay';
 
-/** A request of the harness that is held until somebody answers it. */
+/** A request of the agent that stays open until it is answered. */
 export interface WaitingRequest<T> {
   resolve(value: T): void;
   reject(error: Error): void;
-  /** The session that asked; a subagent's own id. */
+  /** The session that asked; for a subagent, its own id. */
   acpSessionId: string;
-  /** Its turn is over: it can still be answered, but no longer counts as work. */
+  /** Its turn has ended. The request can still be answered, but no longer counts as work. */
   stale?: boolean;
 }
 
 export interface WaitingElicitation extends WaitingRequest<ElicitationReply> {
-  /** As it was asked, so that it can be shown again. */
+  /** The original question, so that it can be shown again. */
   params: ElicitationParams;
 }
 
-/** What a provider keeps for its connection; it outlives the connection. */
+/** The state that a provider keeps for its connection. It outlives the connection. */
 export interface AcpClientDeps {
   requestHandlersBySession: Map<string, AcpRequestHandler>;
   callbacks: SessionCallbacks;
@@ -37,18 +37,18 @@ export interface AcpClientDeps {
   extMethodResolvers: Map<string, WaitingRequest<unknown>>;
 }
 
-/** Removes an entry before it is settled, so that it is settled once. */
+/** Removes an entry before it is settled, so that it can't be settled twice. */
 export function takeWaiting<T>(waiting: Map<string, WaitingRequest<T>>, id: string): WaitingRequest<T> | undefined {
   const entry = waiting.get(id);
   waiting.delete(id);
   return entry;
 }
 
-/** The top-level session: a subagent's parent, any other session itself. */
+/** Returns the top-level session: for a subagent its parent, otherwise the session itself. */
 export const parentOf = ({ subagents }: AcpClientDeps, sessionId: string): string =>
   subagents.getParentSessionId(sessionId) ?? sessionId;
 
-/** Fails every waiting request, or those of one session; answers how many. Questions also leave the screen. */
+/** Rejects all open requests, or those of one session, and returns their number. Questions also leave the screen. */
 export function rejectWaiting(deps: AcpClientDeps, error: Error, acpSessionId?: string): number {
   const { elicitationResolvers, extMethodResolvers, callbacks } = deps;
   const isMeant = ([, entry]: [string, { acpSessionId: string }]) =>
@@ -65,7 +65,7 @@ export function rejectWaiting(deps: AcpClientDeps, error: Error, acpSessionId?: 
 
 // ---- Cancelling what waits for the user
 
-/** Takes the prompts off the screen: where `session` shows them, and where the subagents do that they link to. */
+/** Removes the prompts from `session` and from the subagents that they link to. */
 export function reportCancelledPermissions(
   callbacks: SessionCallbacks,
   { toolCallIds, childToolCallIds }: CancelledPermissions,
@@ -100,7 +100,7 @@ export function cancelSessionRequests(deps: AcpClientDeps, parent: string, sessi
   if (session !== parent) cancelElicitations(deps, parent, session);
 }
 
-/** The parent's own questions stay: whoever closes the session fails them. */
+/** Leaves the parent's own questions open: the code that closes the session rejects them. */
 export function cancelSessionTreeRequests(deps: AcpClientDeps, parent: string): void {
   for (const session of [parent, ...deps.subagents.childSessionIds(parent)])
     cancelSessionRequests(deps, parent, session);

@@ -15,7 +15,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** Sends one prompt; the answer and the updates come when the test says so. */
+/** Sends one prompt. The test decides when the response and the updates arrive. */
 function sendPrompt(members: (keyof StreamCallbacks)[] = ['onToken']) {
   const streamRouter = new StreamCallbackRouter();
   const trackersBySession = new Map<string, TurnCompleteTracker>();
@@ -53,7 +53,7 @@ function sendPrompt(members: (keyof StreamCallbacks)[] = ['onToken']) {
 
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-it('ends a turn only once the answer is there and the stream is quiet', async () => {
+it('ends a turn only when the response has arrived and the stream is quiet', async () => {
   const silent = sendPrompt();
   silent.stop('end_turn');
   await wait(499);
@@ -81,7 +81,7 @@ it('ends a turn only once the answer is there and the stream is quiet', async ()
   expect(late.events).toHaveLength(1);
 });
 
-it('ends at once, and keeps the stream for late updates, when the turn did not end by itself', async () => {
+it('ends immediately after a refusal or cancellation, but keeps the stream for late updates', async () => {
   const refused = sendPrompt();
   refused.update();
   refused.stop('refusal');
@@ -99,12 +99,12 @@ it('ends at once, and keeps the stream for late updates, when the turn did not e
   await wait(0);
   expect(cancelled.events).toEqual([['done', 'end_turn']]);
   expect([refused.ownsStreamAgain(), cancelled.ownsStreamAgain()]).toEqual([false, false]);
-  // By then the agent works by itself.
+  // By now, updates mean that the agent is working by itself.
   await wait(LATE_UPDATES_MS);
   expect([refused.ownsStreamAgain(), cancelled.ownsStreamAgain()]).toEqual([true, true]);
 });
 
-it('tells a connection that was lost while the turn grew quiet', async () => {
+it('reports a connection that was lost while it waited for the stream to be quiet', async () => {
   const lost = sendPrompt();
   lost.update();
   lost.stop('end_turn');
@@ -114,7 +114,7 @@ it('tells a connection that was lost while the turn grew quiet', async () => {
   expect(lost.events).toEqual([['error', 'Connection lost']]);
 });
 
-it('waits for no quiet when nothing of the turn is shown', async () => {
+it('ends with the response if nobody receives the stream', async () => {
   const command = sendPrompt([]);
   expect(command.tracker).toBeUndefined();
   command.stop('end_turn');
@@ -139,7 +139,7 @@ it.each([
   ],
   [{ code: -32603, message: 'out of cheese' }, [['error', 'out of cheese']]],
   ['', [['error', 'Request failed']]],
-])('tells a failed prompt %o as what it is', async (error, events) => {
+])('reports the failed prompt %o correctly', async (error, events) => {
   const failed = sendPrompt();
   failed.fail(error);
   await wait(0);

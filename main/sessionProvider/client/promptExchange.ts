@@ -1,5 +1,5 @@
-// One prompt from its sending to its end. The end is told exactly once, through the prompt's own callbacks; failures
-// never throw.
+// Sends one prompt and follows its turn to the end. The end is reported exactly once, through the prompt's callbacks.
+// Errors are reported there too and never thrown.
 import type { ContentBlock, PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -32,13 +32,13 @@ export async function runSendMessageFlow(
   const elapsed = () => Date.now() - startedAt;
   log.info(`sendMessage start (${countChars(contentBlocks)} chars, ${contentBlocks.length} blocks)`);
 
-  // Without anybody to tell of the work, the turn ends with the answer.
+  // If nobody receives the agent's work, the turn ends with the response.
   const tracker = isStreaming(callbacks) ? new TurnCompleteTracker() : undefined;
   const turn = tracker ? withActivity(callbacks, tracker.markUpdatesActive) : callbacks;
   streamRouter.promotePromptBag(sessionId, turn);
   if (tracker) trackersBySession.set(sessionId, tracker);
   const forgetTracker = () => {
-    // A later prompt may have put its own tracker here.
+    // A later prompt may have stored its own tracker here.
     if (tracker && trackersBySession.get(sessionId) === tracker) trackersBySession.delete(sessionId);
   };
 
@@ -72,7 +72,7 @@ export async function runSendMessageFlow(
     if (!tracker?.wasDisposed) streamRouter.completePromptBag(sessionId);
     callbacks.onDone?.(stopReason);
   } catch (error) {
-    // A restart cancels the turn and stops the harness at once, mostly before that has answered.
+    // A restart cancels the turn and stops the agent immediately, usually before it has answered.
     if (tracker?.wasDisposed && (connection.signal?.aborted || saysConnectionClosed(errorMessage(error)))) {
       log.info(`sendMessage done (${elapsed()}ms, cancelled and closed)`);
       forgetTracker();
@@ -86,7 +86,7 @@ export async function runSendMessageFlow(
     forgetTracker();
     reportFailure(callbacks, error);
   } finally {
-    // An agent may go on by itself after any turn, and not all of them say so.
+    // After any turn an agent may continue by itself, and not every agent announces that.
     const endLateUpdates = () => {
       if (streamRouter.lookup(sessionId) === turn) streamRouter.completePromptBag(sessionId);
     };

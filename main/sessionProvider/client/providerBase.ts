@@ -1,5 +1,5 @@
-// What the clients of a local harness and of one in a remote workspace share: what the harness waits for, where each
-// session's stream goes, and the harness's own features that work on an open session.
+// The common part of the clients for local and remote agents: the agent's open requests, the routing of each session's
+// stream, and the agent's own operations on an open session.
 import type { AgentCapabilities, SessionConfigOption, SetSessionConfigOptionResponse } from '@agentclientprotocol/sdk';
 import type { z } from 'zod';
 import { errorMessage, InvalidResultError } from '@/main/core/errors';
@@ -51,7 +51,7 @@ import type { TurnCompleteTracker } from './turnCompleteTracker';
 const log = createLogger('acp');
 
 const COMPACTION_ABORT_TIMEOUT_MS = 10_000;
-/** An agent may have to end a tool first. One that never answers would block its chat for good. */
+/** An agent may have to end a tool first. If it never answered, its chat would stay blocked without this timeout. */
 const CANCEL_TIMEOUT_MS = 30_000;
 
 export const MEMORY_UNSUPPORTED_STATUS: MemoryStatus = {
@@ -64,7 +64,7 @@ export const MEMORY_UNSUPPORTED_STATUS: MemoryStatus = {
 };
 
 export abstract class ProviderBase {
-  /** What the harness's requests and notifications work on; it outlives each connection. */
+  /** The state that the handlers of the agent's requests and notifications use. It outlives each connection. */
   protected readonly deps: AcpClientDeps;
   protected readonly trackersBySession = new Map<string, TurnCompleteTracker>();
   protected readonly compactions = new Compactions({
@@ -77,7 +77,7 @@ export abstract class ProviderBase {
     isLinkLost: () => this.isLinkLost(),
   });
 
-  /** `providerName` stands in the errors about unusable answers. */
+  /** `providerName` appears in the errors about invalid responses. */
   constructor(
     protected readonly providerName: string,
     callbacks: SessionCallbacks,
@@ -109,14 +109,14 @@ export abstract class ProviderBase {
 
   protected abstract readonly connection: AcpConnection | null;
 
-  /** Fails without a connection, and never makes one. */
+  /** Throws if there is no connection; never creates one. */
   protected abstract requireConnection(): AcpConnection;
 
   get isRunning(): boolean {
     return this.connection !== null;
   }
 
-  /** The connection is gone, and the harness is not. */
+  /** True if the connection was lost while the agent may still be running. */
   protected isLinkLost(): boolean {
     return false;
   }
@@ -129,7 +129,7 @@ export abstract class ProviderBase {
     dropHeldUpdates(params.sessionId);
   }
 
-  /** The agent works by itself. A turn that did not end well would otherwise still get the session's stream. */
+  /** The agent has started to work by itself. A turn that ended abnormally may still be receiving the stream. */
   private beginRun(sessionId: string): void {
     if (!this.trackersBySession.has(sessionId)) this.deps.streamRouter.completePromptBag(sessionId);
   }
@@ -146,21 +146,21 @@ export abstract class ProviderBase {
     } catch (error) {
       log.error('cancel error', error);
     }
-    // Nobody can answer the questions of a stopped turn, and the harness may wait for that before it ends the turn.
+    // Nobody can answer the questions of a stopped turn, and the agent may wait for an answer before it ends the turn.
     cancelElicitations(this.deps, sessionId);
-    // The entry stays: it tells the waiting turn that it was cancelled, not that its connection was lost.
+    // Keep the entry: it tells the waiting turn that it was cancelled, rather than that its connection was lost.
     const tracker = this.trackersBySession.get(sessionId);
     tracker?.dispose();
     setTimeout(() => tracker?.close(), CANCEL_TIMEOUT_MS).unref();
     if (!this.deps.subagents.hasParentSession(sessionId)) this.deps.requestHandlersBySession.delete(sessionId);
   }
 
-  /** Nothing without a connection; fails when the harness refuses. */
+  /** Returns undefined if there is no connection; rejects if the agent refuses the value. */
   async setSessionConfigOption(params: SetConfigOptionParams): Promise<SetSessionConfigOptionResponse | undefined> {
     return this.connection?.setSessionConfigOption(params);
   }
 
-  /** The session is closed: whatever it still waits for fails, and nothing of it is delivered any more. */
+  /** Call this when the session is closed: fails its open requests and stops delivering its events. */
   detachSession(sessionId: string): void {
     const { subagents, streamRouter, requestHandlersBySession } = this.deps;
     this.trackersBySession.get(sessionId)?.close();
@@ -177,7 +177,7 @@ export abstract class ProviderBase {
     this.deps.streamRouter.attachSessionOwned(sessionId, callbacks);
   }
 
-  /** A session with subagents keeps its handler between turns, since they go on asking. */
+  /** A session with subagents keeps its handler between turns, because they may still send requests. */
   setRequestHandler(sessionId: string, handler: AcpRequestHandler | null): void {
     if (handler) this.deps.requestHandlersBySession.set(sessionId, handler);
     else if (!this.deps.subagents.hasParentSession(sessionId)) this.deps.requestHandlersBySession.delete(sessionId);
@@ -202,9 +202,9 @@ export abstract class ProviderBase {
     ingestTodoCall((id, todos) => this.deps.callbacks.onTodosUpdate(id, todos), sessionId, toolName, rawOutput);
   }
 
-  // ---- Requests of the harness
+  // ---- Requests from the agent
 
-  /** Those that wait and whose turn is not over. */
+  /** The open requests whose turn hasn't ended. */
   protected get freshRequests() {
     const { elicitationResolvers, extMethodResolvers } = this.deps;
     return [...elicitationResolvers.values(), ...extMethodResolvers.values()].filter(({ stale }) => !stale);
@@ -251,9 +251,9 @@ export abstract class ProviderBase {
     for (const parent of subagents.parentSessionIds) callbacks.onSubagentDisconnected(parent);
   }
 
-  // ---- The harness's own features on an open session
+  // ---- The agent's own operations on an open session
 
-  /** The checked answer, or an error that names the operation, the method and the first thing that is wrong. */
+  /** Returns the validated response. An error names the operation, the method and the first problem. */
   protected checkResult<T>(op: string, method: string, answer: unknown, schema: z.ZodType<T>): T {
     const parsed = schema.safeParse(answer);
     if (parsed.success) return parsed.data;
@@ -265,7 +265,7 @@ export abstract class ProviderBase {
     return this.checkResult(op, method, await this.requireConnection().extMethod(method, params), schema);
   }
 
-  /** The request carries text only. */
+  /** Only text can be sent. */
   steer(sessionId: string, prompt: string, _attachments?: unknown[]): Promise<SteerResult> {
     return this.extMethodResult('steer', vendor.EXT_STEERING_METHOD, { sessionId, prompt }, steerResultSchema);
   }
@@ -277,7 +277,7 @@ export abstract class ProviderBase {
     );
   }
 
-  /** Whatever the agent answers, the session is free afterwards. */
+  /** Whatever the agent answers, the session can be used again afterwards. */
   async abortCompaction(sessionId: string): Promise<CompactAbortResult> {
     const method = vendor.EXT_COMPACT_ABORT_METHOD;
     const answer = this.extMethodResult('abortCompaction', method, { sessionId }, compactAbortResultSchema);
@@ -303,7 +303,7 @@ export abstract class ProviderBase {
     try {
       return await this.extMethodResult('submitFeedback', method, params, submitFeedbackResultSchema);
     } catch (error) {
-      // Only the message: the rest of a refusal is of no use to whoever rated an answer.
+      // Keep only the message: the rest of the error doesn't help the user who rated an answer.
       throw new Error(errorMessage(error));
     }
   }

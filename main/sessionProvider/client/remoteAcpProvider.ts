@@ -1,5 +1,5 @@
-// The client of one session in a remote workspace. It has no process: whoever keeps the link to the workspace gives it
-// each connection and takes it away again, and the session's stream and request handlers outlive them.
+// The client of one session in a remote workspace. It has no process: the code that connects to the workspace sets each
+// new connection and removes the lost ones. The session's stream and request handlers outlive the connections.
 import type { AgentCapabilities, ClientApp, ContentBlock, SessionConfigOption } from '@agentclientprotocol/sdk';
 import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
 import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
@@ -21,19 +21,22 @@ import { RemoteTurn } from './remoteTurn';
 const RUN_ENDED = 'the remote session ended';
 
 export interface RemoteAcpProviderOptions {
-  /** Read at every call: the record may be replaced at any time. */
+  /** Called for every event, because the callbacks may be replaced at any time. */
   callbacks(): SessionCallbacks;
 }
 
 export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProvider {
-  /** The handlers of the harness's requests and notifications, for each new link. */
+  /** The handlers of the agent's requests and notifications, for each new connection. */
   readonly client: ClientApp = buildClient(this.deps);
   connection: AcpConnection | null = null;
-  /** As the harness at the other end of the present link has declared them. */
+  /** The capabilities of the agent at the other end of the current connection. */
   agentCapabilities: AgentCapabilities | null = null;
-  /** Since the last prompt. The stop may have gone over a link that was dead already. */
+  /**
+   * True if the user has stopped the turn since the last prompt. The agent may not have received that if the
+   * connection was already dead.
+   */
   private isStopped = false;
-  /** The conversation was loaded in the middle of a turn, which is still to be shown. */
+  /** The conversation was loaded during a turn, which isn't shown yet. */
   private isMidTurn = false;
   private readonly remoteTurn = new RemoteTurn();
 
@@ -41,16 +44,16 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     super('remoteAcpProvider', liveCallbacks(callbacks));
   }
 
-  // ---- The link
+  // ---- The connection
 
-  /** The link is ready; without a connection, it is gone. */
+  /** Sets the connection when it is ready, or null when it was lost. */
   setConnection(connection: AcpConnection | null, agentCapabilities: AgentCapabilities | null = null): void {
     this.agentCapabilities = agentCapabilities;
     if (!connection) this.releaseRequests();
     this.connection = connection;
   }
 
-  /** The link has closed. An older one's late end means nothing to the one that has replaced it. */
+  /** Called when a connection has closed. Ignored if another one has already replaced it. */
   clearConnectionIfCurrent(connection: AcpConnection): void {
     if (this.connection === connection) this.setConnection(null);
   }
@@ -65,7 +68,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     return this.connection?.signal.aborted !== false;
   }
 
-  /** The answers could go only over the link that is gone; the harness asks again over the next one. */
+  /** The answers can't be sent without the lost connection. The agent repeats its requests over the next one. */
   private releaseRequests(): void {
     this.disconnectSubagents();
     this.deps.subagents.clear();
@@ -73,7 +76,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     rejectWaiting(this.deps, new Error(RUN_ENDED));
   }
 
-  /** There will be no further link for what runs there now. */
+  /** Called when no further connection to the running agent will follow. */
   releaseAll(): void {
     this.releaseRequests();
     this.deps.requestHandlersBySession.clear();
@@ -81,9 +84,9 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     for (const id of this.compactions.sessionIds) this.compactions.end(id, { errorMessage: RUN_ENDED });
   }
 
-  // ---- A turn that has lost its link. It goes on as a run that the agent has begun by itself.
+  // ---- A turn that has lost its connection. It continues like a run that the agent started by itself.
 
-  /** What the harness has said when the conversation was loaded over a new link. */
+  /** `isRunning` is what the agent reported when the conversation was loaded over a new connection. */
   continueTurn(sessionId: string, isRunning: boolean): void {
     if (isRunning && this.isStopped) return void this.cancel(sessionId);
     this.isMidTurn = isRunning;
@@ -115,7 +118,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
 
   // ---- The session
 
-  /** For loading the conversation: the harness sends its history again, which is on the screen already. */
+  /** Wraps the loading of the conversation: the agent sends its history again, which is already on the screen. */
   runSubagentReplay<T>(
     parentSessionId: string,
     operation: () => Promise<T>,
@@ -127,7 +130,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     return subagentReplay.run(parentSessionId, load, replayAttempt, source);
   }
 
-  /** Tells the options that the harness gave for a session that was loaded again. */
+  /** Reports the options that the agent returned when the session was loaded again. */
   publishConfigOptions(sessionId: string, configOptions: SessionConfigOption[]): void {
     this.deps.callbacks.onConfigOptionUpdate(sessionId, configOptions);
   }
@@ -145,7 +148,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     await super.cancel(sessionId);
   }
 
-  /** A turn that lost its link goes on over there, and needs its handler when the next link is up. */
+  /** A turn that lost its connection continues remotely, and needs its handler when the next connection is ready. */
   override setRequestHandler(sessionId: string, handler: AcpRequestHandler | null): void {
     if (handler || !this.isLinkLost()) super.setRequestHandler(sessionId, handler);
   }
@@ -155,7 +158,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     super.detachSession(sessionId);
   }
 
-  /** Only the restarts of a local harness ask whether a request still counts. */
+  /** Only restarts of the local agent depend on whether a request is stale. */
   markSessionRequestsStale(): void {}
 
   async getMemoryStatus(): Promise<MemoryStatus> {
@@ -167,7 +170,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   }
 }
 
-/** Hands every call on to the record that is there at that time. */
+/** Forwards every call to the callbacks that are current at that time. */
 const liveCallbacks = (current: () => SessionCallbacks): SessionCallbacks => ({
   onSessionTitle: (...args) => current().onSessionTitle(...args),
   onAvailableCommands: (...args) => current().onAvailableCommands(...args),

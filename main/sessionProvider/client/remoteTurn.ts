@@ -1,25 +1,25 @@
-// A turn that has lost its link goes on in the workspace, and the harness tells nobody how it ends. It counts as over
-// when the agent has been quiet for a while and none of its tool calls runs.
+// Follows a turn that has lost its connection but continues in the workspace. The agent doesn't report how it ends, so
+// the turn counts as over when the agent has been quiet for a while and none of its tool calls is running.
 import { isSettled } from '@/shared/acp/protocol';
 import type { StreamCallbacks, ToolCallParams } from '../types';
 import { withActivity } from './streamActivity';
 
-/** Longer than a model takes to begin its answer, as a rule. */
+/** Models usually need less time to start an answer. */
 export const REMOTE_TURN_QUIET_MS = 15_000;
 
 export class RemoteTurn {
-  /** By id. */
+  /** By the id of the tool call. */
   private readonly runningCalls = new Map<string, ToolCallParams>();
   private timer: NodeJS.Timeout | undefined;
   private onOver = () => {};
 
-  /** For the history that comes when the conversation is loaded: it tells which calls run. */
+  /** Receives the history when the conversation is loaded, and learns from it which calls are still running. */
   readonly history: StreamCallbacks = {
     onToolCall: (id, call) => this.note(id, call),
     onToolCallUpdate: (id, update) => this.note(id, update),
   };
 
-  /** The session's own callbacks, which get what the turn goes on to say. */
+  /** Returns callbacks that pass everything on to the session's own and also follow the turn. */
   follow(callbacks: StreamCallbacks, onOver: () => void): StreamCallbacks {
     this.onOver = onOver;
     const noted = (tell: StreamCallbacks['onToolCall']) => (id: string, call: ToolCallParams) => {
@@ -33,13 +33,13 @@ export class RemoteTurn {
     );
   }
 
-  /** Shows the calls that run as running again: with the link they were given up. */
+  /** Shows the running calls as running again, because they were marked as ended when the connection was lost. */
   resume(callbacks: StreamCallbacks | undefined): void {
     this.heard();
     for (const [id, call] of [...this.runningCalls]) callbacks?.onToolCall?.(id, call);
   }
 
-  /** What comes next of it is a history, if anything. */
+  /** Resets the state. If the turn is followed again, the history comes first. */
   forget(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
@@ -47,7 +47,7 @@ export class RemoteTurn {
   }
 
   private note(id: string, call: ToolCallParams): void {
-    // One that was handed off outlives the turn.
+    // A call that was handed off outlives the turn.
     if (isSettled(call.status) || call.handoff) this.runningCalls.delete(id);
     else this.runningCalls.set(id, { ...this.runningCalls.get(id), ...call });
   }

@@ -1,5 +1,5 @@
-// Opens, loads and closes the sessions of one local connection. All of them share one harness, which must not be sent to
-// a folder that doesn't answer: the others would wait with it.
+// Opens, loads and closes the sessions of one local connection. They all share one agent, which must never be sent to a
+// folder that doesn't respond, because every session would then have to wait.
 import type { LoadSessionResponse, McpServer, NewSessionResponse } from '@agentclientprotocol/sdk';
 import { requireAnswer } from '@/main/core/answeringFolder';
 import { createLogger } from '@/main/core/logging';
@@ -11,7 +11,7 @@ import type { SubagentRequestLifecycle } from './subagentReplay';
 
 const log = createLogger('acp');
 
-/** A harness that hangs must not keep the user from deleting its session. */
+/** An agent that hangs must not prevent the user from deleting its session. */
 const CLOSE_TIMEOUT_MS = 5_000;
 
 export class SessionLifecycle {
@@ -56,7 +56,7 @@ export class SessionLifecycle {
     log.info({ acpSessionId: sessionId }, 'closeSession');
     const closed = connection
       .closeSession({ sessionId })
-      // A stored session need not be open there, and one that is goes with its harness.
+      // The agent may not have a stored session open, and closes all open ones when it exits.
       .catch((error: unknown) => log.info('closeSession error', error));
     await settledWithin(CLOSE_TIMEOUT_MS, closed);
   }
@@ -72,7 +72,7 @@ export function buildSessionMeta(appendSystemPrompt: string | undefined): Record
   return appendSystemPrompt ? { [VENDOR_KEY]: { appendSystemPrompt } } : undefined;
 }
 
-/** A harness that can't reach MCP servers over HTTP would refuse the whole session for one of them. */
+/** An agent that doesn't support MCP servers over HTTP would refuse the whole session because of one. */
 export function filterMcpServers(mcpServers: McpServer[] | undefined, httpSupported: boolean): McpServer[] {
   const servers = mcpServers ?? [];
   const kept = httpSupported ? servers : servers.filter((server) => !('type' in server && server.type === 'http'));

@@ -17,7 +17,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A connection without a process: what it reports is written down as [member, …arguments]. */
+/** Creates a connection without a process. Its callbacks are recorded in `events` as [name, …arguments]. */
 function connection() {
   const events: unknown[][] = [];
   const recorder = new Proxy(
@@ -53,7 +53,7 @@ const text = (sessionUpdate: string, value: string, messageId?: string) => ({
   content: { type: 'text', text: value },
 });
 
-it('drops text without a message id, but no artifact', () => {
+it('drops text without a message id, but keeps artifacts', () => {
   const { events, update } = connection();
   update('parent', text('agent_message_chunk', 'lost'));
   update('parent', {
@@ -71,7 +71,7 @@ it('drops text without a message id, but no artifact', () => {
   ]);
 });
 
-it('joins pieces of one text that arrived together and keeps the order of everything', () => {
+it('merges pieces of one text that arrived together and keeps the order', () => {
   const notify = (params: object) => ({ jsonrpc: '2.0' as const, method: 'session/update', params });
   const piece = (value: string, messageId = 'm', kind = 'agent_message_chunk') =>
     notify({ sessionId: 's', update: text(kind, value, messageId) });
@@ -95,7 +95,7 @@ it('joins pieces of one text that arrived together and keeps the order of everyt
   expect(summary).toEqual([['ab', 'c', undefined, 'd'], 'answer', ['e', 'f']]);
 });
 
-it('passes pending tool updates twice per window at most and lets a later status win', () => {
+it('sends at most two pending tool updates per time window, and drops them when another status arrives', () => {
   const { events, update } = connection();
   const send = (status: string, generatedChars: number, toolCallId = 't') =>
     update('parent', { sessionUpdate: 'tool_call_update', toolCallId, status, _meta: { generatedChars } });
@@ -123,11 +123,11 @@ describe('tool calls', () => {
     [{ title: 'Agent', kind: 'other' }, 'subagent', 'subagent'],
     [{ name: 'frobnicate' }, 'other', undefined],
     [{ title: 'Still running the tests' }, 'other', undefined],
-  ])('%o is named %s, and %s in an update', (call, name, updateName) => {
+  ])('names %o %s, and %s in an update', (call, name, updateName) => {
     expect([toolCallParams(call).name, toolCallUpdateParams(call).name]).toEqual([name, updateName]);
   });
 
-  it('read their content, and everything else that the window shows', () => {
+  it('include their content and everything else that the window shows', () => {
     const content = [
       { type: 'content', content: { type: 'text', text: 'hello' } },
       { type: 'diff', path: 'a.ts', oldText: null, newText: 'x' },
@@ -150,7 +150,7 @@ describe('tool calls', () => {
   });
 });
 
-it('takes only a whole, valid, session-wide todo list', () => {
+it('accepts only a complete, valid todo list for the whole session', () => {
   const emit = vi.fn();
   const result = (kind: string, extra = {}) => ({
     ...extra,
@@ -178,7 +178,7 @@ describe('subagents', () => {
     update('thief', announce('child'));
     update('child', text('agent_message_chunk', 'hi', 'm'));
     update('child', announce('grandchild'));
-    // Perhaps a child that isn't announced yet; what describes the session itself may pass.
+    // The sender may be a subagent that isn't announced yet, but updates about the session itself are accepted.
     update('unknown', text('agent_message_chunk', 'hi', 'm'));
     update('unknown', { sessionUpdate: 'usage_update', used: 1, size: 2 });
     expect(events.map(([name, session]) => [name, session])).toEqual([
@@ -190,7 +190,7 @@ describe('subagents', () => {
     expect(deps.subagents.childSessionIds('parent')).toEqual(['child', 'grandchild']);
   });
 
-  it('that were cancelled leave no question open', () => {
+  it('leave no question open after they were cancelled', () => {
     const { deps, events, update } = connection();
     const cancelPermissionRequests = vi.fn(() => ({
       toolCallIds: ['t'],
@@ -215,7 +215,7 @@ describe('subagents', () => {
     ]);
   });
 
-  it('come back in one piece when their parent is loaded, and not at all when that fails', async () => {
+  it('are delivered together when their parent is loaded, and not at all if loading fails', async () => {
     const { deps, events, update } = connection();
     update('parent', announce('old'));
     events.length = 0;
@@ -253,7 +253,7 @@ describe('subagents', () => {
       notifications: [{ sessionId: 'new' }],
       directedMessages: [{ childSessionId: 'new', sourceMessageId: 'm' }],
     });
-    // History doesn't know what a child does now.
+    // The history doesn't contain what a subagent is doing now.
     expect(commit.updates[0]).not.toHaveProperty('state');
   });
 });

@@ -1,8 +1,7 @@
-// Takes every notification of a harness connection and turns it into one callback, or drops it. What belongs to a
-// running turn goes to the callbacks that the stream router knows, everything else to the connection's own.
-//
-// An update has passed the schema of its kind (`readSessionNotification`) before it comes here.
-// Text arrives here token by token, thousands a second at times: nothing on that road may log, copy or wait.
+// Converts every notification of a connection to an agent into one callback, or drops it. Events of a running turn go
+// to the callbacks that the stream router returns, all others to the connection's own.
+// Each update has already been validated against the schema of its type (`readSessionNotification`). Text arrives token
+// by token, sometimes thousands per second, so nothing on this path may log, copy or wait.
 import type { PlanEntry, SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger, isDebugLogging } from '@/main/core/logging';
 import { canonicalizeArtifactUri, parseModelAttribution, type GeneratedArtifact } from '@/shared/acp/content';
@@ -21,7 +20,7 @@ import { toolCallParams, toolCallUpdateParams } from './toolCallParams';
 
 const log = createLogger('acp');
 
-/** Building even an unwritten line for each update would cost more than passing the update on. */
+/** Takes a function, because building a log line for each update would cost more than handling the update. */
 const debug = (line: () => string): void => {
   if (isDebugLogging()) log.debug(line());
 };
@@ -29,7 +28,7 @@ const debug = (line: () => string): void => {
 export const isSessionMetadataUpdate = (kind: string): boolean =>
   SESSION_METADATA_UPDATES.includes(kind as SessionUpdateKind);
 
-/** A subagent's own subagents count as those of its parent: what they ask for must reach the user too. */
+/** Assigns the subagents of a subagent to its parent session, so that their requests reach the user too. */
 const announcedAtTop = (notification: SessionNotification, deps: AcpClientDeps): SessionNotification =>
   notification.update.sessionUpdate === SESSION_UPDATE.subagent
     ? { ...notification, sessionId: parentOf(deps, notification.sessionId) }
@@ -80,7 +79,7 @@ export function dispatchSessionUpdate(notification: SessionNotification, targets
     announceSubagent(sessionId, update, targets);
     return;
   }
-  // Without subagents, the usual case, nothing below can apply.
+  // Usually there are no subagents, and none of this applies.
   if (subagents.hasRegistrations) {
     if (subagents.isParentDirectedMessage(notification)) {
       callbacks.onSubagentNotification(sessionId, notification, source);
@@ -150,7 +149,7 @@ function handleByKind(
     case SESSION_UPDATE.sessionInfo: {
       const title = typeof update.title === 'string' ? update.title.trim() : '';
       if (!title) return;
-      // The log goes with bug reports, and a title may be the first prompt.
+      // Log only the length: logs are part of bug reports, and a title may repeat the first prompt.
       log.info(`session_info_update: title of ${title.length} characters`);
       callbacks.onSessionTitle(sessionId, title);
       return;
@@ -190,7 +189,7 @@ function handleAgentMessage(update: JsonRecord, stream: StreamCallbacks): void {
   if (messageId) stream.onToken?.(text, messageId, update._meta ? parseModelAttribution(update._meta) : undefined);
 }
 
-/** The chunk's text; empty for blocks of any other kind. */
+/** Returns the chunk's text, or an empty string for other types of content. */
 function readText({ sessionUpdate, content }: JsonRecord): string {
   const { type, text } = (content ?? {}) as JsonRecord;
   if (type !== 'text' || typeof text !== 'string') return '';
@@ -223,12 +222,12 @@ interface ThrottleEntry {
   timer: NodeJS.Timeout;
 }
 
-/** Shared by all connections; the session's id is part of the key. */
+/** Shared by all connections, because the key includes the session's id. */
 const pendingUpdateTimers = new Map<string, ThrottleEntry>();
 
 /**
- * While a tool call is being written, its updates come in floods. The first of a window goes out at once, the latest at
- * the window's end; any other status ends the window and whatever it still holds.
+ * Throttles the frequent updates of a tool call that is still being written: the first in each time window is sent
+ * immediately, and the latest at the end of the window. Any other status ends the window and drops the held update.
  */
 function deliverToolCallUpdate(
   sessionId: string,
@@ -259,7 +258,7 @@ function deliverToolCallUpdate(
   stream.onToolCallUpdate?.(toolCallId, params);
 }
 
-/** What is held back belongs to a turn or run that is over: delivered now, it would begin another. */
+/** Drops the held updates of a turn or run that has ended. Delivered now, they would start a new one. */
 export function dropHeldUpdates(sessionId: string): void {
   for (const [key, { timer }] of pendingUpdateTimers) {
     if (!key.startsWith(`${sessionId}:`)) continue;
@@ -270,7 +269,7 @@ export function dropHeldUpdates(sessionId: string): void {
 
 // ---- Todo lists and vendor notifications
 
-/** Reports the todo list that a completed todo tool call left behind; it replaces the session's list as a whole. */
+/** Reports the todo list that a completed todo tool call returned. It replaces the session's whole list. */
 export function ingestTodoCall(
   emit: (acpSessionId: string, todos: TodoItem[]) => void,
   acpSessionId: string,

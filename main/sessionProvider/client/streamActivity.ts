@@ -1,7 +1,7 @@
-// Listens to a stream without taking it from whoever receives it.
+// Observes a stream without changing who receives it.
 import type { StreamCallbacks } from '../types';
 
-/** The callbacks that tell of the agent's work. */
+/** The callbacks that report the agent's work. */
 const STREAMING_CALLBACK_KEYS = [
   'onToken',
   'onThinkToken',
@@ -14,7 +14,7 @@ const STREAMING_CALLBACK_KEYS = [
 export const isStreaming = (callbacks: StreamCallbacks): boolean =>
   STREAMING_CALLBACK_KEYS.some((key) => callbacks[key]);
 
-/** The same callbacks; `heard` is called before each of them that tells of the agent's work. */
+/** Returns the same callbacks, but calls `heard` before each one that reports the agent's work. */
 export function withActivity(callbacks: StreamCallbacks, heard: () => void): StreamCallbacks {
   const active = STREAMING_CALLBACK_KEYS.map((key) => {
     const tell = callbacks[key] as ((...args: unknown[]) => void) | undefined;

@@ -1,5 +1,5 @@
-// Which callbacks receive the stream of each session at this moment: those of the running prompt, or the session's
-// own ones, which get what the agent does between prompts.
+// Decides which callbacks currently receive the stream of each session: those of the running prompt, or the session's
+// own, which receive what the agent does between prompts.
 import type { StreamCallbacks } from '../types';
 
 export class StreamCallbackRouter {
@@ -7,12 +7,12 @@ export class StreamCallbackRouter {
   private readonly owned = new Map<string, StreamCallbacks>();
   private readonly diverted = new Map<string, StreamCallbacks>();
 
-  /** Every session with callbacks, each once. */
+  /** All sessions that have callbacks. */
   get sessionIds(): string[] {
     return [...new Set([...this.routing.keys(), ...this.owned.keys()])];
   }
 
-  /** A prompt that already streams keeps its updates. */
+  /** A running prompt keeps receiving the stream. */
   attachSessionOwned(sessionId: string, callbacks: StreamCallbacks): void {
     this.owned.set(sessionId, callbacks);
     if (!this.routing.has(sessionId)) this.routing.set(sessionId, callbacks);
@@ -23,8 +23,8 @@ export class StreamCallbackRouter {
   }
 
   /**
-   * At once for a turn that ended normally. What trickles in after a cancel, a refusal or an error still belongs to that
-   * turn for a while.
+   * Called immediately when a turn ends normally. After a cancellation, a refusal or an error it is called later,
+   * because late updates still belong to that turn.
    */
   completePromptBag(sessionId: string): void {
     const owned = this.owned.get(sessionId);
@@ -35,7 +35,7 @@ export class StreamCallbackRouter {
     return this.diverted.get(sessionId) ?? this.routing.get(sessionId);
   }
 
-  /** Until the operation has ended, only `callbacks` receive the session's stream. */
+  /** Until the operation has finished, only `callbacks` receive the session's stream. */
   async divert<T>(sessionId: string, callbacks: StreamCallbacks, operation: () => Promise<T>): Promise<T> {
     this.diverted.set(sessionId, callbacks);
     try {

@@ -1,4 +1,4 @@
-// Which child sessions (subagents) the harness has announced, and under which parent.
+// The subagents (child sessions) that the agent has announced, and their parent sessions.
 import { isDeepStrictEqual } from 'node:util';
 import {
   readSubagentDirectedMessage,
@@ -14,7 +14,7 @@ interface Registration {
   latestUpdate: SubagentAssociation;
 }
 
-/** A parent's children as they were when the replay of its history began. */
+/** The state of a parent's children before its history was replayed. */
 export interface RegistryCheckpoint {
   parentSessionId: string;
   parentWasRegistered: boolean;
@@ -47,13 +47,13 @@ export class SubagentRegistry {
     return this.registrations.get(childSessionId)?.latestUpdate;
   }
 
-  /** A message that a parent sends to one of its own registered children. */
+  /** True for a message that a parent sends to one of its own registered children. */
   isParentDirectedMessage(notification: SubagentNotification): boolean {
     const identity = readSubagentDirectedMessage(notification);
     return identity !== undefined && this.getParentSessionId(identity.childSessionId) === notification.sessionId;
   }
 
-  /** In the order of their announcement. */
+  /** In the order in which they were announced. */
   childSessionIds(parentSessionId: string): string[] {
     return [...this.registrations].filter(([, child]) => child.parentSessionId === parentSessionId).map(([id]) => id);
   }
@@ -70,7 +70,7 @@ export class SubagentRegistry {
     return this.registeredParentSessionIds.has(parentSessionId);
   }
 
-  /** A replay of history says nothing about a child's present condition, so that part is forgotten first. */
+  /** A replayed history doesn't contain the children's current state, so the known state is removed first. */
   beginParentReplay(parentSessionId: string): RegistryCheckpoint {
     const children = new Map<string, SubagentAssociation>();
     for (const childId of this.childSessionIds(parentSessionId)) {

@@ -1,5 +1,5 @@
-// While a session is loaded, the harness replays its history, subagents included. Their traffic is held here and
-// handed over in one piece when the load succeeds, or undone when it fails.
+// While a session is loaded, the agent replays its history, including that of its subagents. The subagents' events are
+// held here. They are delivered together if the load succeeds, and dropped if it fails.
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import {
   readSubagentDirectedMessage,
@@ -20,7 +20,7 @@ interface ReplayAttempt {
   parentDirectedMessages: Map<string, { identity: SubagentDirectedMessage; notification: SessionNotification }>;
 }
 
-/** One sequence for all connections, so that an attempt's number names one start. */
+/** All connections share one sequence, so that a number identifies one attempt. */
 let replayAttemptSequence = 0;
 
 export class SubagentRequestLifecycle {
@@ -31,7 +31,7 @@ export class SubagentRequestLifecycle {
     private readonly callbacks: SessionCallbacks,
   ) {}
 
-  /** Reserves a number before the load begins, so that a start can be tied to the events of its replay. */
+  /** Reserves a number before loading begins, so that the events of the replay can be matched to the start. */
   nextAttempt(_parentSessionId: string): number {
     replayAttemptSequence += 1;
     return replayAttemptSequence;
@@ -54,12 +54,12 @@ export class SubagentRequestLifecycle {
     this.callbacks.onSubagentReplayStarted?.(parentSessionId, id, source);
   }
 
-  /** A start was given up after it had reserved its number. */
+  /** Called when a start was abandoned after it had reserved its number. */
   discard(parentSessionId: string, replayAttempt: number): void {
     this.callbacks.onSubagentReplayAbandoned?.(parentSessionId, replayAttempt);
   }
 
-  /** True when the notification is held and must not be dispatched. */
+  /** Returns true if the notification is held and must not be dispatched. */
   capture(notification: SessionNotification): boolean {
     if (this.attempts.size === 0) return false;
     const { sessionId, update } = notification;

@@ -1,4 +1,4 @@
-// Turns a tool call, or an update of one, from the harness's form into the one that the application knows.
+// Converts a tool call, or an update to one, from the agent's format to the application's.
 import { type BackgroundWaitCommand, readSubagentSessionLink } from '@/shared/acp/content';
 import { TOOL_CALL_STATUSES } from '@/shared/acp/protocol';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
@@ -15,7 +15,7 @@ export function toolCallParams(call: JsonRecord): ToolCallParams {
   };
 }
 
-/** An update names only what changed: absent fields stay absent. A new title alone is no new name. */
+/** An update contains only what has changed; absent fields stay absent. A new title alone doesn't change the name. */
 export function toolCallUpdateParams(update: JsonRecord): ToolCallParams {
   const name = update.name === null ? 'other' : toolNameOf(update);
   return {

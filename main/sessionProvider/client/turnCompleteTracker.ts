@@ -1,11 +1,11 @@
-// Decides when a turn is over. The answer to a prompt doesn't end it: updates may still follow, so the turn ends once
-// the answer is there and the stream has been quiet for a while.
+// Decides when a turn is over. Updates may still follow the response to a prompt, so the turn ends when the response
+// has arrived and the stream has been quiet for a while.
 
-/** Quiet time after the last update. */
+/** How long the stream must be quiet after the last update. */
 export const IDLE_MS = 500;
-/** Quiet time after an answer before which nothing was streamed. */
+/** How long the stream must be quiet after the response if nothing was streamed before it. */
 export const GRACE_MS = 500;
-/** What an agent says this soon after a stop still belongs to what was stopped. Later it is new work. */
+/** Updates that arrive this soon after a stop still belong to the stopped turn. Later ones are new work. */
 export const LATE_UPDATES_MS = 5000;
 
 export class TurnCompleteTracker {
@@ -17,7 +17,7 @@ export class TurnCompleteTracker {
   private graceTimer: NodeJS.Timeout | undefined;
   private completionWaiter: (() => void) | undefined;
   private end: (() => void) | undefined;
-  /** In place of an answer, which may never come once the session was closed. */
+  /** Replaces the response, which may never arrive once the session was closed. */
   readonly closed = new Promise<{ stopReason: 'cancelled' }>((resolve) => {
     this.end = () => resolve({ stopReason: 'cancelled' });
   });
@@ -34,7 +34,7 @@ export class TurnCompleteTracker {
     this.lastUpdateAt = Date.now();
     this.updatesSettled = false;
     clearTimeout(this.graceTimer);
-    // Called for every token: restarting a timer costs far less than making one.
+    // This runs for every token, and refreshing a timer is far cheaper than creating one.
     if (this.idleTimer) this.idleTimer.refresh();
     else this.idleTimer = setTimeout(this.settle, IDLE_MS);
   };
@@ -46,7 +46,7 @@ export class TurnCompleteTracker {
     });
   }
 
-  /** Gives the turn up; whoever waits for its end goes on at once. */
+  /** Abandons the turn: the code that waits for its end continues immediately. */
   dispose(): void {
     if (this.disposed) return;
     this.disposed = true;

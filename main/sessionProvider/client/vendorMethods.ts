@@ -1,6 +1,5 @@
-// The features of a local harness that need no open session, reached through vendor requests: sign-in status and single
-// sign-on, imports, folder trust, probes; and its memory and resources. Every answer is checked before it reaches the
-// caller.
+// The features of a local agent that don't need an open session (sign-in status, single sign-on, imports, folder trust,
+// MCP probes), and its memory and resources. They use vendor requests, whose responses are validated here.
 import type { z } from 'zod';
 import { SsoError, ssoErrorFrom, unansweredLevel } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -44,10 +43,10 @@ const log = createLogger('acp');
 
 export abstract class HarnessVendorMethods extends ProviderBase {
   protected abstract readonly harness: HarnessConnection;
-  /** The calls of single sign-ons that are not answered yet. */
+  /** The single sign-on calls that haven't been answered yet. */
   private readonly ssoCalls = new Set<{ requestId: unknown; reject(error: Error): void }>();
 
-  /** For what works before any session exists: starts the harness when needed. */
+  /** For operations that work before a session exists: starts the agent if necessary. */
   private async request(method: string, params: JsonRecord = {}): Promise<unknown> {
     return (await this.harness.connect()).extMethod(method, params);
   }
@@ -72,7 +71,7 @@ export abstract class HarnessVendorMethods extends ProviderBase {
     );
   }
 
-  /** Never fails: a harness that can't be asked gives "unknown". */
+  /** Never rejects: if the agent can't be reached, the status is "unknown". */
   async getAuthStatus(): Promise<AuthStatusInfo> {
     const info = (status: AuthStatusInfo['status'], error?: string): AuthStatusInfo => ({
       status,
@@ -129,7 +128,7 @@ export abstract class HarnessVendorMethods extends ProviderBase {
     return this.ssoRequest('getSsoCredential', method, {}, ssoCredentialResultSchema);
   }
 
-  /** Best effort. Ends the calls of that flow which the harness leaves open: they would keep every restart away. */
+  /** Never rejects. Also ends the calls that the agent leaves unanswered, because they would delay every restart. */
   async ssoCancel(requestId: string): Promise<void> {
     const open = [...this.ssoCalls].filter((call) => call.requestId === requestId);
     try {

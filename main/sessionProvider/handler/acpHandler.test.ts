@@ -1,5 +1,5 @@
-// The façade over the real client and the scripted agent as a child process. The session start is the least that the
-// handler needs of it.
+// Tests the handler with the real client and the scripted agent as a child process. Only the session start is reduced
+// to what the handler needs.
 import { existsSync, mkdirSync, mkdtempSync, readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -30,7 +30,7 @@ let config: ReturnType<typeof cloneDefaultConfig>;
 let events: MainEvent[];
 let callbacks: SessionCallbacks;
 let invalidated: (string | undefined)[];
-/** Happens between the harness's answer and the binding of the session. */
+/** Runs between the agent's response and the binding of the session. */
 let whileBinding: (() => Promise<void>) | undefined;
 
 beforeAll(async () => {
@@ -55,7 +55,7 @@ afterEach(async () => {
   await removeDir(home);
 });
 
-/** Also tells the configurations apart, so a new script means a new harness. */
+/** The script is part of the configuration, so a new script also means a new agent. */
 function script(rest: Script): void {
   config.vexel = {
     executablePath: executable,
@@ -78,7 +78,7 @@ const harnessPids = () =>
     .filter(({ event }) => event === 'start')
     .map(({ pid }) => Number(pid));
 
-/** What a stop of the harness asks of its provider. */
+/** What a provider needs so that its agent can be stopped. */
 const stoppable = {
   cancel: async () => {},
   disconnectSubagents: () => {},
@@ -162,7 +162,7 @@ function send(acpSessionId: string, text: string): Turn {
 }
 
 describe('sessions and prompts', () => {
-  it('serves the sessions of all folders with one harness, until the configuration changes', async () => {
+  it('serves the sessions of all folders with one agent until the configuration changes', async () => {
     startHandler();
     expect([handler.isReady(), handler.getProvider()]).toEqual([false, null]);
     const [one, two] = await Promise.all([bind('s1'), bind('s2', undefined, 'two')]);
@@ -179,11 +179,11 @@ describe('sessions and prompts', () => {
     expect(registry.trackedCount()).toBe(0);
     expect(harnessPids()).toHaveLength(2);
     await handler.dispose();
-    // Both are gone, the one that the change had stopped as well.
+    // Both have exited, including the one that the new configuration replaced.
     for (const pid of harnessPids()) expect(isRunning(pid)).toBe(false);
   });
 
-  it('passes permission requests on, and cancels those that wait when the turn is cancelled', async () => {
+  it('passes permission requests on, and cancels the open ones when the turn is cancelled', async () => {
     startHandler();
     const { acpSessionId } = await bind('s1');
     const turn = send(acpSessionId, 'two permissions');
@@ -201,7 +201,7 @@ describe('sessions and prompts', () => {
     expect(handler.getSessionState('s1')).not.toBeNull();
   });
 
-  it('goes on with the conversation in a new harness after the old one has died', async () => {
+  it('continues the conversation with a new agent after the old one has crashed', async () => {
     startHandler();
     const closed = vi.fn();
     handler.onSessionClosed(closed);
@@ -218,7 +218,7 @@ describe('sessions and prompts', () => {
     });
     await expect.poll(() => [registry.trackedCount(), registry.isDiscoverySessionInitialized()]).toEqual([0, false]);
     expect(closed).toHaveBeenCalledExactlyOnceWith('s1', undefined);
-    // The commands that it had run end with it: nobody else would end them.
+    // The commands that the agent had started end with it, because nothing else would end them.
     await expect.poll(() => proc.signalCode).toBe('SIGTERM');
 
     const again = await bind('s1', acpSessionId);
@@ -230,7 +230,7 @@ describe('sessions and prompts', () => {
     expect(harnessPids()).toHaveLength(2);
   });
 
-  it('does not bind a session whose harness died meanwhile, even when the next one already runs', async () => {
+  it('does not bind a session whose agent has crashed, even if the next one is already running', async () => {
     startHandler();
     whileBinding = async () => {
       process.kill(harnessPids()[0]!, 'SIGKILL');
@@ -243,7 +243,7 @@ describe('sessions and prompts', () => {
 
   it.each([
     ['its session is closed', () => handler.closeSession('s1')],
-    ['its harness dies', () => process.kill(harnessPids()[0]!, 'SIGKILL')],
+    ['its agent crashes', () => process.kill(harnessPids()[0]!, 'SIGKILL')],
   ])('ends a permission request that has outlived its turn when %s', async (_, end) => {
     startHandler();
     const { acpSessionId } = await bind('s1');
@@ -262,7 +262,7 @@ describe('sessions and prompts', () => {
     expect(callbacks.onPermissionRequestsCancelled).toHaveBeenCalledExactlyOnceWith(acpSessionId, ['t']);
   });
 
-  it('changes the options of a session and keeps its state in step', async () => {
+  it('changes the options of a session and updates its state', async () => {
     startHandler();
     const state = await bind('s1');
     const other = state.availableModels.find(({ modelId }) => modelId !== state.modelId)?.modelId ?? '';
@@ -275,7 +275,7 @@ describe('sessions and prompts', () => {
     expect(await handler.setSessionConfigOption('unbound', { configId: 'mode', value: 'plan' })).toBe(false);
   });
 
-  it('closes a session for good, and only forgets one that is cancelled', async () => {
+  it('closes the conversation of a closed session, but only forgets a cancelled one', async () => {
     startHandler();
     const closed = vi.fn();
     handler.onSessionClosed(() => {
@@ -288,14 +288,14 @@ describe('sessions and prompts', () => {
     expect(registry.trackedCount()).toBe(0);
     expect(received('session/close').map(({ params }) => params)).toEqual([{ sessionId: two.acpSessionId }]);
     expect(closed).toHaveBeenCalledExactlyOnceWith('s2', two.acpSessionId);
-    // A stop that comes after the close does no harm.
+    // Cancelling a turn after its session was closed is harmless.
     await handler.cancelTurn(two.acpSessionId);
     expect((await bind('s1', one.acpSessionId)).acpSessionId).toBe(one.acpSessionId);
   });
 });
 
 describe('while a turn runs', () => {
-  it('hands guidance to it and tells who asked to know', async () => {
+  it('sends guidance to it and notifies the listeners', async () => {
     startHandler();
     const { acpSessionId } = await bind('s1');
     const told: string[] = [];
@@ -313,12 +313,12 @@ describe('while a turn runs', () => {
     await turn.done;
   });
 
-  it("takes a subagent's request off the screen when the harness is restarted by force", async () => {
+  it("removes a subagent's request from the screen when the agent is forced to restart", async () => {
     startHandler();
     const { acpSessionId } = await bind('s1');
     const turn = send(acpSessionId, '/script subagent');
     await expect.poll(() => turn.prompts).toHaveLength(1);
-    // Only a session that is still bound can be told.
+    // The callbacks only count while the session is still bound.
     const told: unknown[] = [];
     const tell = (...args: unknown[]) => void (registry.getSessionId(acpSessionId) && told.push(args));
     vi.mocked(callbacks.onPermissionRequestsCancelled!).mockImplementation(tell);
@@ -328,7 +328,7 @@ describe('while a turn runs', () => {
     expect(told).toEqual([[acpSessionId, [toolCallId], subagentSessionId], [acpSessionId]]);
   });
 
-  it('does not end it for a look at a known folder after the configuration has changed', async () => {
+  it('does not interrupt it to read a known folder after the configuration has changed', async () => {
     startHandler();
     const [{ acpSessionId }, known] = await Promise.all([bind('s1'), handler.ensureDiscoverySession(home)]);
     send(acpSessionId, 'hang');
@@ -337,7 +337,7 @@ describe('while a turn runs', () => {
     expect(handler.getSessionState('s1')).not.toBeNull();
   });
 
-  it('puts a restart off until the turn has ended', async () => {
+  it('defers a restart until the turn has ended', async () => {
     const onRestarted = vi.fn();
     startHandler({ onRestarted });
     const { acpSessionId } = await bind('s1');
@@ -352,7 +352,7 @@ describe('while a turn runs', () => {
   });
 });
 
-it('compacts, renames and sets the thinking level, where the harness offers it', async () => {
+it('compacts, renames and sets the thinking level if the agent supports it', async () => {
   startHandler();
   const state = await bind('s1');
   expect(await handler.compactSession('s1', 'keep the plan')).toMatchObject({ status: 'completed' });
@@ -365,7 +365,7 @@ it('compacts, renames and sets the thinking level, where the harness offers it',
   const answers = [low, high].map((level) =>
     handler.setModelThinking(state.acpSessionId, model?.modelId ?? '', level ?? ''),
   );
-  // The first was overtaken by the second.
+  // The second request replaced the first.
   expect(await Promise.all(answers)).toEqual([false, true]);
   expect(state.modelId).toBe(model?.modelId);
   expect(callbacks.onConfigOptionUpdate).toHaveBeenLastCalledWith(state.acpSessionId, state.configOptions, true);
@@ -379,7 +379,7 @@ it('compacts, renames and sets the thinking level, where the harness offers it',
   expect(await handler.readModelThinking(plain.acpSessionId)).toBe(false);
 });
 
-it('leaves a remote session alone when the harness restarts, and closes it in its workspace only', async () => {
+it('keeps a remote session when the agent restarts, and closes it only in its workspace', async () => {
   const remoteSessionAttach = { stopSession: vi.fn(), stopAll: vi.fn() };
   const local = { closeSession: vi.fn(), ...stoppable } as unknown as LocalSessionProvider;
   const provider = {
@@ -430,7 +430,7 @@ it('leaves a remote session alone when the harness restarts, and closes it in it
 });
 
 describe('discovery sessions', () => {
-  it('has one for each folder, shared by all who ask', async () => {
+  it('creates one for each folder, shared by all callers', async () => {
     startHandler();
     const [one, again] = await Promise.all([
       handler.ensureDiscoverySession(home),
@@ -449,7 +449,7 @@ describe('discovery sessions', () => {
     expect(registry.getDiscoveryPromise(home)).toBeNull();
   });
 
-  it('drops what a stopped harness, or one asked for a folder that is gone, still answers', async () => {
+  it('ignores the late answer of a stopped agent, and that for a folder that is no longer used', async () => {
     let answer: (value: { sessionId: string }) => void = () => {};
     const closeSession = vi.fn(async () => {});
     const newSession = () => new Promise((resolve) => (answer = resolve));

@@ -1,6 +1,6 @@
-// The one way by which the rest of the main process reaches the harness: starting and stopping its process, binding
-// sessions, prompts, and the harness's own operations. A session has two ids, the application's ("session id") and
-// the harness's ("ACP session id"); where an operation takes either, its parameter is called `id`.
+// The rest of the main process reaches the agent only through this class: it starts and stops the agent process, binds
+// sessions, sends prompts, and offers the agent's own operations. A session has two ids, the application's ("session
+// id") and the agent's ("ACP session id"); a parameter that accepts either is called `id`.
 import type { AgentCapabilities, ContentBlock } from '@agentclientprotocol/sdk';
 import { SessionInTerminalError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -164,14 +164,17 @@ export class AcpHandler {
     });
   }
 
-  // ---- Set-up
+  // ---- Setup
 
-  /** Comes before every operation that needs a harness. Other callbacks later stop the harnesses that use the old ones. */
+  /**
+   * Must be called before any operation that needs an agent. If it is called again with other callbacks, the agent that
+   * uses the old ones is stopped.
+   */
   initialize(callbacks: SessionCallbacks): void {
     this.harness.initialize(callbacks);
   }
 
-  /** What a session streams between the user's prompts goes to the callbacks that the factory builds. */
+  /** The factory creates the callbacks that receive what a session streams between the user's prompts. */
   setSessionStreamFactory(factory: SessionStreamFactory): void {
     this.sessionStreamFactory = factory;
   }
@@ -188,14 +191,14 @@ export class AcpHandler {
     this.steering.onInjected(listener);
   }
 
-  // ---- The harness of this machine
+  // ---- The local agent
 
-  /** Never creates one: null before the first need. */
+  /** Returns null if no agent has been needed yet; never creates one. */
   getProvider(): LocalSessionProvider | null {
     return this.harness.getProvider();
   }
 
-  /** For operations that may be the first to need the harness. */
+  /** For operations that may be the first to need the agent. */
   private async onProvider<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T> {
     if (this.harness.isOutdated()) await this.followConfig();
     return step(this.harness.getOrCreateProvider());
@@ -205,7 +208,7 @@ export class AcpHandler {
     return this.onProvider((provider) => provider.ensureInitialized());
   }
 
-  /** The harness has started and answered. */
+  /** True once the agent has started and answered. */
   isReady(): boolean {
     return this.getProvider()?.isReady() ?? false;
   }
@@ -214,19 +217,19 @@ export class AcpHandler {
     return this.getProvider()?.agentCapabilities ?? null;
   }
 
-  /** Each workspace has an agent of its own. */
+  /** Asks the session's own agent: a remote workspace has a different one. */
   agentSupportsImages(acpSessionId: string): boolean {
     return this.bindings.sessionProvider(acpSessionId)?.agentCapabilities?.promptCapabilities?.image === true;
   }
 
   // ---- Binding a session
 
-  /** Takes either id. */
+  /** Accepts either id. */
   getSessionState(id: string): SessionState | null {
     return this.bindings.getSessionState(id);
   }
 
-  /** The same, but never a session that runs in a remote workspace. */
+  /** Like `getSessionState`, but ignores sessions in remote workspaces. */
   getLocalSessionState(id: string): SessionState | null {
     return this.bindings.getLocalSessionState(id);
   }
@@ -235,21 +238,21 @@ export class AcpHandler {
     return this.bindings.isRemote(acpSessionId);
   }
 
-  /** Where the session would run. */
+  /** Decides where the session would run, without starting it. */
   resolveSessionStartDecision(request: SessionStartRequest): Promise<SessionStartDecision> {
     return this.sessionStart.resolve(request);
   }
 
   /**
-   * Binds the session to the harness: as it is bound already, by loading its conversation, or with a new one. Refused
-   * while its terminal has the conversation, since two agents would write one log.
+   * Binds the session to the agent: reuses an existing binding, loads the stored conversation, or starts a new one.
+   * Throws while the conversation is open in a terminal, because two agents would write to the same log.
    */
   async ensureSession(request: SessionStartRequest): Promise<SessionStartResult> {
     const isInTerminal = () => this.options.isInTerminal?.(request.sessionId);
     if (isInTerminal()) throw new SessionInTerminalError();
     if (this.harness.isOutdated()) await this.followConfig();
     const result = await this.sessionStart.start(request);
-    // It was taken there while it was being loaded here.
+    // The terminal took the conversation over while it was being loaded.
     if (isInTerminal()) {
       await this.closeSession(request.sessionId);
       throw new SessionInTerminalError();
@@ -280,7 +283,7 @@ export class AcpHandler {
     this.announceOptions(state.acpSessionId);
   }
 
-  /** What the bound sessions offer: a page that has come since has not heard it. */
+  /** Repeats the options of all bound sessions, which a reloaded page has missed. */
   announceToPage(): void {
     const { registry } = this.options;
     for (const acpSessionId of [...registry.trackedIds(), ...registry.remoteIds()]) this.announceOptions(acpSessionId);
@@ -294,7 +297,7 @@ export class AcpHandler {
 
   // ---- Prompts
 
-  /** Completes when the turn has ended; failures of the turn itself are told to the callbacks. */
+  /** Resolves when the turn has ended. Errors of the turn itself are reported to the callbacks. */
   async sendMessage(
     acpSessionId: string,
     contentBlocks: ContentBlock[],
@@ -310,7 +313,7 @@ export class AcpHandler {
     }
   }
 
-  /** One for each turn. */
+  /** Creates the request handler for one turn. */
   createRequestHandler(onRequestApproval: (prompt: ApprovalPrompt) => void): AcpRequestHandler {
     return createRequestHandler({
       permissions: this.permissions,
@@ -326,24 +329,24 @@ export class AcpHandler {
     this.bindings.sessionProvider(acpSessionId)?.setRequestHandler(acpSessionId, handler);
   }
 
-  /** The permission requests that wait for the user, to be shown again. */
+  /** Returns the open permission requests, so that a reloaded page can show them. */
   getPendingApprovals(): ApprovalPrompt[] {
     return this.permissions.prompts;
   }
 
-  /** Gives the session of the answered request; null when it waits no more, or its session is bound no more. */
+  /** Returns the session that asked, or null if the request is no longer open or the session no longer bound. */
   resolveApproval(approvalId: string, kind: PermissionOptionKind): string | null {
     return this.permissions.answer(approvalId, kind)?.sessionId ?? null;
   }
 
-  /** The questions that wait for the user in a session, to be shown again. */
+  /** Returns the session's open questions, so that a reloaded page can show them. */
   getPendingElicitations(sessionId: string): PendingElicitation[] {
     const acpSessionId = this.bindings.resolveAcpSessionId(sessionId);
     if (acpSessionId === undefined) return [];
     return this.bindings.sessionProvider(acpSessionId)?.getPendingElicitations(acpSessionId) ?? [];
   }
 
-  /** The same for the subagents of all sessions, each with the session that it works for. */
+  /** Returns the open questions of all subagents, each with the id of the session that the subagent works for. */
   getPendingSubagentElicitations(): (PendingElicitation & { sessionId: string })[] {
     return this.bindings.allProviders
       .flatMap((provider) => provider.getPendingElicitations())
@@ -358,7 +361,7 @@ export class AcpHandler {
     return this.bindings.findSubagentContext(childSessionId)?.title;
   }
 
-  /** Answers a question of the harness; null when it waits no more, or its session is bound no more. */
+  /** Returns the session that asked, or null if the question is no longer open or the session no longer bound. */
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null {
     for (const provider of this.bindings.allProviders) {
       const acpSessionId = provider.resolveElicitation(requestId, reply);
@@ -383,7 +386,7 @@ export class AcpHandler {
 
   // ---- A session's options
 
-  /** False when the session already has the model, or the change did not reach the harness. */
+  /** Returns false if the session already uses the model, or if the change didn't reach the agent. */
   setModel(acpSessionId: string, modelId: string): Promise<boolean> {
     return this.track('inFlightOptions', acpSessionId, () => this.sessionOptions.setModel(acpSessionId, modelId));
   }
@@ -392,49 +395,49 @@ export class AcpHandler {
     return this.track('inFlightOptions', acpSessionId, () => this.sessionOptions.set(acpSessionId, option));
   }
 
-  /** True when the session's options were brought up to date. */
+  /** Returns true if the session's options were updated. */
   readModelThinking(acpSessionId: string): Promise<boolean> {
     return this.sessionOptions.readThinking(acpSessionId);
   }
 
-  /** False when the level was not applied, or a newer request has overtaken this one. */
+  /** Returns false if the level wasn't applied, or if a newer request has replaced this one. */
   setModelThinking(acpSessionId: string, modelId: string, value: string): Promise<boolean> {
     return this.sessionOptions.setThinking(acpSessionId, modelId, value);
   }
 
   // ---- Steering, compaction, titles
 
-  /** Hands guidance to the running turn; it was taken up when the answer's status is "injected". Takes either id. */
+  /** Sends guidance to the running turn, which has accepted it if the status is "injected". Accepts either id. */
   async steer(id: string, steerPrompt: string, attachments: FileAttachment[] = []): Promise<SteerResult> {
     const { acpSessionId, provider } = this.bindings.requireSession('steer', id, 'steer');
     const event = { sessionId: id, steerPrompt, attachments, issuedAt: nextTurnSeq() };
     return this.steering.steer(provider, acpSessionId, event);
   }
 
-  /** Waits, within the time, until the harness has answered the steers that are in flight now. */
+  /** Waits until the agent has answered all steers that are in flight now, but no longer than `timeoutMs`. */
   awaitSteersSettled(sessionId: string, timeoutMs: number): Promise<void> {
     return this.steering.awaitSettled(sessionId, timeoutMs);
   }
 
-  /** Takes either id. */
+  /** Accepts either id. */
   async compactSession(id: string, instructions?: string): Promise<CompactResult> {
     const { acpSessionId, provider } = this.bindings.requireSession('compactSession', id, 'compact');
     return this.track('inFlightCompacts', acpSessionId, () => provider.compact(acpSessionId, instructions));
   }
 
-  /** Takes either id. */
+  /** Accepts either id. */
   async abortCompaction(id: string): Promise<CompactAbortResult> {
     const { acpSessionId, provider } = this.bindings.requireSession('abortCompaction', id, 'abort');
     return this.track('inFlightCompacts', acpSessionId, () => provider.abortCompaction(acpSessionId));
   }
 
-  /** The agent has finished it and could not report that. */
+  /** Called when the agent has finished the compaction but could not report it. */
   endCompaction(sessionId: string): void {
     const acpSessionId = this.bindings.resolveAcpSessionId(sessionId);
     if (acpSessionId) this.bindings.sessionProvider(acpSessionId)?.endCompaction(acpSessionId);
   }
 
-  /** Gives the conversation its title in the harness's own log. Takes either id. */
+  /** Sets the conversation's title in the agent's own log. Accepts either id. */
   async setSessionTitle(id: string, title: string): Promise<void> {
     const { acpSessionId, provider } = this.bindings.requireSession('setSessionTitle', id, 'rename');
     if (!this.bindings.remoteProvider(acpSessionId) && !isSetSessionTitleSupported(provider.agentCapabilities)) {
@@ -445,28 +448,28 @@ export class AcpHandler {
 
   // ---- Ending a session's work
 
-  /** Ends the running turn; the session stays bound. */
+  /** Cancels the running turn; the session stays bound. */
   cancelTurn(acpSessionId: string): Promise<void> {
     return this.endings.cancelTurn(acpSessionId);
   }
 
-  /** Ends the running turn and forgets the binding; the conversation stays open in the harness. Takes either id. */
+  /** Cancels the running turn and removes the binding; the agent keeps the conversation open. Accepts either id. */
   cancelSession(id: string): Promise<void> {
     return this.endings.cancelSession(id);
   }
 
-  /** Closes the conversation in the harness and forgets the binding; it can be loaded again later. */
+  /** Closes the conversation in the agent and removes the binding. The conversation can be loaded again later. */
   closeSession(sessionId: string, acpSessionId?: string): Promise<void> {
     return this.endings.closeSession(sessionId, acpSessionId);
   }
 
-  /** The session's agent has ended in its workspace, and with it everything that it still did. */
+  /** Called when the agent in the session's workspace has exited, which also ends the runs it started by itself. */
   remoteAgentEnded(sessionId: string): void {
     const acpSessionId = this.bindings.resolveAcpSessionId(sessionId);
     if (acpSessionId) this.endings.releaseAdoptedRuns([acpSessionId]);
   }
 
-  // ---- What the harness offers in a folder
+  // ---- What the agent offers in a folder
 
   ensureDiscoverySession(cwd: string): Promise<SessionState | null> {
     return this.discovery.ensure(cwd);
@@ -482,12 +485,12 @@ export class AcpHandler {
 
   // ---- Signing in
 
-  /** "unknown" when the harness does not answer. */
+  /** Resolves to "unknown" if the agent doesn't answer. */
   getAuthStatus(): Promise<AuthStatusInfo> {
     return this.signIn.getAuthStatus();
   }
 
-  /** Hears of each change, also of one made outside the application, once a read has found it. */
+  /** The listener is called for every change. Changes made outside the application are found by the next read. */
   onAuthStatusChanged(listener: AuthStatusListener): void {
     this.signIn.onAuthStatusChanged(listener);
   }
@@ -496,7 +499,7 @@ export class AcpHandler {
     return this.signIn.authenticate(methodId);
   }
 
-  /** Gives up a login and a single sign-on alike. */
+  /** Cancels a pending login or single sign-on. */
   cancelAuthenticate(): void {
     this.signIn.cancelAuthenticate();
   }
@@ -509,7 +512,7 @@ export class AcpHandler {
     return this.signIn.ssoBegin(region);
   }
 
-  /** Lasts as long as the user needs in the browser. */
+  /** Resolves only when the user has finished in the browser. */
   ssoAwait(requestId: string): Promise<SsoAwaitResult> {
     return this.signIn.ssoAwait(requestId);
   }
@@ -518,7 +521,7 @@ export class AcpHandler {
     return this.signIn.ssoSelectOrg(requestId, orgId);
   }
 
-  /** Never fails. */
+  /** Never rejects. */
   ssoCancel(requestId: string): Promise<void> {
     return this.signIn.ssoCancel(requestId);
   }
@@ -527,9 +530,9 @@ export class AcpHandler {
     return this.onProvider((provider) => provider.getSsoCredential());
   }
 
-  // ---- Operations of the harness that concern no session
+  // ---- The agent's operations that don't belong to a session
 
-  /** Starts no harness: without one, nothing is supported. */
+  /** Doesn't start an agent: if none is running, nothing is supported. */
   async listResources(): Promise<ListResourcesResult> {
     return this.getProvider()?.listResources() ?? { supported: false, resources: [] };
   }
@@ -554,7 +557,7 @@ export class AcpHandler {
     return this.onProvider((provider) => this.gate.track('inFlightImports', () => provider.importApply(selection)));
   }
 
-  /** Connects to the server once; restarts wait for it. Unless `skipAuth` is true, the server's sign-in may begin. */
+  /** Connects to the server once, which delays restarts. The server's sign-in may start unless `skipAuth` is true. */
   probeMcpServer(server: StoredMcpServer, serverName: string, skipAuth?: boolean): Promise<ProbeMcpServerResult> {
     const deps: McpProbeDeps = {
       gate: this.gate,
@@ -564,26 +567,26 @@ export class AcpHandler {
     return probeMcpServer(deps, server, serverName, skipAuth);
   }
 
-  // ---- Restarts and the end
+  // ---- Restart and shutdown
 
-  /** Restarts the harness unless something is in flight; the next operation starts the new one. */
+  /** Stops the agent unless something is in flight; the next operation that needs it starts a new one. */
   restart(options?: RestartOptions): Promise<RestartOutcome> {
     return this.gate.restart(options);
   }
 
-  /** Replaces a harness whose executable or environment has changed, as soon as nothing is in flight. Never fails. */
+  /** If the agent's executable or environment has changed, restarts it once nothing is in flight. Never rejects. */
   async followConfig(): Promise<void> {
     if (!this.harness.isOutdated()) return;
     this.gate.setPendingRestart();
     await this.gate.maybeFirePendingRestart();
   }
 
-  /** Restarts wait for what a session asks of the harness, and not for what one asks of an agent in a workspace. */
+  /** Delays restarts during a local session's call to the agent. Sessions in remote workspaces don't matter. */
   private track<T>(kind: BusyWork, acpSessionId: string, step: () => Promise<T>): Promise<T> {
     return this.isRemoteSession(acpSessionId) ? step() : this.gate.track(kind, step);
   }
 
-  /** Keeps restarts away from a send between its binding and its prompt, until the returned function is called. */
+  /** Delays restarts between binding a session and sending its prompt, until the returned function is called. */
   holdRestarts(): () => void {
     return this.gate.hold('startingSends');
   }
@@ -592,7 +595,7 @@ export class AcpHandler {
     return this.gate.getRestartGeneration();
   }
 
-  /** Lets the restart that was answered "busy" happen when everything has ended. */
+  /** Call this after a restart was answered with "busy": the agent then restarts once nothing is in flight. */
   setPendingRestart(): void {
     this.gate.setPendingRestart();
   }
@@ -613,7 +616,7 @@ export class AcpHandler {
     return busyBreakdown(this.gate.busyContext());
   }
 
-  /** Counts a run that an agent started by itself, until `endAdoptedSessionRun`. */
+  /** Counts a run that an agent started by itself, until `endAdoptedSessionRun` is called. */
   beginAdoptedSessionRun(): void {
     this.gate.begin('adoptedRuns');
   }
@@ -626,12 +629,12 @@ export class AcpHandler {
     await this.gate.maybeFirePendingRestart();
   }
 
-  /** Settles when the harness is stopped next: by a restart, or by the end of the application. */
+  /** Resolves the next time the agent is stopped, for a restart or on exit. */
   nextStop(): Promise<void> {
     return new Promise((resolve) => this.waitingForStop.push(resolve));
   }
 
-  /** Disconnects the remote sessions, whose agents go on working, and stops the harness: the application ends. */
+  /** Called on exit: disconnects the remote sessions, whose agents continue working, and stops the local agent. */
   async dispose(): Promise<void> {
     const { registry, remoteSessionAttach } = this.options;
     this.endings.releaseAdoptedRuns(registry.remoteIds());
@@ -639,9 +642,9 @@ export class AcpHandler {
     await this.stopHarness();
   }
 
-  /** Forgets every session that it had open; what is needed afterwards starts anew. */
+  /** Also forgets every session that the agent had open. */
   private async stopHarness(): Promise<void> {
-    // At once: a single sign-on that begins while the process ends belongs to the next one.
+    // Clear this before waiting: a single sign-on that begins while the process ends belongs to the next agent.
     this.signIn.ssoFlow.clear();
     try {
       await this.harness.dispose();

@@ -1,5 +1,6 @@
-// Gives a freshly bound chat the user's auto-memory preference, unless the organization or the chat itself has decided.
-// Members of the maker's own organization who chose "on" get memory also where it is still off by default: the pilot.
+// Applies the user's auto-memory preference to a newly bound chat, unless the organization or the chat itself has a
+// setting. In the maker's own organization, which takes part in a pilot, choosing "on" works even where memory is off
+// by default.
 import { createLogger } from '@/main/core/logging';
 import { isDefaultOffResource, isOrgForcedOn } from '@/shared/acp/resources';
 import type { ListResourcesResult } from '@/shared/acp/results';
@@ -12,7 +13,7 @@ import type { SessionBindings } from './sessionBindings';
 const log = createLogger('acpHandler');
 const TOPIC = 'chat memory default:';
 
-/** The pilot never turns memory on in a chat that may have begun without it. */
+/** After this time the pilot no longer turns memory on, because the chat may already have started without it. */
 const PILOT_ORGANIZATION_READ_TIMEOUT_MS = 2000;
 
 const NOT_APPLIED =
@@ -23,7 +24,7 @@ type MemoryAccess = 'forced-on' | 'available' | 'not-enabled' | 'pilot-override'
 
 export interface ChatMemoryDeps {
   bindings: Pick<SessionBindings, 'resolveAcpSessionId' | 'requireProvider'>;
-  /** Nothing while the user has not chosen. */
+  /** Returns undefined if the user hasn't chosen. */
   getPreference(): boolean | undefined;
   listResources(): Promise<ListResourcesResult>;
   getCurrentOrganization?(): Promise<Organization | undefined>;
@@ -33,7 +34,7 @@ export interface ChatMemoryDeps {
 export class ChatMemory {
   constructor(private readonly deps: ChatMemoryDeps) {}
 
-  /** Never fails. Takes either id. */
+  /** Never rejects. Accepts either id. */
   async applyChatMemoryDefault(id: string): Promise<void> {
     try {
       await this.push(id);
@@ -72,7 +73,7 @@ export class ChatMemory {
     await this.inSession('setMemoryEnabled', id, (provider, acpId) => provider.setMemoryEnabled(acpId, wanted));
   }
 
-  /** Without an overview of the resources, the session's own status decides. */
+  /** If the list of resources can't be read, the session's own status decides. */
   private async resolveMemoryResourceAccess(pilotOptIn: boolean, deadline: number): Promise<MemoryAccess> {
     const overview = await this.deps.listResources().catch((error: unknown) => {
       log.warn(`${TOPIC} resource overview read failed — continuing on memory_status`, error);
@@ -87,7 +88,7 @@ export class ChatMemory {
 
   private async isPilotOrganization(): Promise<boolean> {
     if (NORVEX_ORG_ID === '') return false;
-    // An organization that cannot be read is not the maker's.
+    // If the organization can't be read, assume that it isn't the maker's.
     const organization = await this.deps.getCurrentOrganization?.().catch(() => undefined);
     return organization?.id === NORVEX_ORG_ID;
   }
@@ -96,7 +97,7 @@ export class ChatMemory {
     return this.deps.bindings.resolveAcpSessionId(id) !== undefined;
   }
 
-  /** Looks the session up at each call: the push may outlast its binding. */
+  /** Looks the session up for each call, because it may have been unbound since the last one. */
   private inSession<T>(
     operation: string,
     id: string,

@@ -1,5 +1,5 @@
-// One plain session of the harness for each folder, never prompted: from it the application learns the models,
-// permission modes and commands that the harness offers there before any conversation exists.
+// Keeps one plain session of the agent for each folder, which never gets a prompt. It tells the application which
+// models, permission modes and commands the agent offers there before a conversation exists.
 import { createLogger } from '@/main/core/logging';
 import type { LocalSessionProvider, SessionState } from '../types';
 import type { LocalHarness } from './localHarness';
@@ -17,7 +17,7 @@ export interface DiscoverySessionsDeps {
 export class DiscoverySessions {
   constructor(private readonly deps: DiscoverySessionsDeps) {}
 
-  /** The folder's session, created on first need; null when its harness was stopped or its user changed meanwhile. */
+  /** Returns the folder's session, created if necessary, or null if the agent was stopped or the user changed. */
   async ensure(cwd: string): Promise<SessionState | null> {
     const { registry } = this.deps;
     const known = registry.getDiscovery(cwd);
@@ -31,7 +31,7 @@ export class DiscoverySessions {
     return creation;
   }
 
-  /** Drops the folder's session, for a folder that the application no longer works in. */
+  /** Drops the session of a folder that the application no longer uses. */
   dispose(cwd: string): void {
     const { registry, onDiscoveryInvalidated } = this.deps;
     const known = registry.getDiscovery(cwd);
@@ -44,7 +44,7 @@ export class DiscoverySessions {
     onDiscoveryInvalidated?.(cwd);
   }
 
-  /** Drops every folder's session: another user may be offered other models and commands. */
+  /** Drops the sessions of all folders, because another user may get other models and commands. */
   invalidateAll(): void {
     const { registry, onDiscoveryInvalidated } = this.deps;
     registry.forEachDiscovery(({ acpSessionId }, cwd) => {

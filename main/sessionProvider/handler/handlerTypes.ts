@@ -1,4 +1,4 @@
-// What `AcpHandler` needs of its surroundings, and the records through which a session is started.
+// What `AcpHandler` needs from the rest of the main process, and the types for starting a session.
 import type { McpServer, SessionConfigOption } from '@agentclientprotocol/sdk';
 import type { Emit } from '@/bridge/events';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
@@ -18,9 +18,9 @@ import type {
 } from '../types';
 import type { SessionRegistry } from './sessionRegistry';
 
-// ---- surroundings
+// ---- dependencies
 
-/** The part of the platform host that the harness's requests reach. */
+/** The part of the platform host that the agent's requests use. */
 export interface HandlerHost {
   readonly runtime: { isPackaged: boolean };
   readonly paths: { tavrinSkillsDir(): string };
@@ -38,7 +38,7 @@ export interface ConfigReader {
   getConfig(): DesktopConfig;
 }
 
-/** Stops the attachments to remote workspaces; absent where sessions run only on this machine. */
+/** Stops the connections to remote workspaces. Absent if sessions run only on this machine. */
 export interface RemoteAttachments {
   stopSession(sessionId: string): void;
   stopAll(): void;
@@ -47,22 +47,22 @@ export interface RemoteAttachments {
 export interface AcpHandlerOptions {
   registry: SessionRegistry;
   sessionStore: { get(id: string): Promise<Session | null> };
-  /** Builds the session start over the handler's own look-ups; called once, by the constructor. */
+  /** The constructor calls this once, and passes its own lookups. */
   createSessionStart(deps: SessionStartDeps): SessionStart;
-  /** The agent's own interface in a terminal has the session's conversation. */
+  /** True while the session's conversation is open in a terminal, in the agent's own interface. */
   isInTerminal?(sessionId: string): boolean;
   remoteSessionAttach?: RemoteAttachments;
   onReadiness?(ready: boolean): void;
-  /** A restart that had been put off has succeeded. */
+  /** Called after a deferred restart has succeeded. */
   onRestarted?(): void;
   onRestartFailed?(message: string): void;
   onRestartDeferred?(waitsFor: RestartHindrance): void;
-  /** The discovery session of one folder, or of all of them, is gone. */
+  /** Called when the discovery session of one folder, or of all folders, is gone. */
   onDiscoveryInvalidated?(cwd?: string): void;
-  /** A sign-in or a sign-out has completed. */
+  /** Called after a sign-in or sign-out has completed. */
   onAuthenticationChanged?(): void;
   getCurrentOrganization?(): Promise<Organization | undefined>;
-  /** Replaces the harness's client, in tests. */
+  /** Lets tests replace the agent's client. */
   createProvider?(config: DesktopConfig, callbacks: SessionCallbacks): LocalSessionProvider;
 }
 
@@ -75,9 +75,9 @@ export interface SessionStartRequest {
   cwd: string;
   /** The application's own id. */
   sessionId: string;
-  /** The conversation to go on with, when the session has had one. */
+  /** The conversation to continue, if the session already has one. */
   acpSessionId?: string;
-  /** Chat sessions get the user's memory preference. */
+  /** True for chats, which use the user's memory preference. */
   applyMemoryDefault: boolean;
   appendSystemPrompt?: string;
   mcpServers?: McpServer[];
@@ -91,53 +91,53 @@ export type SessionStartDecision =
       kind: 'remote-create';
       session: Session;
       workspaceId: string;
-      /** On this machine, to find the repository that the workspace gets; empty for none. */
+      /** The local folder whose repository the workspace gets; empty for none. */
       projectFolder: string;
     }
   | { kind: 'refused'; refusal: Error };
 
 export type SessionStartResult =
-  /** Null when the harness was stopped meanwhile and the start was given up. */
+  /** The state is null if the agent was stopped while the session was starting. */
   | { kind: 'local'; state: SessionState | null }
   | { kind: 'remote-attached'; state: SessionState; provider: RemoteSessionProvider }
   | { kind: 'remote'; refusal: Error };
 
 export interface SessionStart {
-  /** Where the session would run; starts nothing. */
+  /** Decides where the session would run, without starting it. */
   resolve(request: SessionStartRequest): Promise<SessionStartDecision>;
   start(request: SessionStartRequest): Promise<SessionStartResult>;
 }
 
-/** Held while a local session starts: keeps restarts away, and knows whether the harness was stopped since. */
+/** Exists while a local session starts: delays restarts, and knows whether the agent has been stopped since. */
 export interface StartGuard {
   isStale(): boolean;
   release(): void;
 }
 
-/** What the session start gets from `AcpHandler`. */
+/** What `AcpHandler` provides for starting sessions. */
 export interface SessionStartDeps {
   getOrCreateProvider(): LocalSessionProvider;
   beginStart(): StartGuard;
-  /** Gives a bound chat the user's memory preference; never fails. */
+  /** Applies the user's memory preference to a bound chat. Never rejects. */
   applyMemoryDefault(sessionId: string): Promise<void>;
   onConfigOptionUpdate(acpSessionId: string, options: SessionConfigOption[], modelThinkingSupported: boolean): void;
-  /** The state of a local session that its harness still knows. */
+  /** Returns the state of a local session that is still open in the agent. */
   localTracked(acpSessionId: string): SessionState | null;
-  /** A remote session with a live connection. */
+  /** Returns a remote session whose connection is open. */
   remoteTracked(acpSessionId: string): { state: SessionState; provider: RemoteSessionProvider } | null;
-  /** The same by the application's own id. */
+  /** Like `localTracked`, but takes the application's session id. */
   localBinding(sessionId: string): SessionState | null;
 }
 
 // ---- permission requests
 
-/** The options in the harness's order, with its own labels. */
+/** The options are in the agent's order and have the agent's labels. */
 export interface ApprovalPrompt {
   type: 'requestApproval';
-  /** The application's session id; null when the session is bound no more. */
+  /** The application's session id; null if the session is no longer bound. */
   sessionId: string | null;
   toolCallId: string;
-  /** Quoted by the answer. */
+  /** Identifies the request in the user's answer. */
   approvalId: string;
   subagentSessionId?: string;
   name: string;
@@ -150,7 +150,7 @@ export interface ApprovalPrompt {
 
 /** Guidance that the user typed into a running turn. */
 export interface SteerEvent {
-  /** The id under which the session was addressed: the application's own. */
+  /** The application's session id, under which the session was addressed. */
   sessionId: string;
   steerPrompt: string;
   attachments: FileAttachment[];

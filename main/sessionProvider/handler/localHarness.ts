@@ -1,5 +1,6 @@
-// The one harness of this machine. It keeps the configuration (executable and environment) that it began with. When
-// it is stopped or lost, the sessions that it had open are forgotten, and the next need starts a new one.
+// Manages the one local agent. It keeps the configuration (executable and environment) that it was started with. When
+// the agent is stopped or lost, its sessions are forgotten, and the next operation that needs an agent starts a new
+// one.
 import { clearAcpTransportCounters } from '@/main/core/diagnostics/memory/counters';
 import { clearCliMemoryProviders, setCliMemoryProvider } from '@/main/core/diagnostics/memory/harnessMemory';
 import { StartAbandonedError } from '@/main/core/errors';
@@ -17,7 +18,7 @@ import type { TerminalManager } from './terminalManager';
 
 const log = createLogger('acpHandler.lifecycle');
 
-/** Bound of each cancel and of the stopped process while everything is torn down. */
+/** Limits how long the teardown waits for the cancelled turns, and then for the process to exit. */
 export const DISPOSE_TIMEOUT_MS = 15_000;
 
 export interface LocalHarnessDeps extends AcpHandlerOptions {
@@ -32,17 +33,17 @@ const keyOf = ({ vexel }: DesktopConfig): string =>
   JSON.stringify({ exec: vexel.executablePath, env: vexel.env ?? {} });
 
 export class LocalHarness {
-  /** Null before the first need, and after each stop. */
+  /** Null until an agent is first needed, and after each stop. */
   current: { configKey: string; provider: LocalSessionProvider } | null = null;
-  /** Who hears what the harness reports; null until `initialize`. */
+  /** Receives what the agent reports; null until `initialize` is called. */
   callbacks: SessionCallbacks | null = null;
-  /** Grows whenever the harness is stopped or lost, so that what began before can tell. */
+  /** Incremented whenever the agent is stopped or lost, so that running operations can detect it. */
   generation = 0;
-  /** How the last generation ended: the harness went away by itself, and was not stopped. */
+  /** True if the previous agent exited by itself, false if it was stopped. */
   wasLost = false;
-  /** Stopped harnesses that are not gone yet; the shutdown waits for them too. */
+  /** Stopped agents whose processes haven't exited yet. The shutdown waits for them too. */
   private readonly teardowns = new Set<Promise<void>>();
-  /** The latest configuration that named a harness. */
+  /** The latest readable configuration for which an agent was found. */
   private usableConfig: DesktopConfig | undefined;
 
   constructor(private readonly deps: LocalHarnessDeps) {}
@@ -52,31 +53,35 @@ export class LocalHarness {
     this.callbacks = callbacks;
   }
 
-  /** Never creates one. */
+  /** Returns null if there is no agent; never creates one. */
   getProvider(): LocalSessionProvider | null {
     return this.current?.provider ?? null;
   }
 
-  /** Creating one starts no process; its first use does. */
+  /** Creates the provider if necessary. Its process starts only when it is first used. */
   getOrCreateProvider(): LocalSessionProvider {
     if (!this.callbacks) throw new Error('You must configure session callbacks by calling initialize first');
-    // What the page still asks for must not start a process that outlives the application.
+    // On exit, a late request from the page must not start a process that outlives the application.
     if (isAppQuitting()) throw new StartAbandonedError('The application is closing');
     if (this.current) return this.current.provider;
     const config = this.wantedConfig();
-    // Attempts to start nothing would take the screen that says so off the window for as long as they last.
+    // Fail immediately: while the application tries to start an agent, the window hides the screen that reports it
+    // missing.
     if (!config) throw new Error('The Vexel CLI was not found');
     this.current = { configKey: keyOf(config), provider: this.createProvider(config, this.callbacks) };
     return this.current.provider;
   }
 
-  /** The configuration names another executable or environment than the harness has. */
+  /** True if the configuration now names another executable or environment than the agent was started with. */
   isOutdated(): boolean {
     const config = this.wantedConfig();
     return this.current !== null && config !== undefined && this.current.configKey !== keyOf(config);
   }
 
-  /** Nothing when no harness was found. The defaults that stand in for an unreadable file are no wish of the user's. */
+  /**
+   * Returns undefined if no agent was found. If the file is unreadable, its defaults are not what the user wants, so
+   * the latest usable configuration stays in effect.
+   */
   private wantedConfig(): DesktopConfig | undefined {
     const { configManager } = this.deps;
     const config = configManager.getConfig();
@@ -88,7 +93,7 @@ export class LocalHarness {
 
   private createProvider(config: DesktopConfig, sessionCallbacks: SessionCallbacks): LocalSessionProvider {
     const { registry, host, onReadiness } = this.deps;
-    // One that is being stopped must not speak for the one that has replaced it.
+    // An agent that is being stopped must not report in place of the one that has replaced it.
     const isReplaced = () => this.current !== null && this.current.provider !== provider;
     const callbacks: SessionCallbacks = {
       ...sessionCallbacks,
@@ -113,23 +118,23 @@ export class LocalHarness {
     return provider;
   }
 
-  /** The next harness knows none of the sessions, so they are forgotten and loaded again when they are needed. */
+  /** A new agent doesn't know the sessions, so forget them here; they are loaded again when they are needed. */
   private connectionLost(acpSessionIds: string[]): void {
     const { registry, endings, terminalManager } = this.deps;
     this.generation += 1;
     this.wasLost = true;
     endings.releaseAdoptedRuns(acpSessionIds);
     for (const acpSessionId of registry.trackedIds()) endings.cancelPermissionRequests(acpSessionId);
-    // The provider goes on reporting the loss; its reports name the sessions by the ids that are forgotten here.
+    // Wait for the provider to report the loss first: its reports use the ids that are forgotten here.
     queueMicrotask(() => {
       for (const acpSessionId of registry.trackedIds()) endings.forget(acpSessionId);
       registry.clearDiscovery();
-      // Nobody is left to end the commands that it had run here.
+      // The lost agent can no longer end the commands that it was running here.
       terminalManager.cleanup();
     });
   }
 
-  /** Completes when the processes are gone, those stopped earlier too, or their time is up. */
+  /** Resolves when all stopped processes have exited, including earlier ones, or when the time is up. */
   async dispose(): Promise<void> {
     const teardown = this.tearDown();
     this.teardowns.add(teardown);
@@ -155,8 +160,8 @@ export class LocalHarness {
       `[mcp-diag] disposeHandler: cancelling ${acpSessionIds.length} session(s) across 1 provider(s), ` +
         `pendingPermissionResolvers=${permissions.localCount}, inFlightSessionPromises=${registry.inFlightCount()}`,
     );
-    // All of this happens before the first wait, so that new work finds nothing of the old. What waits for the user
-    // leaves the screen while its session can still be told.
+    // Do all of this before the first `await`, so that new work finds no old state. Cancel the requests first, while
+    // their sessions can still be notified.
     for (const acpSessionId of acpSessionIds) {
       endings.cancelPermissionRequests(acpSessionId);
       provider.releaseSessionRequests(acpSessionId);
@@ -169,7 +174,7 @@ export class LocalHarness {
     permissions.cancelLocal();
 
     const cancels = acpSessionIds.map((id) => settledWithin(DISPOSE_TIMEOUT_MS, provider.cancel(id)));
-    // Its commands end with it, and before the next harness can have begun any.
+    // The agent's commands end with it, and before a new agent can have started any.
     terminalManager.cleanup();
     await Promise.all(cancels);
     await settledWithin(DISPOSE_TIMEOUT_MS, provider.dispose());

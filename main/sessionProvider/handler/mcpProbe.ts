@@ -1,5 +1,5 @@
-// Asks the harness to connect to one MCP server and name its tools. The entry carries secrets, and a failing server
-// or HTTP library likes to quote them: they are hidden before a failure's text reaches the log or the caller.
+// Asks the agent to connect to one MCP server and list its tools. The server's entry contains secrets, which failing
+// servers and HTTP libraries often quote. They are removed from error texts before those are logged or returned.
 import { errorMessage, isHarnessGone, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { settledWithin } from '@/main/core/withDeadline';
@@ -11,15 +11,15 @@ import type { RestartGate } from './restartGate';
 
 const log = createLogger('acpHandler');
 
-/** Shorter values are switches and ports, and hiding each "1" or "true" would spoil the text. */
+/** Shorter values are flags and ports. Hiding every "1" or "true" would make the text unreadable. */
 const MIN_SECRET_LENGTH = 6;
 
-/** A gateway answers with a whole page, which would fill the log and cover the window as a tooltip. */
+/** Some gateways answer with a whole page, which would fill the log and, as a tooltip, cover the window. */
 const MAX_REASON_LENGTH = 1000;
-/** Secrets are looked for in so much of it, which is much more than is shown, since they shrink. */
+/** Only this much of a text is searched for secrets. Hiding them shortens it, so this is far more than is shown. */
 const MAX_SEARCHED_LENGTH = 100 * MAX_REASON_LENGTH;
 
-/** A server may never answer, and a user never finish a sign-in. After this time a restart ends them. */
+/** A server may never answer, and a user may never finish signing in. After this time restarts stop waiting. */
 const MAX_HOLD_MS = 5 * 60_000;
 
 const MAX_DESCRIPTION_LENGTH = 300;
@@ -28,7 +28,7 @@ type ProbedTool = ProbeMcpServerResult['tools'][number];
 
 export interface McpProbeDeps {
   gate: Pick<RestartGate, 'track' | 'isBusy'>;
-  /** Never creates one. */
+  /** Returns null if there is no agent; never creates one. */
   getProvider(): LocalSessionProvider | null;
   onProvider<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T>;
 }
@@ -60,7 +60,7 @@ export function probeMcpServer(
       return { tools: result.tools.map(presentTool), needsAuth, error, ...(keychainDenied && { keychainDenied }) };
     } catch (error) {
       const message = shown(errorMessage(error));
-      // A harness that was stopped meanwhile, as the quit does, says nothing about the server.
+      // If the agent was stopped during the probe, for example on exit, the error isn't the server's fault.
       log[isHarnessGone(error) ? 'info' : 'error'](
         `[mcp-diag] probeMcpServer failed in ${elapsed()} — ${named}, error=${logged(loggedMessage(error))}`,
       );
@@ -77,7 +77,7 @@ export function probeMcpServer(
 const shorten = (text: string): string =>
   text.length > MAX_REASON_LENGTH ? `${text.slice(0, MAX_REASON_LENGTH)}…` : text;
 
-/** Without its schema, and with the beginning of its description: an answer of many megabytes would freeze the window. */
+/** Omits the schema and shortens the description: a result of many megabytes would freeze the window. */
 const presentTool = ({ name, title, description }: ProbedTool): ProbedTool => ({
   name,
   ...(typeof title === 'string' && { title }),
@@ -95,7 +95,7 @@ function secretsOf(server: StoredMcpServer): string[] {
 
 const withoutScheme = (value: string): string => value.replace(/^\w+ +/, '');
 
-/** The page shows the address as it is; in the log, keys that stand in it are out of place. */
+/** The page shows the address unchanged, but keys in it must not reach the log. */
 function addressSecretsOf({ url }: StoredMcpServer): string[] {
   if (typeof url !== 'string' || !URL.canParse(url)) return [];
   const { username, password, pathname, search, searchParams } = new URL(url);
@@ -110,7 +110,7 @@ function hideSecrets(text: string, secrets: readonly string[]): string {
     .reduce((rest, form) => rest.replaceAll(form, '***'), text.slice(0, MAX_SEARCHED_LENGTH));
 }
 
-/** As it is, and as JSON, an address, a form and a header with a password write it. */
+/** The secret as plain text, and as it appears in JSON, URLs, form data and basic authentication headers. */
 function quotedForms(secret: string): string[] {
   const bytes = Buffer.from(secret);
   const base64 = bytes.toString('base64');

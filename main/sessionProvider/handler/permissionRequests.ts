@@ -1,4 +1,4 @@
-// The permission requests that wait for the user, of all sessions. Each leaves when it is answered or cancelled.
+// The open permission requests of all sessions. Each is removed when it is answered or cancelled.
 import { isDeepStrictEqual } from 'node:util';
 import type { PermissionOption, RequestPermissionOutcome } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
@@ -8,18 +8,18 @@ import type { ApprovalPrompt } from './handlerTypes';
 
 const log = createLogger('acpHandler.requestHandler');
 
-/** A request as the harness made it. */
+/** A request as the agent sent it. */
 interface Asked {
   toolCall: PermissionToolCall;
   options: PermissionOption[];
 }
 
 interface OpenRequest {
-  /** The session that asks; a subagent's own id. */
+  /** The session that asked; for a subagent, its own id. */
   acpSessionId: string;
   asked: Asked;
   prompt: ApprovalPrompt;
-  /** Takes the kind of option that the user chose; none cancels. */
+  /** Answers the request with the kind of option that the user chose, or cancels it if there is none. */
   settle(kind?: PermissionOptionKind): void;
 }
 
@@ -27,10 +27,10 @@ export class PermissionRequests {
   /** By approval id. */
   private readonly open = new Map<string, OpenRequest>();
 
-  /** `isRemote` tells whether the agent of a session works in a remote workspace. */
+  /** `isRemote` returns true if the session's agent runs in a remote workspace. */
   constructor(private readonly isRemote: (acpSessionId: string) => boolean) {}
 
-  /** Those of the harness on this machine. */
+  /** The requests of the local agent. */
   private get local(): OpenRequest[] {
     return [...this.open.values()].filter(({ acpSessionId }) => !this.isRemote(acpSessionId));
   }
@@ -39,12 +39,12 @@ export class PermissionRequests {
     return this.local.length;
   }
 
-  /** In the order of asking. */
+  /** In the order in which they were asked. */
   get prompts(): ApprovalPrompt[] {
     return [...this.open.values()].map(({ prompt }) => prompt);
   }
 
-  /** The prompt that was answered; nothing for one that waits no more. */
+  /** Returns the prompt that was answered, or undefined if it is no longer open. */
   answer(approvalId: string, kind: PermissionOptionKind): ApprovalPrompt | undefined {
     const request = this.open.get(approvalId);
     request?.settle(kind);
@@ -58,7 +58,8 @@ export class PermissionRequests {
     card: Omit<ApprovalPrompt, 'approvalId'>,
     show: (prompt: ApprovalPrompt) => void,
   ): Promise<RequestPermissionOutcome> {
-    // One answer serves a request that is repeated to the letter, and nothing else: the user must see what is allowed.
+    // An identical repeated request shares the prompt and its answer. Any other request needs its own prompt, because
+    // the user must see what they allow.
     const earlier = [...this.open.values()].find(
       (other) => other.acpSessionId === acpSessionId && isDeepStrictEqual(other.asked, asked),
     );
@@ -104,7 +105,7 @@ export class PermissionRequests {
   }
 }
 
-/** The offered option that comes nearest to the kind that the user chose. */
+/** Selects the offered option that is closest to the kind that the user chose. */
 function outcomeFor(kind: PermissionOptionKind, options: PermissionOption[]): RequestPermissionOutcome {
   const exact = options.find((option) => option.kind === kind);
   if (exact) return { outcome: 'selected', optionId: exact.optionId };

@@ -39,7 +39,7 @@ beforeEach(() => {
         writeFile: (file, bytes) => fs.writeFile(file, bytes),
         exists: async (file) => existsSync(file),
       },
-      // Like an opener that runs for as long as the document is shown.
+      // Behaves like a program that runs until the document is closed.
       editor: { openFile: (file) => new Promise(() => opened.push(file)) },
       emit: (event) => events.push(event),
     },
@@ -65,7 +65,7 @@ describe('permission requests', () => {
     ['allow_always', ['reject_once'], 'id-reject_once'],
     ['reject_always', ['allow_once', 'reject_once'], 'id-reject_once'],
     ['reject_once', ['allow_once'], 'cancelled'],
-  ])('answers "%s" with the nearest of %j', async (chosen, offered, expected) => {
+  ])('answers "%s" with the closest of %j', async (chosen, offered, expected) => {
     const outcome = ask('acp-1', 't1', offered);
     permissions.answer('["acp-1","t1"]', chosen);
     expect(await outcome).toEqual(
@@ -74,7 +74,7 @@ describe('permission requests', () => {
     expect(permissions.localCount).toBe(0);
   });
 
-  it("shows each request with the harness's own labels, and keeps the sessions apart", async () => {
+  it("shows each request with the agent's own labels, and keeps the sessions apart", async () => {
     const first = ask('acp-1', 't1', ['allow_once', 'reject_once']);
     const second = ask('acp-2', 't1', ['allow_once']);
     expect(prompts).toEqual([
@@ -99,13 +99,13 @@ describe('permission requests', () => {
     expect(await first).toEqual({ outcome: 'cancelled' });
   });
 
-  it('names the tool of an MCP server that the agent offers directly', () => {
+  it('shows the tool name of an MCP server that the agent offers directly', () => {
     const toolCall = { toolCallId: 't1', kind: 'other', title: 'delete_repository', rawInput: { id: 7 } };
     void handler.onPermissionRequest('acp-1', toolCall, [option('allow_once')]);
     expect(prompts).toMatchObject([{ name: 'delete_repository' }]);
   });
 
-  it('brings what an edit would change when it has no arguments', () => {
+  it('includes the changes of an edit that has no arguments', () => {
     const diff = { path: 'a.ts', oldText: 'one', newText: 'two' };
     for (const rawInput of [undefined, { path: 'a.ts' }]) {
       const toolCall = { toolCallId: 't1', kind: 'edit', rawInput, content: [{ type: 'diff', ...diff }] };
@@ -117,14 +117,14 @@ describe('permission requests', () => {
     ]);
   });
 
-  it('answers a request that was asked twice with one answer', async () => {
+  it('uses one answer for a request that was sent twice', async () => {
     const outcomes = [ask('acp-1', 't1', ['allow_once']), ask('acp-1', 't1', ['allow_once'])];
     permissions.answer('["acp-1","t1"]', 'allow_once');
     expect(await Promise.all(outcomes)).toEqual(Array(2).fill({ outcome: 'selected', optionId: 'id-allow_once' }));
     expect(permissions.localCount).toBe(0);
   });
 
-  it('cancels those of one session and groups them by the subagent that they belong to', async () => {
+  it('cancels the requests of one session and groups them by subagent', async () => {
     const own = ask('acp-1', 't1', ['allow_once']);
     const child = ask('acp-1', 't2', ['allow_once'], [{ type: 'session', sessionId: 'child' }]);
     void ask('acp-2', 't3', ['allow_once']);
@@ -150,7 +150,7 @@ describe('files', () => {
     expect(await handler.onReadFile('acp-1', 'a.txt', line, limit)).toEqual({ content });
   });
 
-  it('gives some lines of a file that is too large to be sent whole', async () => {
+  it('returns some lines of a file that is too large to be sent as a whole', async () => {
     const line = `${'a'.repeat(1023)}\n`;
     writeFileSync(path.join(cwd, 'large.log'), `${line.repeat(11 * 1024)}the last`);
     await expect(handler.onReadFile('acp-1', 'large.log')).rejects.toThrow('Read fewer lines at a time.');
@@ -158,7 +158,7 @@ describe('files', () => {
     expect(await handler.onReadFile('acp-1', 'large.log', 65, 1)).toEqual({ content: line.trim() });
   });
 
-  it("takes a slash-rooted path for the project's, unless it names another place on the machine", async () => {
+  it('resolves a path with a leading slash in the project, unless it exists elsewhere on the machine', async () => {
     const elsewhere = path.join(root, 'elsewhere.md');
     await handler.onWriteFile('acp-1', '/src/new.ts', 'in the project');
     await handler.onWriteFile('acp-1', elsewhere, 'a new file outside');
@@ -172,7 +172,7 @@ describe('files', () => {
     );
   });
 
-  it('opens only documents that cannot run', async () => {
+  it('opens only documents that cannot be executed', async () => {
     symlinkSync('run.sh', path.join(cwd, 'list.txt'));
     for (const name of ['notes.MD', 'list.txt', 'run.sh', 'page.html', 'start.desktop', 'evil.command', 'Makefile']) {
       await handler.onWriteFile('acp-1', name, 'text');
@@ -181,7 +181,7 @@ describe('files', () => {
   });
 });
 
-it("runs commands in the session's folder and tells their end", async () => {
+it("runs commands in the session's folder and reports their exit", async () => {
   const { terminalId } = await handler.onTerminalCreate('acp-1', 'pwd; exit 4', [], []);
   expect(await handler.onTerminalWaitForExit('acp-1', terminalId)).toEqual({ exitCode: 4 });
   const finished = { output: `${cwd}\n`, truncated: false, exitStatus: { exitCode: 4 } };

@@ -1,4 +1,4 @@
-// Answers what the harness asks on behalf of a session while a turn runs: may it run a tool, files, terminals.
+// Answers the requests that the agent sends for a session during a turn: permissions, files and terminals.
 import path from 'node:path';
 import type { PermissionOption } from '@agentclientprotocol/sdk';
 import { requireAnswer, requireFileAnswer } from '@/main/core/answeringFolder';
@@ -18,7 +18,7 @@ const log = createLogger('acpHandler.requestHandler');
 
 export interface RequestHandlerDeps {
   permissions: PermissionRequests;
-  /** The application's session id for the harness's; a subagent's is its parent's. */
+  /** Maps the agent's session id to the application's. A subagent belongs to its parent's session. */
   getSessionId(acpSessionId: string): string | null;
   getSessionCwd(acpSessionId: string): string | null;
   host: HandlerHost;
@@ -29,7 +29,7 @@ export interface RequestHandlerDeps {
 export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandler {
   const { permissions, host, terminalManager, getSessionId, getSessionCwd } = deps;
 
-  /** Paths are not confined to the working directory: the agent's own permission rules decide what it may touch. */
+  /** Paths are not restricted to the working directory: the agent's own permission rules decide what it may access. */
   async function resolvePath(sessionId: string, file: string, forWriting: boolean): Promise<string> {
     if (/^[A-Za-z]:\\/.test(file)) return file;
     const cwd = getSessionCwd(sessionId);
@@ -37,10 +37,10 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
     const rooted = /^[\\/]/.test(file);
     if (rooted) await requireFileAnswer(file, cwd);
     if (rooted && (await host.fs.exists(file))) return file;
-    // An agent's "/src/main.ts" usually means the project's.
+    // When an agent writes "/src/main.ts", it usually means a path in the project.
     const inProject = path.join(cwd, file.replace(/^[\\/]+/, '').replaceAll('\\', '/'));
     await requireFileAnswer(inProject, cwd);
-    // A new file elsewhere on the machine: the project has no folder that it could have meant.
+    // The project has no such folder, so this is a new file elsewhere on the machine.
     if (rooted && forWriting && !(await host.fs.exists(path.dirname(inProject)))) return file;
     return inProject;
   }
@@ -71,7 +71,7 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
       await host.fs.writeFile(target, Buffer.from(content, 'utf8'));
       const document = await findPlainDocument(target).catch(() => null);
       if (document) {
-        // The agent does not wait: some openers answer only when the user closes the document.
+        // Don't wait: some programs return only when the user closes the document.
         host.editor.openFile(document).catch((error: unknown) => {
           log.warn('onWriteFile: failed to open editor', error);
         });
@@ -84,7 +84,7 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
     async onTerminalCreate(sessionId, command, args, env, cwd, outputByteLimit) {
       const directory = cwd ?? getSessionCwd(sessionId);
       if (directory === null) throw new Error(`Failed to create terminal: session ${sessionId} was not found`);
-      // Node.js waits until a new process has entered its folder.
+      // Check this first: `spawn` blocks until the new process has entered its folder.
       await requireAnswer(directory);
       const owner = getSessionId(sessionId);
       return {

@@ -26,7 +26,7 @@ beforeEach(() => {
   });
 });
 
-it('waits with a restart until everything has ended, and then restarts once', async () => {
+it('defers a restart until all work has ended, and then restarts once', async () => {
   turns = 1;
   expect(await gate.restart()).toBe('busy');
   gate.setPendingRestart();
@@ -40,7 +40,7 @@ it('waits with a restart until everything has ended, and then restarts once', as
   expect(restarted).toEqual([1]);
 });
 
-it('names what is busy without the configured keys', () => {
+it('lists the work in progress without revealing the configured keys', () => {
   turns = 1;
   gate.begin('inFlightProbes');
   gate.begin('adoptedRuns');
@@ -55,7 +55,7 @@ it('names what is busy without the configured keys', () => {
 });
 
 describe('restarting', () => {
-  it('goes ahead at once when forced, one restart after the other', async () => {
+  it('starts immediately when forced, one restart after the other', async () => {
     turns = 1;
     gate.setPendingRestart();
     const order: string[] = [];
@@ -74,7 +74,7 @@ describe('restarting', () => {
     expect(dispose).toHaveBeenCalledTimes(2);
   });
 
-  it('gives up after three failures in a row, until it is asked for again', async () => {
+  it('stops trying after three failures in a row, until it is requested again', async () => {
     dispose.mockRejectedValue(new Error('no way'));
     await expect(gate.restart()).rejects.toThrow('no way');
     gate.setPendingRestart();

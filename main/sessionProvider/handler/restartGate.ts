@@ -1,4 +1,4 @@
-// Restarts the harness only when nothing is in flight. A restart that has to wait happens at the next idle moment.
+// Restarts the agent only while nothing is in flight. Otherwise the restart is deferred until the agent is idle.
 import { createHash } from 'node:crypto';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -8,7 +8,7 @@ const log = createLogger('acpHandler.lifecycle');
 
 export const MAX_RESTART_FAILURES = 3;
 
-/** Calls to the harness that a provider does not count by itself, under their names in the log. */
+/** Calls to the agent that a provider doesn't count itself. The log uses these names. */
 export type BusyWork =
   | 'starting'
   | 'startingSends'
@@ -20,20 +20,20 @@ export type BusyWork =
   | 'inFlightAuthOps'
   | 'adoptedRuns';
 
-/** Everything that keeps a restart away. */
+/** Everything that can delay a restart. */
 export interface BusyContext {
   pendingPermissions: number;
   inFlightSessions: number;
-  /** Counted by the gate itself. */
+  /** The gate's own counts. */
   work: ReadonlyMap<BusyWork, number>;
-  /** A browser sign-in that nobody waits for yet; absent where there is none. */
+  /** A browser sign-in whose result nobody is waiting for yet. Absent if sign-ins don't matter here. */
   unawaitedSsoRequest?: boolean;
-  /** A browser sign-in that waits for the choice of an organization. */
+  /** A browser sign-in that is waiting for the user to choose an organization. */
   parkedSsoOrgSelection?: boolean;
   harness: { configKey: string; provider: { hasActiveWork(): boolean } } | null;
 }
 
-/** Names every busy source; none when idle. The configuration's key holds the user's API keys, so its hash stands for it. */
+/** Lists every source of work; empty when idle. The configuration key contains API keys, so only its hash is listed. */
 export function busyBreakdown(context: BusyContext): string[] {
   const { work, harness } = context;
   const counted = (name: BusyWork): [string, number] => [name, work.get(name) ?? 0];
@@ -62,31 +62,31 @@ const shortHash = (text: string): string => createHash('sha256').update(text).di
 
 export type RestartOutcome = 'reloaded' | 'busy';
 
-/** What a restart need not wait for. */
+/** Work that a restart may interrupt. */
 export interface RestartOptions {
   force?: boolean;
-  /** Connections to MCP servers that are being tried, and sign-ins to them, which may never end. */
+  /** Interrupts connection tests of MCP servers and the sign-ins that they started. Either may never end. */
   endProbes?: boolean;
 }
 
 export interface RestartGateDeps {
-  /** The busy sources besides the gate's own counts. */
+  /** All sources of work except the gate's own counts. */
   busyContext(): Omit<BusyContext, 'work'>;
-  /** Stops every harness. */
+  /** Stops the agent. */
   dispose(): Promise<void>;
-  /** After the harnesses have gone and before the restart counts as done. */
+  /** Called after the agent has stopped, before the restart is reported as completed. */
   onStopped(): void;
   /** For the log. */
   trackedCount(): number;
   onRestarted?(): void;
   onRestartFailed?(message: string): void;
-  /** A restart waits. It is told again whenever some work has ended and other work has not. */
+  /** Called when a restart is deferred, and again whenever some work has ended while other work is still running. */
   onRestartDeferred?(waitsFor: RestartHindrance): void;
 }
 
 export class RestartGate {
   private readonly work = new Map<BusyWork, number>();
-  /** Settles with the latest restart; never rejects. */
+  /** Settles when the latest restart has finished; never rejects. */
   private restartChain: Promise<unknown> = Promise.resolve();
   private pendingRestart = false;
   private restartGeneration = 0;
@@ -114,7 +114,7 @@ export class RestartGate {
     return this.work.get(kind) ?? 0;
   }
 
-  /** Runs one call to the harness with restarts held back, then lets a waiting restart happen. */
+  /** Runs one call to the agent. Restarts are delayed until it has finished. */
   async track<T>(kind: BusyWork, step: () => Promise<T>): Promise<T> {
     this.begin(kind);
     try {
@@ -125,7 +125,7 @@ export class RestartGate {
     }
   }
 
-  /** The same for work that is no single call: it lasts until the first call of the returned function. */
+  /** Like `track`, for work that isn't a single call: it ends when the returned function is first called. */
   hold(kind: BusyWork): () => void {
     let isHeld = true;
     this.begin(kind);
@@ -137,7 +137,7 @@ export class RestartGate {
     };
   }
 
-  /** One restart at a time. Starts no harness: the next operation that needs one does. */
+  /** Runs one restart at a time. It only stops the agent: the next operation that needs one starts it. */
   restart(options: RestartOptions = {}): Promise<RestartOutcome> {
     const restart = this.restartChain.then(() => this.doRestart(options));
     this.restartChain = restart.catch(() => 'failed');
@@ -166,7 +166,7 @@ export class RestartGate {
     this.restartFailures = 0;
   }
 
-  /** To be called whenever some work has ended. Never fails. */
+  /** Call this whenever some work has ended. Never rejects. */
   async maybeFirePendingRestart(): Promise<void> {
     if (!this.pendingRestart) return;
     if (this.isBusy()) return this.tellDeferred();

@@ -1,5 +1,5 @@
-// Which session is meant, and which connection carries it. A session has two ids, the application's and the harness's;
-// one in a remote workspace has a connection of its own, all others share the harness of this machine.
+// Finds the session that an id refers to, and its provider. A session has two ids, the application's and the agent's.
+// Each session in a remote workspace has its own provider; all others share the local agent.
 import type {
   LocalSessionProvider,
   RemoteSessionProvider,
@@ -10,7 +10,7 @@ import type {
 import type { SessionRegistry } from './sessionRegistry';
 
 export class SessionBindings {
-  /** By the harness's session id. */
+  /** By the agent's session id. */
   private readonly remoteProviders = new Map<string, RemoteSessionProvider>();
 
   constructor(
@@ -20,13 +20,13 @@ export class SessionBindings {
 
   // ---- By id
 
-  /** Takes either id. */
+  /** Accepts either id. */
   getSessionState(id: string): SessionState | null {
     const matches = (state: SessionState) => state.id === id;
     return this.registry.lookupState(id) ?? this.registry.findTracked(matches) ?? this.registry.findRemote(matches);
   }
 
-  /** The same, but never a session that runs in a remote workspace. */
+  /** Like `getSessionState`, but ignores sessions in remote workspaces. */
   getLocalSessionState(id: string): SessionState | null {
     return this.registry.getTracked(id) ?? this.registry.findTracked((state) => state.id === id);
   }
@@ -35,21 +35,21 @@ export class SessionBindings {
     return this.getSessionState(id)?.acpSessionId;
   }
 
-  /** The session that an operation addresses and its provider; the errors begin with the operation's name. */
+  /** Returns the session and its provider, or throws an error that begins with the name of the operation. */
   requireSession(operation: string, id: string, purpose: string): { acpSessionId: string; provider: SessionProvider } {
     const acpSessionId = this.resolveAcpSessionId(id);
     if (!acpSessionId) throw new Error(`${operation}: no active ACP session to ${purpose}`);
     return { acpSessionId, provider: this.requireProvider(operation, acpSessionId, id) };
   }
 
-  // ---- Connections
+  // ---- Providers
 
   get allProviders(): SessionProvider[] {
     const local = this.getProvider();
     return [...(local ? [local] : []), ...this.remoteProviders.values()];
   }
 
-  /** The provider that carries the session. */
+  /** Returns the provider of the session's agent. */
   sessionProvider(acpSessionId: string): SessionProvider | null {
     return this.remoteProviders.get(acpSessionId) ?? this.getProvider();
   }
@@ -64,12 +64,12 @@ export class SessionBindings {
     return this.remoteProviders.get(acpSessionId);
   }
 
-  /** Takes a subagent's id too. */
+  /** Accepts a subagent's id too. */
   isRemote(acpSessionId: string): boolean {
     return this.remoteProviders.has(this.findSubagentContext(acpSessionId)?.parentSessionId ?? acpSessionId);
   }
 
-  /** A remote session with a live connection. */
+  /** Returns a remote session whose connection is open. */
   remoteTracked(acpSessionId: string): { state: SessionState; provider: RemoteSessionProvider } | null {
     const state = this.registry.getRemote(acpSessionId);
     const provider = this.remoteProviders.get(acpSessionId);
@@ -81,12 +81,12 @@ export class SessionBindings {
     this.remoteProviders.set(state.acpSessionId, provider);
   }
 
-  /** A closed session gets another provider when it is attached again. */
+  /** A closed session gets a new provider when it is attached again. */
   forgetRemoteProvider(acpSessionId: string): void {
     this.remoteProviders.delete(acpSessionId);
   }
 
-  // ---- Where a request of the harness belongs: a subagent's session to its parent's
+  // ---- The session that a request of the agent belongs to: for a subagent, its parent's
 
   findSubagentContext(acpSessionId: string): SubagentContext | undefined {
     for (const provider of this.allProviders) {

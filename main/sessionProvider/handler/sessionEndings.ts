@@ -1,4 +1,4 @@
-// The ways in which a session's work ends: its turn is cancelled, its binding is forgotten, its conversation is closed.
+// Ends a session's work: cancels its turn, removes its binding, or closes its conversation.
 import { createLogger } from '@/main/core/logging';
 import { reportCancelledPermissions } from '../client/pendingRequests';
 import type { LocalSessionProvider, SessionCallbacks } from '../types';
@@ -9,7 +9,7 @@ import type { SessionOptions } from './sessionOptions';
 
 const log = createLogger('acpHandler');
 
-/** `acpSessionId` is absent when a lost connection or a stopped harness releases the session's own runs. */
+/** `acpSessionId` is absent if the agent was lost or stopped, which ends only the runs that it started by itself. */
 export type SessionClosedListener = (sessionId: string, acpSessionId?: string) => void;
 
 export interface SessionEndingsDeps extends Pick<
@@ -32,7 +32,7 @@ export class SessionEndings {
     this.sessionClosedListeners.push(listener);
   }
 
-  /** Also those that have outlived their turn, which the connection can no longer reach. */
+  /** Includes requests that have outlived their turn, which the connection can no longer cancel. */
   cancelPermissionRequests(acpSessionId: string): void {
     const cancelled = this.deps.permissions.cancelSession(acpSessionId);
     const callbacks = this.deps.getCallbacks();
@@ -51,7 +51,7 @@ export class SessionEndings {
     this.forget(acpSessionId);
   }
 
-  /** The session is bound no more; its harness is not told. */
+  /** Removes the session's binding without notifying its agent. */
   forget(acpSessionId: string): void {
     const { registry, sessionOptions } = this.deps;
     sessionOptions.forget(acpSessionId);
@@ -82,7 +82,7 @@ export class SessionEndings {
     }
   }
 
-  /** Where the session runs. A remote one has no provider yet while it is being attached. */
+  /** Returns where the session runs. While a remote session is being attached, it has no provider yet. */
   private async placeOf(sessionId: string, acpSessionId?: string): Promise<'here' | 'remote' | 'unknown'> {
     const { bindings, registry, sessionStore } = this.deps;
     if (acpSessionId !== undefined) {
@@ -95,7 +95,7 @@ export class SessionEndings {
     );
   }
 
-  /** Ends the runs that agents had started by themselves. */
+  /** Ends the runs that agents have started by themselves. */
   releaseAdoptedRuns(acpSessionIds: string[]): void {
     for (const acpSessionId of acpSessionIds) {
       const sessionId = this.deps.registry.getSessionId(acpSessionId);

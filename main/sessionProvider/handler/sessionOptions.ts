@@ -1,5 +1,5 @@
-// Changes a bound session's options in the harness (model, permission mode, how much the model thinks) and keeps its
-// state in step. An answer about thinking counts only when no newer request was made for the session.
+// Changes the options of a bound session in the agent (model, permission mode, thinking level) and updates the
+// session's state to match. A result about thinking is ignored if a newer request was made for the session.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { errorMessage, MainError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -26,7 +26,7 @@ import { applyConfigOptionResponse, noteOptionValue } from './sessionState';
 
 const log = createLogger('acpHandler');
 
-/** The session's prompts and every restart wait for a change, so it must end. */
+/** The session's prompts and all restarts wait for a change, so it needs a timeout. */
 export const OPTION_TIMEOUT_MS = 30_000;
 const NO_ANSWER = 'it did not answer';
 
@@ -46,7 +46,7 @@ export class OptionRefusedError extends MainError {
 }
 
 export class SessionOptions {
-  /** The number of each session's newest request. */
+  /** The number of each session's latest request. */
   private readonly modelThinkingGenerations = new Map<string, number>();
 
   constructor(
@@ -60,7 +60,7 @@ export class SessionOptions {
     return this.set(acpSessionId, { configId: MODEL_OPTION_ID, value: modelId });
   }
 
-  /** False when the session is not bound, or has no such option. Fails when the harness refuses one that it offers. */
+  /** Returns false if the session isn't bound or lacks the option. Throws if the agent offers it but refuses. */
   async set(acpSessionId: string, option: ConfigOptionChange): Promise<boolean> {
     const state = this.bindings.getSessionState(acpSessionId);
     if (!state) {
@@ -73,13 +73,13 @@ export class SessionOptions {
     const answer = provider.setSessionConfigOption({ sessionId: acpSessionId, ...option });
     const response = await withDeadline(OPTION_TIMEOUT_MS, answer, NO_ANSWER).catch((error: unknown) => {
       log.error('setSessionConfigOption failed', error);
-      // It may have made the change all the same, so the next prompt sets the option again.
+      // The agent may still have made the change, so the next prompt sets the option again.
       if (errorMessage(error) === NO_ANSWER) noteOptionValue(state, option.configId, null);
       if (isAuthRequiredError(error)) throw error;
       if (offersOption(state.configOptions, option.configId)) throw new OptionRefusedError(option, error);
     });
     if (!response) return false;
-    // An answer that names another value is a refusal too.
+    // If the response contains another value, the agent refused this one.
     const value = readCurrentValue(response.configOptions, option.configId) ?? option.value;
     applyConfigOptionResponse(state, response, { ...option, value });
     if (value !== option.value) throw new OptionRefusedError(option);

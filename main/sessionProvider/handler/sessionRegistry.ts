@@ -1,5 +1,5 @@
-// Every session of the harness that is bound now, by the harness's own id: the application's sessions, those that run
-// in a remote workspace, and one discovery session for each folder. Keeps the order in which they came.
+// All sessions that are bound to an agent, by the agent's session id: local sessions, sessions in remote workspaces,
+// and one discovery session for each folder. Each group keeps the order in which the sessions were added.
 import { homedir } from 'node:os';
 import { createLogger } from '@/main/core/logging';
 import type { SessionState } from '../types';
@@ -12,7 +12,7 @@ type Start = Promise<SessionState | null>;
 export class SessionRegistry {
   private readonly tracked = new Map<string, SessionState>();
   private readonly inFlight = new Map<string, Start>();
-  /** Apart from the tracked ones: whoever asks for those means sessions of this machine. */
+  /** Separate from `tracked`, whose users expect local sessions only. */
   private readonly remote = new Map<string, SessionState>();
   /** By folder. */
   private readonly discovery = new Map<string, SessionState>();
@@ -20,7 +20,7 @@ export class SessionRegistry {
   private readonly bindingListeners = new Set<(acpSessionId: string) => void>();
   private readonly clearedListeners = new Set<() => void>();
 
-  /** Called with the harness's id whenever a session is bound, before the binder goes on. */
+  /** Calls the listener with the agent's session id when a session is bound, before the binding code continues. */
   onBinding(listener: (acpSessionId: string) => void): () => void {
     this.bindingListeners.add(listener);
     return () => void this.bindingListeners.delete(listener);
@@ -37,7 +37,7 @@ export class SessionRegistry {
     }
   }
 
-  // ---- Sessions of this machine
+  // ---- Local sessions
 
   getTracked(acpSessionId: string): SessionState | null {
     return this.tracked.get(acpSessionId) ?? null;
@@ -64,7 +64,7 @@ export class SessionRegistry {
     return [...this.tracked.keys()];
   }
 
-  /** The start that runs under this key: the harness's id, or the application's before there is one. */
+  /** The key is the agent's session id or, if there is none yet, the application's. */
   getInFlight(key: string): Start | null {
     return this.inFlight.get(key) ?? null;
   }
@@ -140,7 +140,7 @@ export class SessionRegistry {
     this.discoveryPromises.delete(cwd);
   }
 
-  /** The folder whose discovery session has this id. */
+  /** Returns the folder whose discovery session has this id. */
   getDiscoveryCwd(acpSessionId: string): string | null {
     for (const [cwd, state] of this.discovery) {
       if (state.acpSessionId === acpSessionId) return cwd;
@@ -152,7 +152,7 @@ export class SessionRegistry {
     return this.getDiscoveryCwd(acpSessionId) !== null;
   }
 
-  /** Only the home folder's discovery session speaks for the whole application. */
+  /** Only the home folder's discovery session determines the options of the whole application. */
   isGlobalCatalogWriter(acpSessionId: string): boolean {
     return this.getDiscoveryCwd(acpSessionId) === homedir();
   }
@@ -161,18 +161,18 @@ export class SessionRegistry {
     return this.discovery.size > 0;
   }
 
-  // ---- Look-ups over all
+  // ---- Lookups in several groups
 
   lookupState(acpSessionId: string): SessionState | null {
     return this.getTracked(acpSessionId) ?? this.getRemote(acpSessionId);
   }
 
-  /** The application's id. */
+  /** Returns the application's session id. */
   getSessionId(acpSessionId: string): string | null {
     return this.lookupState(acpSessionId)?.id ?? null;
   }
 
-  /** Forgets what the local harnesses held. Remote attachments stay: their owner stops them. */
+  /** Forgets the sessions of the local agent. Remote sessions stay: their owner stops them. */
   clearAll(): void {
     this.tracked.clear();
     this.inFlight.clear();
@@ -188,7 +188,7 @@ function first(states: Map<string, SessionState>, matches: Matches): SessionStat
   return null;
 }
 
-/** One listener's trouble is no reason to keep the news from the others. */
+/** If one listener throws, the others must still be called. */
 function guarded(what: string, notify: () => void): void {
   try {
     notify();

@@ -3,8 +3,8 @@ import type { LocalSessionProvider } from '../types';
 import { createOrLoadSession } from './sessionState';
 
 it.each([
-  ['starts anew when the harness cannot load the conversation', true],
-  ['keeps the conversation for the next try when the harness went away', false],
+  ['starts a new conversation if the agent cannot load the old one', true],
+  ['keeps the conversation for the next attempt if the agent has exited', false],
 ])('%s', async (_, isRunning) => {
   const newSession = vi.fn(async () => ({ sessionId: 'new' }));
   const loadSession = async () => Promise.reject(new Error('gone'));

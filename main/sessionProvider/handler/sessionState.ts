@@ -1,4 +1,4 @@
-// The tracked state of a bound session: built from the harness's answers, and how a session is opened there.
+// Builds and updates the state of a bound session from the agent's responses, and opens sessions in the agent.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { unansweredLevel } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -35,26 +35,27 @@ export function buildSessionState(
   };
 }
 
-/** Takes over the harness's answer to a changed option. */
+/** Applies the agent's response to a changed option. */
 export function applyConfigOptionResponse(
   state: SessionState,
   response: { configOptions: SessionConfigOption[] },
   option: ConfigOptionChange,
 ): void {
-  // An answer without a list takes none away: a later refusal would pass for a missing option.
+  // Ignore an empty list. Otherwise a later refusal would look like a missing option.
   if (response.configOptions.length > 0) state.configOptions = response.configOptions;
   noteOptionValue(state, option.configId, String(option.value));
 }
 
-/** Null for a value that is not known. */
+/** The value is null if it isn't known. */
 export function noteOptionValue(state: SessionState, configId: string, value: string | null): void {
   if (configId === MODEL_OPTION_ID) state.modelId = value;
   if (configId === PERMISSION_MODE_OPTION_ID) state.permissionMode = value;
 }
 
 /**
- * Takes over options that the harness changed by itself, so that the mode on the screen is set again with the next
- * prompt. Its model stays: a change by the agent comes as a tool call, which the conversation keeps.
+ * Applies options that the agent changed by itself. The permission mode is updated, so that the next prompt sets the
+ * user's choice again. The model isn't: if the agent changes it, that arrives as a tool call, which the conversation
+ * keeps.
  */
 export function applyConfigOptionUpdate(state: SessionState, configOptions: SessionConfigOption[]): void {
   if (configOptions.length > 0) state.configOptions = configOptions;
@@ -64,15 +65,15 @@ export function applyConfigOptionUpdate(state: SessionState, configOptions: Sess
 
 export interface OpenSessionRequest extends OpenSessionOptions {
   cwd: string;
-  /** The application's own id; absent for a discovery session. */
+  /** The application's session id; absent for a discovery session. */
   sessionId?: string;
   /** The conversation to load. */
   acpSessionId?: string;
-  /** Reserved with the provider when a conversation is loaded. */
+  /** Reserved with the provider before a conversation is loaded. */
   replayAttempt?: number;
 }
 
-/** Loads the conversation, or starts a new one where there is none or the harness cannot load it. */
+/** Loads the conversation. Starts a new one if there is none or the agent can't load it. */
 export async function createOrLoadSession(
   provider: LocalSessionProvider,
   request: OpenSessionRequest,
@@ -87,7 +88,7 @@ export async function createOrLoadSession(
       factoryLog.info({ acpSessionId }, `[mcp-diag] loadSession completed in ${elapsed()}`);
       return buildSessionState(acpSessionId, response, cwd, sessionId);
     } catch (error) {
-      // It did not refuse the conversation but went away or wants a sign-in: the next try can still load it.
+      // The agent exited or requires a sign-in, but didn't refuse the conversation: the next attempt may load it.
       if (!provider.isRunning || isAuthRequiredError(error)) throw error;
       factoryLog.error('loadSession failed, falling back to newSession()', error);
     }
@@ -101,11 +102,11 @@ export async function createOrLoadSession(
 export interface ProviderCapabilities {
   models?: ModelInfo[];
   permissionModes?: PermissionModeInfo[];
-  /** Only when the catalogue could not be had. */
+  /** Set only if the options could not be read. */
   error?: Error;
 }
 
-/** What the harness offers in a folder, read from the folder's discovery session. Never fails. */
+/** Reads what the agent offers in a folder from the folder's discovery session. Never rejects. */
 export async function resolveProviderCapabilities(
   ensureDiscoverySession: (cwd: string) => Promise<SessionState | null>,
   cwd: string,

@@ -1,5 +1,5 @@
-// Signing in and out through the harness, which holds the credential. A harness works for the identity that it began
-// with, so a change of identity asks for a restart, and a sign-in that is under way keeps restarts away.
+// Signs the user in and out through the agent, which stores the credential. An agent keeps the identity that it was
+// started with, so a change of identity needs a restart. Restarts are delayed while a sign-in is in progress.
 import { InvalidResultError, SsoError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { withDeadline } from '@/main/core/withDeadline';
@@ -13,7 +13,7 @@ const log = createLogger('acpHandler.lifecycle');
 const NOTHING_TO_RELOAD = 'no provider connection established, nothing to reload';
 const RELOAD_SCHEDULED = 'provider reload scheduled (deferred while busy)';
 
-/** For the calls that the user cannot cancel. A logout that succeeds later is found by the next read. */
+/** For calls that the user can't cancel. If a logout succeeds after this time, the next status read finds it. */
 const ANSWER_TIMEOUT_MS = 20_000;
 const BEGIN_UNANSWERED = 'The agent did not begin the sign-in. Try again, or restart the app.';
 const LOGOUT_UNANSWERED = 'The agent did not answer, so you may still be logged in. Try again, or restart the app.';
@@ -21,7 +21,7 @@ const LOGOUT_UNANSWERED = 'The agent did not answer, so you may still be logged 
 const NO_SAFE_ADDRESS = 'The agent gave no valid, secure sign-in address, so nothing was opened. Try again.';
 const NO_OUTCOME = 'The agent’s answer to the sign-in could not be read. Try again.';
 
-/** What exactly was wrong with an answer is for the log; the user gets this message. */
+/** The log gets the details of an invalid response, and the user gets this message. */
 const explainInvalid =
   (message: string) =>
   (error: unknown): never => {
@@ -35,9 +35,9 @@ export type AuthStatusListener = (status: SettledAuthStatus) => void;
 
 export interface SignInDeps {
   gate: Pick<RestartGate, 'track' | 'count' | 'setPendingRestart' | 'maybeFirePendingRestart'>;
-  /** Never creates one. */
+  /** Returns null if there is no agent; never creates one. */
   getProvider(): LocalSessionProvider | null;
-  /** Creates the provider when there is none. */
+  /** Creates the provider if there is none. */
   onProvider<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T>;
   invalidateDiscoverySessions(): void;
   onAuthenticationChanged?(): void;
@@ -46,7 +46,7 @@ export interface SignInDeps {
 export class SignIn {
   readonly ssoFlow = new SsoFlow(() => void this.deps.gate.maybeFirePendingRestart());
   private observedAuthStatus: AuthStatusInfo['status'] = 'unknown';
-  /** Grows with each read, and around each sign-in and sign-out: only a read that nothing has overtaken counts. */
+  /** Incremented by each read and by each sign-in or sign-out, so that the result of an outdated read is ignored. */
   private statusReadAttempt = 0;
   private readonly authStatusListeners: AuthStatusListener[] = [];
 
@@ -104,7 +104,7 @@ export class SignIn {
   ssoSelectOrg(requestId: string, orgId: string): Promise<SsoSelectOrgResult> {
     return this.withAuthOp(async (provider) => {
       const result = await provider.ssoSelectOrg(requestId, orgId).catch((error: unknown) => {
-        // After any other refusal the user can still choose again.
+        // After any other error the user can still choose again.
         if (error instanceof SsoError && error.code === 'SSO_REQUEST_NOT_FOUND') this.ssoFlow.clear(requestId);
         return explainInvalid(NO_OUTCOME)(error);
       });
@@ -131,9 +131,9 @@ export class SignIn {
     this.settle('authenticated');
   }
 
-  // ---- What a change of identity brings about
+  // ---- Effects of a changed identity
 
-  /** A step records its outcome before it ends: the waiting restart runs at that end, ahead of the caller's next prompt. */
+  /** `step` must record its outcome itself: a deferred restart runs as soon as it ends, before the next prompt. */
   private withAuthOp<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T> {
     return this.deps.onProvider((provider) => this.deps.gate.track('inFlightAuthOps', () => step(provider)));
   }
@@ -172,7 +172,8 @@ export class SignIn {
     const { gate } = this.deps;
     const previous = this.observedAuthStatus;
     if (status === previous) return;
-    // A read can see a sign-in complete before its own call does, which then finds nothing changed.
+    // A read may notice a completed sign-in before the sign-in call returns, which then sees no change. So the restart
+    // must be scheduled here.
     const isSigningIn = status === 'authenticated' && gate.count('inFlightAuthOps') > 0;
     if (previous === 'unknown' && !isSigningIn) {
       log.info(`[acpHandler] auth status observed as ${status} — characterizes the existing connection`);

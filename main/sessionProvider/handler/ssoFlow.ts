@@ -1,9 +1,9 @@
-// The one single sign-on that is under way. It lives in the harness's memory, so a restart must wait for it, also
+// Tracks the single sign-on that is in progress. The agent keeps it in memory, so a restart must wait for it, even
 // between the calls: while the browser opens, and while the user chooses an organization.
 
 type Stage = 'begun' | 'awaited' | 'parked';
 
-/** The longest delay that a timer takes; a longer one would fire at once. */
+/** The longest delay that `setTimeout` supports; a longer one would fire immediately. */
 const MAX_TIMER_MS = 2 ** 31 - 1;
 
 export class SsoFlow {
@@ -23,7 +23,7 @@ export class SsoFlow {
     return this.flow?.stage === 'parked';
   }
 
-  /** Replaces the flow before. */
+  /** Replaces the previous flow. */
   track(requestId: string, expiresAt: string): void {
     this.clear();
     const expire = () => {
@@ -35,12 +35,12 @@ export class SsoFlow {
     this.flow = { requestId, stage: 'begun', expiry };
   }
 
-  /** Nothing for a flow that is tracked no more. */
+  /** Does nothing if the flow is no longer tracked. */
   advance(requestId: string, stage: Stage): void {
     if (this.flow?.requestId === requestId) this.flow.stage = stage;
   }
 
-  /** Forgets this flow, or whichever is tracked. */
+  /** Forgets the flow with this id, or the tracked one if no id is given. */
   clear(requestId = this.requestId): void {
     if (requestId !== this.requestId) return;
     clearTimeout(this.flow?.expiry);

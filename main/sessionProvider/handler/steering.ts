@@ -1,4 +1,4 @@
-// Guidance that the user types into a running turn, and who is told about it.
+// Sends guidance that the user types during a turn, and notifies the listeners.
 import { settledWithin } from '@/main/core/withDeadline';
 import { STEER_INJECTED, type SteerResult } from '@/shared/acp/results';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
@@ -8,7 +8,7 @@ import type { SteerEvent } from './handlerTypes';
 type SteerListener = (event: SteerEvent) => void;
 
 export class Steering {
-  /** Requests that the harness has not answered, by the id under which the session was addressed. */
+  /** Requests that the agent hasn't answered yet, by the session id that the caller used. */
   private readonly pendingSteersBySession = new Map<string, Set<Promise<SteerResult>>>();
   private readonly steerSubmittedListeners: SteerListener[] = [];
   private readonly steerInjectedListeners: SteerListener[] = [];
@@ -38,7 +38,7 @@ export class Steering {
     this.steerInjectedListeners.push(listener);
   }
 
-  /** Waits for the steers in flight now, not for later ones. */
+  /** Waits only for the steers that are in flight now, not for later ones. */
   async awaitSettled(sessionId: string, timeoutMs: number): Promise<void> {
     const pending = this.pendingSteersBySession.get(sessionId);
     if (pending) await settledWithin(timeoutMs, Promise.allSettled([...pending]));

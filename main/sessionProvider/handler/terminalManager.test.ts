@@ -34,7 +34,7 @@ const run = (
   rest: { args?: string[]; outputByteLimit?: number; env?: { name: string; value: string }[] } = {},
 ) => manager.create(command, { cwd: tmpdir(), sessionId: 's1', ...rest });
 
-it('runs a line through the shell, and a command with arguments directly', async () => {
+it('runs a command line through the shell, and a command with arguments directly', async () => {
   vi.stubEnv('INHERITED', 'kept');
   const line = run('echo one && echo $INHERITED $MINE; exit 3', { env: [{ name: 'MINE', value: 'set' }] });
   const direct = run('echo', { args: ['$MINE && exit 3'] });
@@ -47,8 +47,8 @@ it('runs a line through the shell, and a command with arguments directly', async
   expect(exits).toContainEqual({ terminalId: 'term_1', sessionId: 's1', exitCode: 3 });
 });
 
-it('keeps characters whole that chunks and streams cut apart', async () => {
-  // "ü" is C3 BC: its halves arrive in two chunks, with the other stream's "é" between them.
+it('preserves characters that are split between chunks while both streams write', async () => {
+  // "ü" is C3 BC. Its two bytes arrive in different chunks, with the "é" of the other stream between them.
   const gate = gateIn(dir());
   const id = run(String.raw`printf 'a\303'; printf '\303\251' >&2; ${gate.command}; printf '\274\n'`);
   await expect.poll(() => chunks).toHaveLength(2);
@@ -58,7 +58,7 @@ it('keeps characters whole that chunks and streams cut apart', async () => {
   expect(chunks.map(({ chunk }) => chunk).join('')).toBe(manager.get(id)?.output);
 });
 
-it('drops the oldest lines, and then everything new, once the limit is crossed', async () => {
+it('drops the oldest lines, and then all new output, once the limit is exceeded', async () => {
   const [second, third] = [gateIn(dir()), gateIn(dir())];
   const id = run(String.raw`printf 'abc\n'; ${second.command}; printf 'defghij\nkl'; ${third.command}; printf more`, {
     outputByteLimit: 10,
@@ -72,9 +72,9 @@ it('drops the oldest lines, and then everything new, once the limit is crossed',
   expect(chunks.map(({ chunk }) => chunk)).toEqual(['abc\n', 'defghij\nkl']);
 });
 
-it('tells a command that cannot start from one that was killed', async () => {
+it('distinguishes a command that cannot start from one that was killed', async () => {
   const missing = run('/no/such/program', { args: ['x'] });
-  // The background process holds the output open: the end is only seen when it has ended as well.
+  // The background process keeps the output open, so the exit is only noticed when that process has ended too.
   const killed = run('sleep 30 & wait');
   const wait = ended(killed);
   expect(await ended(missing)).toEqual({ exitCode: -1, signal: 'SPAWN_ERROR' });
@@ -84,7 +84,7 @@ it('tells a command that cannot start from one that was killed', async () => {
   expect(exits).toHaveLength(2);
 });
 
-it('ends a command that ignores the request to, before the application is gone', async () => {
+it('kills a command that ignores SIGTERM before the application exits', async () => {
   const terminalId = run("trap '' TERM; echo begun; sleep 30");
   const wait = ended(terminalId);
   await expect.poll(() => chunks).not.toEqual([]);
@@ -93,7 +93,7 @@ it('ends a command that ignores the request to, before the application is gone',
   expect(await wait).toEqual({ exitCode: -1, signal: 'SIGKILL' });
 });
 
-it('logs nothing of a command that cannot start but why', async () => {
+it('logs only the reason when a command cannot start', async () => {
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {});
   await ended(manager.create('curl -H "Authorization: s3cret"', { cwd: '/no/such/folder' }));
   const text = inspect(logged.mock.calls, { depth: null });
@@ -102,7 +102,7 @@ it('logs nothing of a command that cannot start but why', async () => {
   expect(text).not.toContain('curl');
 });
 
-it('answers every wait and reports every exit once at the clean-up', async () => {
+it('answers all waiting callers and reports every exit once during cleanup', async () => {
   const waits = [run('sleep 30'), run('sleep 30')].map(ended);
   manager.cleanup();
   expect(await Promise.all(waits)).toEqual(Array(2).fill({ exitCode: -1, signal: 'SIGTERM' }));

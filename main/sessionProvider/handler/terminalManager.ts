@@ -1,4 +1,4 @@
-// Runs the shell commands that the agent asks for, keeps their output up to a limit, and tells the window about it.
+// Runs the shell commands that the agent requests, keeps their output up to a limit, and reports it to the window.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createLogger } from '@/main/core/logging';
 import { endWithApplication, OWN_GROUP, stopWithHelpers } from '@/main/core/processGroup';
@@ -7,16 +7,16 @@ import type { TerminalExit } from '../types';
 const log = createLogger('terminalManager');
 
 const DEFAULT_BYTE_LIMIT = 1_000_000;
-/** The agent gets no more text at once, from files either: writing a very long answer freezes the window. */
+/** The maximum size of an answer to the agent, including file contents. A much longer one would freeze the window. */
 export const MAX_ANSWER_BYTES = 10 * 1024 * 1024;
-/** What stays of the output, as a share of the limit, once it was crossed. */
+/** When the output exceeds its limit, it is cut to this share of the limit. */
 const KEPT_SHARE = 0.9;
 
 export interface TerminalParams {
   args?: string[];
   env?: { name: string; value: string }[];
   cwd: string;
-  /** 0 or absent for the default. */
+  /** The default is used if this is 0 or absent. */
   outputByteLimit?: number;
   /** The application's id of the session that runs the command. */
   sessionId?: string | null;
@@ -24,13 +24,13 @@ export interface TerminalParams {
 
 export interface TerminalEntry {
   readonly proc: ChildProcess;
-  /** Standard output and error together, in the order of arrival. */
+  /** Standard output and standard error combined, in the order in which they arrived. */
   output: string;
   outputBytes: number;
-  /** Output was dropped; nothing more is collected. */
+  /** True if output was dropped. No more output is collected then. */
   truncated: boolean;
   readonly byteLimit: number;
-  /** Null while the command runs; -1 when a signal ended it or it could not start. */
+  /** Null while the command runs; -1 if a signal ended it or if it could not be started. */
   exitCode: number | null;
   signal: string | null;
   exitResolvers: ((status: TerminalExit) => void)[];
@@ -52,7 +52,7 @@ export interface TerminalExitEvent {
 
 export class TerminalManager {
   private readonly terminals = new Map<string, TerminalEntry>();
-  /** Commands that were asked to end and have not yet. */
+  /** Commands that are being terminated and haven't exited yet. */
   private readonly endings = new Set<Promise<void>>();
   private nextTerminalId = 1;
   private sink: ((event: TerminalOutputEvent) => void) | undefined;
@@ -62,7 +62,7 @@ export class TerminalManager {
     return this.terminals.size;
   }
 
-  /** Starts a command and answers at once. Without arguments the command is a line for the system's shell. */
+  /** Starts a command and returns immediately. Without arguments, `command` is run by the system's shell. */
   create(command: string, params: TerminalParams): string {
     const terminalId = `term_${this.nextTerminalId++}`;
     const env = { ...process.env, ...Object.fromEntries((params.env ?? []).map(({ name, value }) => [name, value])) };
@@ -89,7 +89,7 @@ export class TerminalManager {
     this.terminals.set(terminalId, entry);
 
     for (const stream of [proc.stdout, proc.stderr]) {
-      // One decoder for each stream: a character may be cut by the border of two chunks.
+      // Each stream needs its own decoder: a character may be split between two chunks.
       const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
       stream?.on('data', (chunk: Buffer) => {
         this.collect(terminalId, entry, chunk.length, decoder.decode(chunk, { stream: true }));
@@ -97,7 +97,7 @@ export class TerminalManager {
       stream?.on('end', () => this.collect(terminalId, entry, 0, decoder.decode()));
     }
     proc.on('error', (error: NodeJS.ErrnoException) => {
-      // The command is the conversation's, and the error repeats it.
+      // Log only the code: the message quotes the command, which is part of the conversation.
       log.error('spawn error', error.code);
       this.settle(terminalId, entry, -1, 'SPAWN_ERROR');
     });
@@ -109,7 +109,7 @@ export class TerminalManager {
     return this.terminals.get(terminalId);
   }
 
-  /** Ends the command and forgets it; waits that began before are still answered. */
+  /** Ends the command and forgets it. Callers that are already waiting for its exit still get an answer. */
   kill(terminalId: string): void {
     const entry = this.terminals.get(terminalId);
     if (!entry) return;
@@ -129,7 +129,6 @@ export class TerminalManager {
     this.exitSink = listener;
   }
 
-  /** Ends everything. */
   cleanup(): void {
     for (const [terminalId, entry] of this.terminals) {
       this.terminate(entry);
@@ -138,7 +137,7 @@ export class TerminalManager {
     this.terminals.clear();
   }
 
-  /** The same, for the quit: completes when no command is left to outlive the application. */
+  /** Like `cleanup`, but for shutdown: resolves when all commands have exited, so that none of them is left running. */
   async dispose(): Promise<void> {
     this.cleanup();
     await Promise.all(this.endings);
@@ -162,7 +161,7 @@ export class TerminalManager {
     if (entry.outputBytes > entry.byteLimit) trim(entry);
   }
 
-  /** The first end counts: a failed start is followed by a close, and a clean-up by the processes' own. */
+  /** Only the first call counts: a failed start is followed by a close event, and `cleanup` by the exits it causes. */
   private settle(terminalId: string, entry: TerminalEntry, exitCode: number, signal: string | null): void {
     if (entry.exitCode !== null) return;
     entry.exitCode = exitCode;
@@ -177,7 +176,7 @@ export class TerminalManager {
   }
 }
 
-/** Drops whole lines from the front until little enough is left; a single long line stays. */
+/** Drops whole lines from the start until the output is small enough. A single long line is kept. */
 function trim(entry: TerminalEntry): void {
   const lines = entry.output.split('\n');
   let first = 0;

@@ -47,12 +47,12 @@ describe('a trace record', () => {
       { id: 5, error: { code: -32603, message: 'secret', data: { kind: 'rate_limit', httpStatusCode: 700 } } },
       { rpcId: 5, hasErrorData: true, errorCode: -32603, turnErrorKind: 'rate_limit' },
     ],
-  ])('tells the shape of %o and nothing of its content', (message, shape) => {
+  ])('contains the structure of %o but not its content', (message, shape) => {
     expect(describeMessage({ ...base }, message)).toEqual({ ...base, ...shape });
   });
 });
 
-it('masks an exported credential wherever the chunks are cut', () => {
+it('masks an exported credential wherever the output is split', () => {
   const line = '{"id":1,"result":{"credential" : "se\\"cr\\\\et","orgId":"cred"}}\n{"credentials":"shown"}';
   const masked = '{"id":1,"result":{"credential" : "***","orgId":"cred"}}\n{"credentials":"shown"}';
   for (let first = 0; first <= line.length; first += 1) {

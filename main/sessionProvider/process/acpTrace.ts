@@ -1,5 +1,6 @@
-// Two diagnostics of the traffic with the harness. The trace, `logs/acp.jsonl`, holds the shape of every message and
-// never its content. The raw echo prints the harness's output to the console while debug logging is on.
+// Two diagnostics for the messages between the application and the agent. The trace file `logs/acp.jsonl` records
+// the structure of every message, but never its content. The raw echo prints the agent's output to the console
+// while debug logging is on.
 import path from 'node:path';
 import { isDebugLogging } from '@/main/core/logging';
 import { RotatingFile } from '@/main/core/rotatingFile';
@@ -9,7 +10,7 @@ import { extractPromptErrorDiagnostics, type PromptErrorDiagnostics } from '../t
 
 export const MAX_ACP_LOG_BYTES = 10 * 1024 * 1024;
 const ACP_LOG_FILE_NAME = 'acp.jsonl';
-/** A flood of small messages must not become a flood of small writes. */
+/** Lines are written in batches, so that many small messages don't cause many small writes. */
 const FLUSH_DELAY_MS = 200;
 const FLUSH_LINES = 500;
 
@@ -17,7 +18,7 @@ export type Direction = 'in' | 'out';
 
 interface TracePart {
   type: string;
-  /** Length of the block's text. */
+  /** The length of the block's text. */
   size?: number;
 }
 
@@ -42,7 +43,7 @@ let traceFile: RotatingFile | undefined;
 let lines: string[] = [];
 let flushTimer: NodeJS.Timeout | undefined;
 
-/** Starts the trace under `<dir>/logs`; without a directory it stops. */
+/** Starts the trace in `<dir>/logs`, or stops it if no folder is given. */
 export function setAcpLogDir(dir: string | undefined): void {
   flushAcpTrace();
   traceFile?.close();
@@ -73,7 +74,7 @@ export interface AcpClassifier {
   record(dir: Direction, message: unknown): void;
 }
 
-/** Numbers the messages of one connection, both directions together, and traces each. */
+/** Traces the messages of one connection. Both directions share one sequence of numbers. */
 export function createAcpClassifier(connection: string): AcpClassifier {
   let seq = 0;
   return {
@@ -130,7 +131,7 @@ function setParts(record: AcpTraceRecord, blocks: unknown): void {
   if (parts.length > 0) record.parts = parts;
 }
 
-/** The type and text length of a content block, or of the block that a tool call's content item wraps. */
+/** Returns the type and text length of a content block, or of the block inside a tool call's content item. */
 function partOf(block: Message): TracePart {
   const inner = isRecord(block.content) ? block.content : block;
   const type = [inner.type, block.type].find((value) => typeof value === 'string') ?? 'unknown';
@@ -149,13 +150,13 @@ export const rawAcpDump = {
 const CREDENTIAL_START = /"credential"\s*:\s*"/;
 const MASK = '***';
 
-/** Hides the value of exported credentials in a whole line. */
+/** Masks exported credentials in a complete line. */
 export const maskCredentials = (line: string): string =>
   line.replace(/("credential"\s*:\s*")(?:[^"\\]|\\.)*/g, `$1${MASK}`);
 
-/** The same in a stream of JSON text, wherever its chunks are cut. */
+/** Masks them in a stream of JSON text, even if a credential is split between chunks. */
 export class CredentialMask {
-  /** The end of the last chunk, where it may be the beginning of a credential's key or an escape. */
+  /** The end of the last chunk if it may be the start of a credential's key or of an escape sequence. */
   private held = '';
   private inValue = false;
 
@@ -195,7 +196,7 @@ function endOfValue(text: string): number {
 }
 
 function startOfPartialKey(text: string): number {
-  // The key's opening quote is the last or the second to last quote of the text.
+  // The key's opening quote is the last or second-to-last quote in the text.
   const last = text.lastIndexOf('"');
   for (const at of [last > 0 ? text.lastIndexOf('"', last - 1) : -1, last]) {
     if (at >= 0 && ('"credential"'.startsWith(text.slice(at)) || /^"credential"\s*:?\s*$/.test(text.slice(at))))

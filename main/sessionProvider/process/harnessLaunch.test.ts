@@ -16,7 +16,7 @@ import type * as HarnessLaunch from './harnessLaunch';
 
 let dir: string;
 
-/** Loads the module with the test's folder as the user's home, which it reads once. */
+/** Loads the module after the test's folder was set as the home folder, which the module reads only once. */
 async function load(): Promise<typeof HarnessLaunch> {
   vi.resetModules();
   return import('./harnessLaunch');
@@ -42,8 +42,8 @@ afterEach(() => {
   rmSync(dir, { recursive: true, force: true });
 });
 
-describe('finding the harness', () => {
-  it('starts only the installed harness in a packaged build', async () => {
+describe('finding the agent', () => {
+  it('accepts only the installed agent in a packaged build', async () => {
     const { resolveHarnessLaunchTarget } = await load();
     const deps = { isPackaged: true, resourcesPath: path.join(dir, 'res'), platform: 'linux' as const, arch: 'x64' };
     const expected = path.join(dir, 'res/vexel-harness/linux-x64/bin/vexel');
@@ -60,7 +60,7 @@ describe('finding the harness', () => {
     expect(resolveHarnessLaunchTarget(deps, elsewhere)).toEqual({ ok: true, command: expected, source: 'bundled' });
   });
 
-  it('searches the machine from the preferred path to the shells', async () => {
+  it('searches the preferred path, the usual folders, the login shell and the PATH', async () => {
     const { resolveHarnessLaunchTarget, resolveVexelExecutable } = await load();
     const deps = { isPackaged: false, resourcesPath: '', platform: process.platform, arch: process.arch };
     expect(resolveHarnessLaunchTarget(deps, 'vexel')).toEqual({ ok: false, reason: 'not-found' });
@@ -69,7 +69,8 @@ describe('finding the harness', () => {
     expect(resolveVexelExecutable('vexel')).toBe(path.join(dir, 'on-path/vexel'));
     vi.stubEnv('SHELL', program('shell', 'echo; echo "  $3 /from/shell/vexel  "'));
     expect(resolveVexelExecutable('vexel')).toBe('command -v vexel /from/shell/vexel');
-    // The names come before the folders: `.local/bin` is searched first, yet only for "vexel".
+    // The order of the names matters more than that of the folders: `.local/bin` is searched
+    // first, but only for "vexel".
     program('.local/bin/vexel-code');
     program('.cargo/bin/vexel');
     expect(resolveVexelExecutable('vexel')).toBe(path.join(dir, '.cargo/bin/vexel'));
@@ -79,7 +80,7 @@ describe('finding the harness', () => {
   });
 });
 
-describe('the version of the harness', () => {
+describe('the version of the agent', () => {
   it.each([
     ['0.1.96', '0.1.96', true],
     ['0.1.95', '0.1.95', false],
@@ -92,7 +93,7 @@ describe('the version of the harness', () => {
     expect(await isSupported(executable, 'multi-model-flag')).toBe(supported);
   });
 
-  it('asks again only when the executable has changed', async () => {
+  it('runs the executable again only if it has changed', async () => {
     const { getVexelCliVersion } = await load();
     const executable = program('vexel', `echo run >> ${dir}/runs; echo 1.0.0`);
     await getVexelCliVersion(executable);
@@ -105,7 +106,7 @@ describe('the version of the harness', () => {
   });
 });
 
-it('rebuilds the copy of the package manager only when a version changes', async () => {
+it('copies npm again only if a version has changed', async () => {
   const { ensureNpxRuntimeMirror, resolveNpmCli, setInstallation } = await load();
   const source = path.join(dir, 'res/npm-bin');
   mkdirSync(path.join(source, 'npm_deps/semver'), { recursive: true });

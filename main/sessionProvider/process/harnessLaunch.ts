@@ -1,4 +1,4 @@
-// Finds the harness executable, learns its version, and locates what the application installs beside itself.
+// Finds the agent's executable, reads its version, and locates the resources that are installed with the application.
 import { execFile, spawnSync } from 'node:child_process';
 import {
   accessSync,
@@ -19,10 +19,10 @@ import type { HarnessLaunchDeps, HarnessLaunchTarget } from '@/main/core/config/
 import { getLoginPath } from '@/main/core/pathCapture';
 import { endWithApplication } from '@/main/core/processGroup';
 
-/** Where this copy of the application is installed; the resource locators below read it. */
+/** Where this copy of the application is installed. The functions that locate its resources use this. */
 export interface Installation {
   isPackaged: boolean;
-  /** The directory of the files installed beside the program; only packaged builds have one. */
+  /** The folder of the installed resources; only packaged builds have one. */
   resourcesPath: string;
   /** The application's own directory. */
   appPath: string;
@@ -38,7 +38,7 @@ export const COMMON_DIRS: readonly string[] = [
   path.join(homedir(), '.cargo/bin'),
 ];
 export const MIN_MULTI_MODEL_VERSION = '0.1.96';
-/** Set on every harness process, so that a harness never looks for updates of itself. */
+/** Set for every agent process, so that the agent doesn't check for its own updates. */
 export const HARNESS_NO_UPDATE_CHECK_ENV = { VEXEL_NO_UPDATE_CHECK: '1' } as const;
 export const NPM_RUNTIME_MARKER = '.vexel-npm-runtime-version';
 
@@ -65,10 +65,10 @@ export function resolveHarnessLaunchTarget(deps: HarnessLaunchDeps, configuredPa
   return command ? { ok: true, command, source: 'detected' } : { ok: false, reason: 'not-found' };
 }
 
-/** The first harness found: the preferred path, the usual directories, the login shell's PATH, our own PATH. */
+/** Searches the preferred path, the usual folders, the login shell's PATH and the application's own, in this order. */
 export function resolveVexelExecutable(preferredPath?: string): string | undefined {
   if (preferredPath) {
-    // A function as replacement: a home directory may hold characters that a replacement text treats specially.
+    // Use a function, because some characters of a home directory would have a special meaning in a replacement string.
     const expanded = preferredPath.replace('$HOME', () => homedir());
     if ((path.isAbsolute(expanded) || expanded.includes(path.sep)) && isRunnable(expanded)) return expanded;
   }
@@ -83,7 +83,7 @@ export function probeCommonDirs(name: string): string | undefined {
   return COMMON_DIRS.map((dir) => path.join(dir, name)).find((candidate) => existsSync(candidate));
 }
 
-/** Searches the PATH that the login shell reported at the start; where there is none, the shell itself is asked. */
+/** Searches the PATH that the login shell reported at startup or, if there is none, asks the shell itself. */
 export function probeViaLoginShell(name: string): string | undefined {
   const reported = getLoginPath();
   if (reported)
@@ -104,7 +104,7 @@ export function whichBinary(name: string): string | undefined {
   return output?.trim().split('\n')[0]?.trim() || undefined;
 }
 
-/** Runs a short probe; any failure, time-out included, counts as no answer. */
+/** Returns undefined if the command fails or takes too long. */
 function runForOutput(command: string, args: string[]): string | undefined {
   const result = spawnSync(command, args, {
     encoding: 'utf8',
@@ -137,7 +137,7 @@ export async function getVexelCliVersion(executablePath: string): Promise<string
   return cached === null ? probeAndCacheVersion(executablePath) : cached;
 }
 
-/** Null on a miss; a hit may be "no version", which holds until the executable changes. */
+/** Returns null if nothing is cached. Undefined is a cached result too: the executable has no readable version. */
 export async function readCachedVersion(executablePath: string): Promise<string | undefined | null> {
   const entry = versionCache.get(executablePath);
   if (!entry) return null;
@@ -187,7 +187,7 @@ let installation: Installation = {
   version: '',
 };
 
-/** Called once at start, before anything below is used. Until then a program that runs in its source tree is assumed. */
+/** Called once at startup, before the functions below. The default is a program that runs from its source folder. */
 export function setInstallation(facts: Installation): void {
   installation = facts;
 }
@@ -196,28 +196,28 @@ const platformKey = `${process.platform}-${process.arch}`;
 const exe = isWindows ? '.exe' : '';
 
 /**
- * The installed place in a packaged build, the one in the source tree otherwise. What the source tree lacks may stand
- * in a folder that tests and the demo name.
+ * Returns the path in the installed application or, in an unpackaged build, in the source tree. Tests and the demo can
+ * name a folder that provides what the source tree lacks.
  */
 function locate(packaged: string[], unpackaged: string[]): string {
   const { isPackaged, resourcesPath, appPath } = installation;
   if (isPackaged) return path.join(resourcesPath, ...packaged);
   const own = path.join(appPath, ...unpackaged);
-  const { VEXEL_TEST_CONNECTOR_RESOURCES: standIns } = process.env;
-  const standIn = standIns && !existsSync(own) && path.join(standIns, ...packaged);
-  return standIn && existsSync(standIn) ? standIn : own;
+  const { VEXEL_TEST_CONNECTOR_RESOURCES: testResources } = process.env;
+  const testPath = testResources && !existsSync(own) && path.join(testResources, ...packaged);
+  return testPath && existsSync(testPath) ? testPath : own;
 }
 
-/** A place in the application's user-data directory, for programs that it installs itself. */
+/** A path in the application's user-data folder, for programs that the application installs itself. */
 export const inUserData = (...names: string[]): string => path.join(installation.userDataDir, ...names);
 
-/** The directory of the installed harness, for the PATH of terminals; null when it does not exist. */
+/** Returns the folder of the installed agent, for the PATH of terminals, or null if it doesn't exist. */
 export function resolveHarnessPathDir(): string | null {
   const dir = locate(['vexel-harness', platformKey, 'bin'], ['resources', 'harness', platformKey, 'bin']);
   return existsSync(dir) ? dir : null;
 }
 
-/** The script runtime that connectors and their MCP servers run on. */
+/** The Node.js executable that runs connectors and their MCP servers. */
 export function resolveNodeExecutable(): { command: string; env: Record<string, string> } {
   const name = `node${exe}`;
   return { command: locate(['node-bin', platformKey, name], ['resources', 'node-bin', platformKey, name]), env: {} };
@@ -248,7 +248,7 @@ export function resolveTavrinSkillsDir(): string {
   return locate(['tavrin-skills'], ['resources', 'tavrin-skills']);
 }
 
-/** The package manager's script. An unpackaged build uses the one that came with the running Node.js. */
+/** Returns npm's script. Unpackaged builds use the npm that belongs to the running Node.js. */
 export function resolveNpmCli(): string {
   if (installation.isPackaged) return path.join(ensureNpxRuntimeMirror(), 'bin', 'npm-cli.js');
   const nodeDir = path.dirname(process.execPath);
@@ -257,8 +257,8 @@ export function resolveNpmCli(): string {
 }
 
 /**
- * A copy of the installed package manager under the user-data directory, rebuilt when either version changes. Its
- * dependencies ship as `npm_deps` and get their usual name here.
+ * Copies the installed npm to the user-data folder, and replaces the copy when the version of the application or of npm
+ * changes. npm's dependencies are shipped as `npm_deps` and renamed to `node_modules` here.
  */
 export function ensureNpxRuntimeMirror(): string {
   const source = path.join(installation.resourcesPath, 'npm-bin');

@@ -3,7 +3,7 @@ import { buildHarnessEnv, buildSpawnTarget } from './harnessProcess';
 
 afterEach(() => vi.unstubAllEnvs());
 
-it('gives the harness exactly one PATH and no way to look for updates', () => {
+it('passes exactly one PATH to the agent and disables its update check', () => {
   vi.stubEnv('PATH', '/bin');
   expect(buildHarnessEnv({ path: '/mine', VEXEL_NO_UPDATE_CHECK: '0', KEY: 'k' }, '/node', 'linux')).toEqual({
     PATH: '/mine',
@@ -17,7 +17,7 @@ it('gives the harness exactly one PATH and no way to look for updates', () => {
   expect(buildHarnessEnv(undefined, 'C:\\node', 'win32').Path).toBe('C:\\node');
 });
 
-it('keeps paths out of a Windows command text', () => {
+it('keeps paths out of a Windows command line', () => {
   const command = 'C:\\my & tools\\VEXEL.CMD';
   const target = buildSpawnTarget(
     command,

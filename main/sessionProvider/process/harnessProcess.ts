@@ -1,5 +1,5 @@
-// Starts and stops the harness process: its command line and environment, the retries of a failed start, and the way
-// from a polite signal to a hard one.
+// Starts and stops the agent process. Builds its command line and environment, retries a failed start, and kills a
+// process that doesn't exit when asked to.
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
 import { backoffLadder } from '@/main/core/backoffLadder';
@@ -16,9 +16,9 @@ export const SPAWN_MAX_ATTEMPTS = 3;
 export const STARTUP_TIMEOUT_MS = 30_000;
 export const SPAWN_BACKOFF_BASE_MS = 500;
 export const SPAWN_BACKOFF_MAX_MS = 2_000;
-/** From SIGTERM to SIGKILL. */
+/** The time between SIGTERM and SIGKILL. */
 export const SHUTDOWN_GRACE_MS = 5_000;
-/** From SIGKILL to the report that the process didn't exit. */
+/** How long to wait after SIGKILL before reporting that the process didn't exit. */
 export const FORCE_KILL_TIMEOUT_MS = 3_000;
 const STARTUP_EXIT_WAIT_MS = 200;
 
@@ -28,7 +28,7 @@ export type HarnessProcess = ChildProcessWithoutNullStreams;
 
 const isPathName = (name: string): boolean => name.toUpperCase() === 'PATH';
 
-/** What the harness gets on top of the application's environment; it always holds exactly one PATH. */
+/** Returns the agent's variables on top of the application's environment. They always include exactly one PATH. */
 export function buildHarnessEnv(
   configEnv: Record<string, string> | undefined,
   nodeBinDir: string,
@@ -54,7 +54,7 @@ export interface SpawnTarget {
   command: string;
   args: string[];
   env: Record<string, string>;
-  /** The last argument is a finished command text for cmd.exe and must reach it as it is. */
+  /** The last argument is a complete command line for cmd.exe, which must be passed on unchanged. */
   verbatim?: boolean;
 }
 
@@ -72,7 +72,7 @@ export function buildSpawnTarget(
     const line = [`"${command}" --mode acp`, ...flags].join(' ');
     return { command: 'cmd.exe', args: ['/d', '/s', '/c', line], env: {}, verbatim: true };
   }
-  // Paths travel in variables: written into the command text, their characters could change the command.
+  // Pass the paths in variables: as part of the command line, their characters could change the command.
   const skills = additionalSkillsPaths.map((_, i) => `--additional-skill-paths "%VEXEL_ACP_SKILL_ROOT_${i}%"`);
   const line = ['"%VEXEL_ACP_CMD_SHIM%" --mode acp', ...flags, ...skills].join(' ');
   return {
@@ -89,13 +89,13 @@ export function buildSpawnTarget(
 // ---- Starting
 
 export interface SpawnOptions {
-  /** The harness executable. */
+  /** The agent's executable. */
   command: string;
   cwd: string;
   env: Record<string, string>;
   onStatus(status: CliStatus): void;
   targetOptions?: SpawnTargetOptions;
-  /** Gives the start up; a process that already runs is killed. */
+  /** Cancels the start. A process that is already running is killed. */
   signal?: AbortSignal;
 }
 
@@ -123,13 +123,13 @@ export async function spawnProcess(options: SpawnOptions): Promise<HarnessProces
   }
 }
 
-/** On Windows "Path" and "PATH" are one variable, so the inherited one goes when the overlay has its own. */
+/** On Windows "Path" and "PATH" are the same variable, so the inherited one is removed if the overlay sets its own. */
 function inheritedEnv(overlay: Record<string, string>): NodeJS.ProcessEnv {
   if (process.platform !== 'win32' || !Object.keys(overlay).some(isPathName)) return process.env;
   return Object.fromEntries(Object.entries(process.env).filter(([name]) => !isPathName(name)));
 }
 
-/** Counts as started when, by the event loop's next turn, the process neither failed to start nor ended. */
+/** The start has succeeded if the process is still running in the event loop's next turn. */
 async function attemptSpawn(
   target: SpawnTarget,
   cwd: string,
@@ -154,7 +154,7 @@ async function attemptSpawn(
   let guard: NodeJS.Timeout | undefined;
   try {
     await new Promise<void>((resolve, reject) => {
-      // An error event without a listener would end the application, so this one stays for the process's life.
+      // Keep this listener for the life of the process: an error event without a listener would end the application.
       child.on('error', (error) => reject(failedToStart(error)));
       child.once('exit', (code, exitSignal) => {
         reject(new Error(`Process exited before startup (code=${code}, signal=${exitSignal})`));
@@ -184,13 +184,13 @@ export interface StartupDiagnostics {
   signal: NodeJS.Signals | null;
 }
 
-/** How the process has ended; nulls while it runs, or when there was none. */
+/** Returns how the process ended. Both values are null if it is still running or never existed. */
 export const getStartupDiagnostics = (child: HarnessProcess | undefined): StartupDiagnostics => ({
   exitCode: child?.exitCode ?? null,
   signal: child?.signalCode ?? null,
 });
 
-/** Waits until the process has closed, but not for long; never fails. */
+/** Waits a short time for the process to close. Never rejects. */
 export function waitForStartupExit(child: HarnessProcess, timeoutMs = STARTUP_EXIT_WAIT_MS): Promise<void> {
   if (hasExited(child) && child.stdout.closed && child.stderr.closed) return Promise.resolve();
   return new Promise((resolve) => {
@@ -208,12 +208,13 @@ export function waitForStartupExit(child: HarnessProcess, timeoutMs = STARTUP_EX
 
 export const hasExited = (child: HarnessProcess): boolean => child.exitCode !== null || child.signalCode !== null;
 
-/** SIGTERM, then SIGKILL; false when the process survives even that. */
+/** Sends SIGTERM, then SIGKILL. Resolves to false if the process survives both. */
 export async function stopProcess(child: HarnessProcess): Promise<boolean> {
   const gone = hasExited(child) || (await terminate(child));
-  // Commands that it ran itself and has left behind.
+  // The commands that the agent started may still be running.
   if (isAppQuitting()) endWithHelpers(child, 'SIGKILL');
-  // Whoever still waits for an answer must not depend on a pipe that a surviving child process holds open.
+  // Close the pipes, because a child process that is still running may keep them open. Pending requests
+  // would then never fail.
   void waitForStartupExit(child).then(() => {
     for (const stream of [child.stdin, child.stdout, child.stderr]) stream.destroy();
   });
