@@ -1,4 +1,4 @@
-// Gives a test a double as a program, bundled from the sources as they are now.
+// Bundles a test double from its current sources, so that tests can run it.
 import { createHash, randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
@@ -18,19 +18,20 @@ function readFingerprint(): string {
   return hash.digest('hex').slice(0, 16);
 }
 
-/** Read once, since many tests start a double for each of their cases. */
+/** Calculated only once, because many tests start a double in each of their cases. */
 let fingerprint: string | undefined;
 
-/** The path of an executable, built only when the sources have changed. */
+/** Returns the path of an executable. It is built only if the sources have changed. */
 export async function bundleDouble(
   name: 'harness' | 'api' | 'mcp' | 'connectors' | 'feed' | 'ingest' | 'workspace',
 ): Promise<string> {
-  // There they find the libraries with native halves, which cannot be bundled, and no other user's programs lie there.
+  // The programs need a folder in which they find the libraries with native parts, which can't be bundled, and which no
+  // other user can write to.
   const folder = join(root, 'node_modules/.cache/doubles', `${name}-${(fingerprint ??= readFingerprint())}`);
   const program = join(folder, `${name}.mjs`);
   if (existsSync(folder)) return program;
 
-  // Several test workers may build at once; the first to end moves its whole folder into place.
+  // Several test workers may build at the same time. The first to finish moves its complete folder into place.
   const fresh = `${folder}.${randomUUID()}`;
   await bundleProgram(`test/doubles/${name}/main.ts`, fresh, name);
   await rename(fresh, folder).catch(() => rm(fresh, { recursive: true }));

@@ -1,4 +1,4 @@
-// What the doubles that serve HTTP have in common. Each runs as a program of its own, which `serve.ts` starts.
+// The common parts of the doubles that serve HTTP. Each runs as a separate program, which `serve.ts` starts.
 import { once } from 'node:events';
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
@@ -13,23 +13,23 @@ export const httpServer = (serve: (request: IncomingMessage, response: ServerRes
     });
   });
 
-/** On 127.0.0.1; gives the server's origin. */
+/** Listens on 127.0.0.1 and returns the server's origin. */
 export async function listen(server: Server, port = 0): Promise<string> {
   await once(server.listen(port, '127.0.0.1'), 'listening');
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-/** Tells whoever started the program where it serves. It ends with them, however they end. */
+/** Prints the origin for the process that started this program. The program exits when that process ends. */
 export function announce(origin: string): void {
   console.log(origin);
   process.stdin.resume().on('end', () => process.exit());
 }
 
-/** Read afresh each time, so that a test can steer the running double by rewriting the file. */
+/** Read each time, so that a test can control the running double by rewriting the file. */
 export const readScriptFile = (file: string | undefined): object =>
   file && existsSync(file) ? (JSON.parse(readFileSync(file, 'utf8')) as object) : {};
 
-/** One line for each entry. */
+/** Writes one line for each entry. */
 export function record(file: string | undefined, entry: unknown): void {
   if (file) appendFileSync(file, `${JSON.stringify(entry)}\n`);
 }

@@ -1,4 +1,4 @@
-// Runs a double that serves HTTP as a process of its own.
+// Runs a double that serves HTTP as a separate process.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { renameSync, writeFileSync } from 'node:fs';
@@ -6,7 +6,7 @@ import { createInterface } from 'node:readline';
 import { bundleDouble } from './bundle';
 
 export interface ServingDouble {
-  /** Its origin on 127.0.0.1. */
+  /** The origin on 127.0.0.1. */
   url: string;
   stop(): Promise<void>;
 }
@@ -31,7 +31,7 @@ export async function serveDouble(
   };
 }
 
-/** Rewrites the script of a running double, which never finds half of it. */
+/** Replaces the script of a running double in one step, so that the double never reads an incomplete file. */
 export function replaceScript(file: string, script: unknown): void {
   writeFileSync(`${file}.next`, JSON.stringify(script));
   renameSync(`${file}.next`, file);

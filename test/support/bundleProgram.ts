@@ -4,10 +4,10 @@ import { fileURLToPath } from 'node:url';
 
 const root = fileURLToPath(new URL('../..', import.meta.url)).replace(/\/$/, '');
 
-/** Bundles a program with its modules into a folder, and gives its path. To load them one by one takes a second a start. */
+/** Bundles a program and returns its path. Loading its modules one by one would add a second to every start. */
 export async function bundleProgram(entry: string, folder: string, name: string): Promise<string> {
   const program = `${name}.mjs`;
-  // It takes long to load, and most tests find their programs built.
+  // Loaded only when needed: it is slow, and most tests find their programs already built.
   const { build } = await import('vite');
   await build({
     configFile: false,

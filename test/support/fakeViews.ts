@@ -1,13 +1,13 @@
-// Embedded views without a browser behind them. A test raises their events, and sees what became of them.
+// Embedded views without a browser. Tests raise their events and check what happened to them.
 import type { Rectangle, View, ViewEvents, Views } from '@/shell/contract';
 import { emits } from './fakeWindow';
 
 export interface FakeView extends View {
   raise<Name extends keyof ViewEvents>(event: Name, details: ViewEvents[Name]): void;
-  /** Stands in the view from now on. */
+  /** Changes the address that the view shows. */
   navigate(url: string): void;
   reloads: number;
-  /** Every time that it was shown or hidden. */
+  /** True for each time it was shown, false for each time it was hidden. */
   turns: boolean[];
 }
 

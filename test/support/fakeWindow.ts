@@ -1,4 +1,4 @@
-// A window that does nothing by itself: a test raises its events and sets what it answers.
+// A window that does nothing by itself. Tests raise its events and set its properties.
 import type { AppWindow, Page } from '@/shell/contract';
 
 type Listener = (details?: unknown) => void;
@@ -11,7 +11,7 @@ export function emits() {
   };
 }
 
-/** `answers` are the members that the code under test reads; change them at any time. */
+/** `answers` contains the members that the code under test reads. Tests may change them at any time. */
 export function fakeWindow<Answers extends object, PageAnswers extends object>(
   answers: Answers,
   pageAnswers: PageAnswers,

@@ -1,5 +1,4 @@
-// A git repository for each test of a file. Neither the user's configuration nor the shell that started the tests
-// changes what git says of it.
+// Creates a git repository for each test of a file, independent of the user's configuration and environment.
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, vi } from 'vitest';
@@ -8,7 +7,7 @@ import { useTempDir } from './tempDir';
 
 const FOREIGN_SETTINGS = ['XDG_CONFIG_HOME', 'GIT_CONFIG_GLOBAL', 'GIT_CONFIG_COUNT', 'GIT_CONFIG_PARAMETERS'];
 
-/** Call it once in a file or block. The repository is the folder "repo" in `dir()`, with nothing in it. */
+/** Call this once per file or block. The repository is the empty folder "repo" in `dir()`. */
 export function useGitRepository() {
   const dir = useTempDir();
   const root = () => path.join(dir(), 'repo');

@@ -1,5 +1,5 @@
-// The whole main process without its window: its services as the application composes them, the scripted agent as
-// its harness, and what a page would ask and hear.
+// The whole main process without its window: the services are connected as in the application, the agent is the
+// scripted one, and tests take the place of the page.
 import fs from 'node:fs';
 import path from 'node:path';
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
@@ -24,21 +24,21 @@ const sender = { frameUrl: 'vexel://app/index.html' } as ChannelSender;
 
 export interface MainProcess {
   root: CompositionRoot;
-  /** Everything that was pushed, in order. */
+  /** All events for the page, in order. */
   events: MainEvent[];
-  /** The addresses that were handed to the system. */
+  /** The addresses that the system was asked to open. */
   opened: string[];
   ask<O extends OperationName>(operation: O, ...args: Parameters<Operations[O]>): Promise<OperationReply<O>>;
   tell<O extends OneWayOperation>(operation: O, ...args: Parameters<Operations[O]>): void;
-  /** The next event of this type that fits, also one that came already since the last call for this type. */
+  /** Resolves with the next matching event of this type. It may have arrived since the last call for the type. */
   next<T extends MainEventType>(type: T, fits?: (event: MainEventOf<T>) => boolean): Promise<MainEventOf<T>>;
-  /** As when the user quits; the process of the test goes on. */
+  /** Does the same as when the user quits, except that the test's process continues. */
   stop(): Promise<void>;
 }
 
 /**
- * Home, data and harness logs lie in `dir`; a second start with the same folder is a restart. `hear` gets every event
- * at once, as a page does.
+ * The home folder, the data and the agent's logs are in `dir`, so a second start with the same folder is a restart.
+ * `hear` receives every event immediately, like a page.
  */
 export async function startMainProcess(
   dir: string,

@@ -1,5 +1,5 @@
-// Two packaged versions of the application with the scripted agent, for tests and the demo: the older is installed, and
-// the feed offers the newer. Both trust a key of their own, which nobody else has.
+// Two packaged versions of the application with the scripted agent, for tests and the demo. The older version is
+// installed, and the feed offers the newer one. Both trust a signing key that is created only for them.
 import { execFile } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
@@ -13,7 +13,7 @@ const root = fileURLToPath(new URL('../..', import.meta.url));
 const OLDER_VERSION = '7.77.0';
 export const NEWER_VERSION = '7.77.1';
 
-/** Packages into `dir`. The newer version's files go to its folder `feed`, which `feedUrl` serves. */
+/** Packages the application into `dir`. `feedUrl` must serve its folder `feed`, which contains the newer version. */
 export async function installOlderVersion(dir: string, feedUrl: string) {
   const key = path.join(dir, 'key.pem');
   mkdirSync(dir, { recursive: true });
@@ -30,7 +30,7 @@ export async function installOlderVersion(dir: string, feedUrl: string) {
   return { folder, launcher: path.join(folder, 'vexel-tavrin') };
 }
 
-/** The older version differs in nothing but its number: to package it, too, would take as long again. */
+/** Turns the newer version into the older one by changing only its number, because packaging takes long. */
 function renumber(folder: string): void {
   const version = path.join(folder, 'versions', OLDER_VERSION);
   renameSync(path.join(folder, 'versions', NEWER_VERSION), version);

@@ -1,4 +1,4 @@
-// The limit in vitest.config.ts is for what `expect.poll` waits for. This one is for what Testing Library waits for.
+// The timeout in vitest.config.ts applies to `expect.poll`. This one applies to Testing Library.
 import { configure } from '@testing-library/react';
 
 configure({ asyncUtilTimeout: 60_000 });

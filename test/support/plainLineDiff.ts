@@ -1,6 +1,6 @@
-// A line diff by the textbook's table in plain arrays: what the page's own is checked and measured against.
+// A simple line diff with the textbook algorithm. The page's own diff is checked and measured against it.
 
-/** Rows as their type, number and text. */
+/** Returns each row as its type, line number and text. */
 export function plainLineDiff(oldLines: string[], newLines: string[]): string[] {
   const table = Array.from({ length: oldLines.length + 1 }, () => new Array<number>(newLines.length + 1).fill(0));
   for (let i = 1; i <= oldLines.length; i++) {

@@ -1,7 +1,7 @@
-// What tests ask of the programs that the application has started.
+// Checks the processes that the application has started.
 import { readFileSync } from 'node:fs';
 
-/** One that has ended may still wait for its parent to take note. */
+/** A process that has exited may still exist as a zombie until its parent notices. */
 export function isRunning(pid: number): boolean {
   try {
     process.kill(pid, 0);

@@ -1,4 +1,5 @@
-// The whole main process for each test of a file, with the double of the web API and an agent whose script can change.
+// Runs the whole main process for each test of a file, with the double of the web API and an agent
+// whose script can change.
 import path from 'node:path';
 import { afterEach, vi } from 'vitest';
 import { type ApiDouble, startApi } from '@/test/doubles/api/start';
@@ -15,7 +16,7 @@ interface Received {
   params?: Record<string, unknown>;
 }
 
-/** Call it once in a file. */
+/** Call this once per file. */
 export function useScriptedMain() {
   const dir = useTempDir();
   let running: { main: MainProcess; api: ApiDouble } | undefined;
@@ -45,7 +46,7 @@ export function useScriptedMain() {
     return { ...main, api, send };
   }
 
-  /** What the agent's processes were sent under these methods, in order. */
+  /** Returns the messages with these methods that the agent processes received, in order. */
   const received = (...methods: string[]) =>
     readJsonLines<Received>(path.join(dir(), 'record')).filter(({ method = '' }) => methods.includes(method));
 

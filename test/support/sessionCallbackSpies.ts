@@ -1,4 +1,4 @@
-// A spy for everything that the agent's client tells about a session.
+// Creates spies for everything that the agent's client reports about a session.
 import { vi } from 'vitest';
 import type { SessionCallbacks } from '@/main/sessionProvider/types';
 

@@ -1,4 +1,4 @@
-// Empty folders for the tests of a file, removed when they are over.
+// Temporary folders for the tests of a file, which are removed after the tests.
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
@@ -6,10 +6,10 @@ import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest';
 
 const create = () => fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tavrin-test-')));
 
-/** What a test has started may write a last file while it ends. Unlike `rmSync`, this removes that too. */
+/** Processes that a test started may still write files while they exit. Unlike `rmSync`, this removes those too. */
 export const removeDir = (dir: string) => fs.promises.rm(dir, { recursive: true, force: true, maxRetries: 10 });
 
-/** Call it once in a file or block; the answer gives the folder of the running test. */
+/** Call this once per file or block. The returned function gives the folder of the current test. */
 export function useTempDir(): () => string {
   let dir = '';
   beforeEach(() => {
@@ -19,7 +19,7 @@ export function useTempDir(): () => string {
   return () => dir;
 }
 
-/** The same folder for all tests of the file or block. */
+/** Uses the same folder for all tests of the file or block. */
 export function useSharedTempDir(): () => string {
   let dir = '';
   beforeAll(() => {

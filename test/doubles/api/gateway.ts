@@ -1,4 +1,4 @@
-// The organization's connectors in the double of the web API: who has signed in to which, and the tools behind them.
+// The organization's connectors in the double of the web API: which sign-ins exist, and the tools of each connector.
 import { randomUUID } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -7,7 +7,7 @@ import { passGate } from '../harness/gate';
 import { ownOrganization, page, refuse, type Routes } from './routes';
 import { readScript } from './script';
 
-/** Two of them share a sign-in, and one needs none. */
+/** Two of them share a sign-in, and one doesn't need any. */
 const CONNECTORS = [
   { id: 'berths', name: 'Berth Register', appId: 'harbour-office' },
   { id: 'dues', name: 'Harbour Dues', appId: 'harbour-office' },
@@ -15,7 +15,7 @@ const CONNECTORS = [
   { id: 'cranes', name: 'Crane Log' },
 ];
 const CALLBACK_URI = 'vexel://oauth/callback';
-/** What the person needs in the browser. */
+/** How long the user takes in the browser. */
 const CONSENT_MS = 1000;
 
 interface Login {
@@ -88,7 +88,7 @@ export const GATEWAY_ROUTES: Routes = {
   }),
 };
 
-/** One MCP server for the tools of every connector that the caller has signed in to. */
+/** A single MCP server offers the tools of all connectors that the caller has signed in to. */
 export async function serveGateway(
   orgId: string,
   body: string,
@@ -96,7 +96,7 @@ export async function serveGateway(
   response: ServerResponse,
 ): Promise<void> {
   if (request.method !== 'POST') return void response.writeHead(405).end();
-  // They take longer to load than everything else here.
+  // Loaded only when needed, because these modules take longer to load than everything else here.
   const [{ McpServer }, { StreamableHTTPServerTransport }] = await Promise.all([
     import('@modelcontextprotocol/sdk/server/mcp.js'),
     import('@modelcontextprotocol/sdk/server/streamableHttp.js'),

@@ -1,4 +1,4 @@
-// A stand-in for the Norvex web API, for tests, the bench and the demo. See the README.
+// A test double of the Norvex web API, for tests, the bench and the demo. See the README.
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -24,7 +24,7 @@ function findRoute(asked: string): { name: string; params: Call['params'] } | un
   return undefined;
 }
 
-/** Only what the scripted agent has handed out opens the door. */
+/** Accepts only credentials that the scripted agent has issued. */
 function identify(
   headers: IncomingHttpHeaders,
   script: ApiScript,

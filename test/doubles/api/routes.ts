@@ -1,11 +1,11 @@
-// What the double of the web API answers to a caller whom it knows.
+// The responses of the web API's double to authenticated callers.
 import { ORGANIZATIONS } from '../harness/accountFile';
 
 export interface Call {
   credential: 'apiKey' | 'token';
-  /** The organization that the credential works in. */
+  /** The organization to which the credential gives access. */
   orgId: string;
-  /** What stands in the path for each "{name}". */
+  /** The values in the path for each "{name}". */
   params: Record<string, string>;
   query: URLSearchParams;
   body: string;
@@ -23,7 +23,7 @@ export function page(items: unknown[], query: URLSearchParams): Answer {
   return [200, { items: items.slice(from, to), nextPageCursor: to < items.length ? String(to) : '' }];
 }
 
-/** For a path that names an organization: the caller's credential must work in that one. */
+/** For paths that name an organization: the caller's credential must belong to it. */
 export const ownOrganization =
   (answer: (call: Call) => Answer) =>
   (call: Call): Answer =>

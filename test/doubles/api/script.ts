@@ -1,41 +1,41 @@
-// What the environment tells the double of the web API to do; see the README for each field.
+// The settings of the web API's double, which come from the environment. The README describes each field.
 import { readScriptFile } from '../frame';
 
 export interface RouteScript {
   delayMs?: number;
-  /** Answers when this gate is open. */
+  /** Delays the response until this gate is open. */
   gate?: string;
-  /** Leaves the request unanswered, or stops in the middle of the body. */
+  /** Never responds, or stops in the middle of the body. */
   silent?: 'wholly' | 'in the body';
-  /** Closes the connection, as a server that is down. */
+  /** Closes the connection, like a server that is down. */
   hangUp?: boolean;
   redirectTo?: string;
   status?: number;
-  /** In place of the route's own answer; `text` is sent as it is. */
+  /** Replaces the route's own response; `text` is sent unchanged. */
   json?: unknown;
   text?: string;
 }
 
 export interface ApiScript {
-  /** By method and path as the table of routes has them; "*" stands for all others. */
+  /** By method and path, as in the table of routes. "*" applies to all others. */
   routes?: Record<string, RouteScript>;
-  /** These have run out. */
+  /** Tokens that have expired. */
   expiredTokens?: string[];
-  /** The organization has so many connectors, each with a sign-in of its own. */
+  /** The organization has this many connectors, each with its own sign-in. */
   connectors?: number;
-  /** The user has so many more remote workspaces. */
+  /** The user has this many additional remote workspaces. */
   workspaces?: number;
-  /** By the id of an OAuth app, in place of what its sign-in came to. */
+  /** By the id of an OAuth app: replaces the state of its sign-in. */
   callerStates?: Record<string, string>;
-  /** The person in the browser consents when this gate is open. */
+  /** The user consents in the browser when this gate is open. */
   consentGate?: string;
-  /** Where a connector's sign-in page lies. */
+  /** The address of the sign-in pages of connectors. */
   authorizeOrigin?: string;
 }
 
 export interface RecordedRequest {
   method: string;
-  /** With its query. */
+  /** Includes the query. */
   path: string;
   headers: Record<string, string | string[] | undefined>;
   body: string;

@@ -4,14 +4,14 @@ import { readJsonLines } from '@/test/support/jsonLines';
 import { replaceScript, type ServingDouble, serveDouble } from '../serve';
 import type { ApiScript, RecordedRequest } from './script';
 
-/** Its `url` is to be given as VEXEL_TEST_NORVEX_API_URL. */
+/** Pass its `url` as VEXEL_TEST_NORVEX_API_URL. */
 export interface ApiDouble extends ServingDouble {
-  /** From the next request on. */
+  /** Takes effect with the next request. */
   setScript(script: ApiScript): void;
   requests(): RecordedRequest[];
 }
 
-/** Its script and record lie in `dir`; `home` is the scripted agent's, whose keys and tokens it takes. */
+/** `dir` contains its script and record. `home` is that of the scripted agent, whose keys and tokens it accepts. */
 export async function startApi(dir: string, home = dir): Promise<ApiDouble> {
   const script = path.join(dir, 'api-script.json');
   const record = path.join(dir, 'api.jsonl');

@@ -1,9 +1,9 @@
-// The remote workspaces in the double of the web API: the list, where each lies, waking one, and the tokens for them.
+// The remote workspaces in the double of the web API: lists them, returns their addresses and tokens, and wakes them.
 import { addressOf, handOutWorkspaceToken, wake, type Workspace, workspaces } from '../workspace/shared';
 import { type Answer, type Call, ownOrganization, page, refuse, type Routes, USER } from './routes';
 import { readScript } from './script';
 
-/** The script may ask for more than there are, to page through. */
+/** The script can add more workspaces, so that there are several pages. */
 const listed = (): Workspace[] => {
   const berths = Array.from({ length: readScript().workspaces ?? 0 }, (_, index) => index + 1);
   return [...workspaces(), ...berths.map((n) => ({ id: `berth-${n}`, description: `Berth ${n}`, status: 'ACTIVE' }))];

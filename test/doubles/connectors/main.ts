@@ -1,4 +1,4 @@
-// Stands in for the programs that the connectors for Slack, Google and computer use start. See the README.
+// A test double of the programs that the connectors for Slack, Google and computer use start. See the README.
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -10,7 +10,7 @@ const [, program = '', verb] = process.argv;
 const { SLACK_MCP_SERVER_ENTRY, VEXEL_DESKTOP_GOOGLE_WORKSPACE_DATA_DIR, WORKSPACE_ENABLED_SERVICES } = process.env;
 const isSlack = program.includes('slack-wrapper');
 
-/** Its existence is the sign-in; computer use needs none. */
+/** The user is signed in while this file exists. Computer use needs no sign-in. */
 const grant = isSlack
   ? join(agentDir(), 'scripted-slack-grant')
   : VEXEL_DESKTOP_GOOGLE_WORKSPACE_DATA_DIR && join(VEXEL_DESKTOP_GOOGLE_WORKSPACE_DATA_DIR, 'grant');
@@ -40,7 +40,7 @@ async function serve(): Promise<void> {
 if (verb === undefined || verb === 'mcp') await serve();
 else if (!grant) fail(`Unknown command: ${verb}`);
 else if (verb === 'login') {
-  // The time that the person spends in the browser.
+  // Simulates the time that the user spends in the browser.
   await delay(800);
   mkdirSync(dirname(grant), { recursive: true });
   writeFileSync(grant, '');

@@ -1,4 +1,4 @@
-// Lays a folder out as the resources of an installed application, with stand-ins for what connectors need of it.
+// Fills a folder with the resources that connectors need from an installed application; the programs are test doubles.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -7,9 +7,9 @@ import { connectorId } from '@/shared/mcp/servers';
 const skill = (name: string) =>
   `---\nname: ${name}\ndescription: Stands in for a skill of computer use\n---\n\nLook first.\n`;
 
-/** `program` is this double, built. The answer is for VEXEL_TEST_CONNECTOR_RESOURCES. */
+/** `program` is the built double. The result is the value for VEXEL_TEST_CONNECTOR_RESOURCES. */
 export function provideConnectorResources(dir: string, program: string): string {
-  // Works as a module of either kind, whatever folder it lies in.
+  // `import()` works in both types of modules, so the settings of the folder don't matter.
   const start = `#!/usr/bin/env node\nimport(${JSON.stringify(pathToFileURL(program).href)});\n`;
   const skills = ['', '-linux', '-macos', '-windows'].map((system) => connectorId('computer-use') + system);
   const files = {

@@ -1,4 +1,4 @@
-// A stand-in for the feed that packaged builds take their updates from. See the README.
+// A test double of the feed from which packaged builds get their updates. See the README.
 import { readFile } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import path from 'node:path';
@@ -8,10 +8,10 @@ import { passGate } from '../harness/gate';
 import { type FileScript, readScript } from './script';
 
 const [, , folder = '.', port = '0'] = process.argv;
-/** So often a slow answer goes on. */
+/** How many parts of a slow response are sent per second. */
 const PARTS_PER_SECOND = 20;
 
-/** How many requests each instruction has had. */
+/** How many requests each setting has been used for. */
 const uses = new Map<string, number>();
 
 function toldFor(name: string): FileScript {

@@ -1,18 +1,18 @@
-// What the double of the update feed is told to do; see the README for each field.
+// The settings of the update feed's double. The README describes each field.
 import { readScriptFile } from '../frame';
 
 export interface FileScript {
   status?: number;
-  /** Only so many requests are treated this way; the next ones get the file. */
+  /** Only this many requests are treated this way; the next ones get the file. */
   times?: number;
   silent?: boolean;
   bytesPerSecond?: number;
-  /** Stops after so many bytes: until the gate is open or, without one, for good. */
+  /** Stops after this many bytes, until the gate is open or, without a gate, for good. */
   stopAfter?: number;
   gate?: string;
 }
 
-/** By file name; "*" stands for all others. */
+/** By file name. "*" applies to all others. */
 export type FeedScript = Record<string, FileScript>;
 
 export const readScript = (): FeedScript => readScriptFile(process.env.VEXEL_FEED_SCRIPT) as FeedScript;

@@ -5,13 +5,13 @@ import { replaceScript, type ServingDouble, serveDouble } from '../serve';
 import type { FeedScript } from './script';
 
 export interface FeedDouble extends ServingDouble {
-  /** From the next request on. */
+  /** Takes effect with the next request. */
   setScript(script: FeedScript): void;
-  /** Such as `GET latest-linux.yml`. */
+  /** For example `GET latest-linux.yml`. */
   requests(): string[];
 }
 
-/** Serves `folder`; its script and record lie in `dir`. */
+/** Serves `folder`. `dir` contains its script and record. */
 export async function startFeed(folder: string, dir: string): Promise<FeedDouble> {
   const script = path.join(dir, 'feed-script.json');
   const record = path.join(dir, 'feed.jsonl');

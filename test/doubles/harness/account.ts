@@ -1,5 +1,5 @@
-// Who is signed in and which folders are trusted. The real agent keeps this in its own files, so it
-// outlives the process here too.
+// The signed-in user and the trusted folders. The real agent stores these in its own files, so they
+// outlive the process here too.
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
@@ -22,18 +22,18 @@ import { readScript } from './script';
 
 const ssoError = (code: SsoErrorCode, message: string) => new RpcError(-32603, message, { code });
 
-/** The agent's own settings, which the application reads too. */
+/** Changes the agent's own settings, which the application reads too. */
 const changeSettings = (change: Record<string, unknown>) =>
   changeJson(process.env.VEXEL_CONFIG_PATH || join(agentDir(), '..', 'config.json'), change);
 
-/** One identity at a time: the key and the tokens of the one before are void. */
+/** Signs in as somebody else or nobody, which invalidates the previous key and tokens. */
 function become({ method, org, region, apiKey }: AccountFile): void {
   changeAccount({ method, org, region, apiKey, tokens: [] });
   changeSettings({ apiKey });
 }
 
 export class Account {
-  /** Single sign-ons that were begun; `giveUp` ends the wait for the browser. */
+  /** The single sign-ons in progress. `giveUp` stops waiting for the browser. */
   #flows = new Map<string, { region?: string; giveUp?: () => void }>();
 
   get signedIn(): boolean {
@@ -71,7 +71,7 @@ export class Account {
     [EXT_SSO_AWAIT_METHOD]: async (params) => {
       const requestId = this.#flow(params.requestId);
       const ending = readScript().sso ?? 'authenticated';
-      // The time that the person spends in the browser.
+      // Simulates the time that the user spends in the browser.
       await new Promise<void>((done, reject) => {
         if (ending !== 'never') setTimeout(done, 800);
         const giveUp = () => reject(ssoError('SSO_REQUEST_NOT_FOUND', 'The sign-in was cancelled'));
@@ -117,7 +117,7 @@ export class Account {
     },
   };
 
-  /** A folder needs trust only for what it brings along to configure the agent. */
+  /** Only folders that contain configuration for the agent need to be trusted. */
   #trust(path: string) {
     const decided = readAccount().trust?.[path];
     const risky = [

@@ -1,5 +1,5 @@
-// What the scripted agent remembers of signing in and of trust. The double of the web API reads it too, as a server
-// knows the keys and tokens that it has handed out.
+// The stored state of sign-ins and trusted folders. The double of the web API reads it too, because a server must know
+// the keys and tokens that it has issued.
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -12,11 +12,11 @@ export const ORGANIZATIONS = [
 ] as const;
 
 export interface AccountFile {
-  /** How somebody signed in; null after a sign-out. */
+  /** The sign-in method; null after a sign-out. */
   method?: string | null;
   org?: { id: string; name: string };
   region?: string;
-  /** Handed out since the last sign-in. */
+  /** Issued since the last sign-in. */
   apiKey?: string;
   tokens?: string[];
   trust?: Record<string, boolean>;
@@ -27,7 +27,7 @@ const accountFile = (home?: string) => join(agentDir(home), 'scripted-agent.json
 export const readAccount = () => readJson(accountFile()) as AccountFile;
 export const changeAccount = (change: AccountFile, home?: string): void => changeJson(accountFile(home), { ...change });
 
-/** A new token of the single sign-on; nothing while nobody is signed in that way. */
+/** Returns a new single sign-on token, or undefined if nobody is signed in that way. */
 export function handOutToken(): string | undefined {
   const { method, tokens = [] } = readAccount();
   if (method !== AUTH_METHOD_SSO) return undefined;
@@ -44,7 +44,7 @@ export function readJson(file: string): object {
   }
 }
 
-/** A member that is given without a value goes. Others read the file meanwhile, so it is replaced whole. */
+/** Removes members whose new value is undefined. Replaces the whole file, because others may be reading it. */
 export function changeJson(file: string, change: Record<string, unknown>): void {
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(`${file}.${process.pid}`, JSON.stringify({ ...readJson(file), ...change }), { mode: 0o600 });

@@ -1,4 +1,4 @@
-// The scripted agent's side of the protocol: what it declares about itself, its sessions and its answers.
+// The protocol side of the scripted agent: its capabilities, its sessions and its responses.
 import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -20,7 +20,7 @@ import { asParams, INVALID_PARAMS, METHOD_NOT_FOUND, Peer, RpcError, type Params
 import { chooseScene } from './scenarios';
 import { readScript, record } from './script';
 import { Session, type SessionSetup } from './session';
-import { type Stage, Turn, TurnEnd } from './turn';
+import { type ScriptedAgent, Turn, TurnEnd } from './turn';
 import { vendorRequests } from './vendorRequests';
 
 export const AGENT_VERSION = '1.28.1';
@@ -30,7 +30,7 @@ type Answer = (params: Params) => unknown;
 const withoutNulls = (record: Params) =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null));
 
-export class Agent implements Stage {
+export class Agent implements ScriptedAgent {
   readonly peer: Peer;
   readonly mcp = new McpServers();
   readonly sessions = new Map<string, Session>();
@@ -47,7 +47,7 @@ export class Agent implements Stage {
       received: (message) => record({ event: 'message', ...message }),
       request: (method, params) => this.#request(method, params),
       notification: (method, params) => {
-        // A notification has no answer that could tell of an unknown session.
+        // Ignore unknown sessions: a notification has no response that could report the error.
         const session = this.sessions.get(String(params.sessionId));
         if (method === 'session/cancel' && session) this.#cancel(session);
       },
@@ -58,7 +58,7 @@ export class Agent implements Stage {
     this.peer.notify('session/update', { sessionId, update });
   }
 
-  /** Whether the client declared an ability, such as `fs.readTextFile`; an empty record declares one too. */
+  /** True if the client declared the capability, for example `fs.readTextFile`. An empty record counts as declared. */
   clientHas(...path: string[]): boolean {
     let value: unknown = this.#client;
     for (const key of path) value = asParams(value)[key];
@@ -127,7 +127,7 @@ export class Agent implements Stage {
       [AGENT_CAPABILITY.listResources]: true,
       [AGENT_CAPABILITY.modelThinking]: MODEL_THINKING_VERSION,
       [AGENT_CAPABILITY.sso]: true,
-      // Exported only to clients that ask for it.
+      // The credential is exported only to clients that ask for it.
       [AGENT_CAPABILITY.ssoCredential]: this.clientHas('_meta', 'vexel', 'sso_credential') || null,
       ...script.vendorCapabilities,
     });
@@ -155,7 +155,7 @@ export class Agent implements Stage {
 
   #open(session: Session): unknown {
     this.sessions.set(session.id, session);
-    // The client learns the session's id from the answer, so its commands come after that.
+    // The client learns the session's id from the response, so the commands must come later.
     setImmediate(() => this.update(session.id, session.commands(this.skillRoots) as Params));
     return { sessionId: session.id, configOptions: session.configOptions() };
   }
@@ -168,7 +168,7 @@ export class Agent implements Stage {
     if (open?.turn) {
       if (asParams(params._meta)[REATTACH_MID_TURN_META_KEY] !== true)
         throw new RpcError(-32603, `session ${id} has a turn in progress; cancel it first`);
-      // The turn goes on behind its history.
+      // The turn continues after its history.
       this.#replay(id, [...(found?.lines ?? []), open.turn.unfinishedReply()]);
       return this.#open(open);
     }
@@ -179,7 +179,7 @@ export class Agent implements Stage {
     return this.#open(session);
   }
 
-  /** Sends a stored conversation again, as updates, and those of its subagents in their place. */
+  /** Sends a stored conversation again as updates, with its subagents' updates in the right places. */
   #replay(sessionId: string, lines: LogLine[]): void {
     const children = new Map<unknown, unknown>();
     for (const line of lines) {
@@ -253,7 +253,7 @@ export class Agent implements Stage {
     return { stopReason };
   }
 
-  /** Runs a scene as the session's turn and answers how it ended. */
+  /** Runs a scene as the session's turn and returns the reason why it ended. */
   async play(turn: Turn, scene: (turn: Turn) => Promise<void>): Promise<string> {
     const { session } = turn;
     session.turn = turn;

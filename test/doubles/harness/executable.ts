@@ -1,5 +1,5 @@
-// Gives a test the scripted agent as a program, bundled from the sources as they are now.
+// Bundles the scripted agent from its current sources, so that tests can run it.
 import { bundleDouble } from '../bundle';
 
-/** The path of an executable to give as VEXEL_CLI_PATH. */
+/** Returns the path of an executable for VEXEL_CLI_PATH. */
 export const harnessExecutable = (): Promise<string> => bundleDouble('harness');

@@ -1,22 +1,22 @@
-// A place at which the scripted agent, or a shell command, waits for a test's word. A pause would be over too early on
-// a busy machine; a gate stays shut until the test has seen what it came for. It is a file: there, and it is open.
+// Makes the scripted agent, or a shell command, wait until a test lets it continue. On a busy machine a fixed pause
+// might be too short; a gate stays closed until the test has seen what it needs. A gate is open when its file exists.
 import { randomUUID } from 'node:crypto';
 import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
-/** A shut gate in the test's own folder. */
+/** Creates a closed gate in the test's own folder. */
 export function gateIn(dir: string) {
   const file = path.join(dir, `gate-${randomUUID()}`);
   return {
     file,
-    /** Waits for the gate in a shell. */
+    /** A shell command that waits for the gate. */
     command: `until [ -e ${file} -o ! -d ${dir} ]; do sleep 0.02; done`,
     open: () => writeFileSync(file, ''),
   };
 }
 
-/** Also ends when the test's folder is gone, so that nothing waits for a test that is over. */
+/** Also returns if the test's folder is gone, so that nothing keeps waiting after the test. */
 export async function passGate(file: string): Promise<void> {
   while (!existsSync(file) && existsSync(path.dirname(file))) await delay(5);
 }

@@ -1,4 +1,4 @@
-// Drives the scripted agent by raw lines, as its callers see it.
+// Tests the scripted agent with raw lines, as its clients see it.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs';
@@ -49,7 +49,7 @@ const CLIENT = {
 class Client {
   readonly messages: Message[] = [];
   readonly child: ChildProcess;
-  /** Answers to the agent's requests, by method. */
+  /** Responses to the agent's requests, by method. */
   answers: Record<string, (params: Record<string, unknown>) => unknown> = {};
   #id = 0;
   #waiting = new Map<number, (message: Message) => void>();
@@ -119,7 +119,7 @@ function logLines(): LogLine[] {
   );
 }
 
-it('says its version and refuses a command line that it does not know', async () => {
+it('prints its version and rejects unknown options', async () => {
   const run = async (...args: string[]) => {
     const child = spawn(executable, args);
     const output: string[] = [];
@@ -131,7 +131,7 @@ it('says its version and refuses a command line that it does not know', async ()
   expect(await run('--mode', 'acp', '--skills', 'x')).toEqual([2, '']);
 });
 
-it('streams a turn, logs it, and replays it to the next process', async () => {
+it('streams a turn, logs it, and replays it in the next process', async () => {
   const client = new Client();
   const sessionId = await client.open();
   client.answers['session/request_permission'] = () => ({ outcome: { outcome: 'selected', optionId: 'once' } });
@@ -181,7 +181,7 @@ it('streams a turn, logs it, and replays it to the next process', async () => {
   expect((await next.request('session/load', { sessionId: 'gone', cwd, mcpServers: [] })).error).toBeDefined();
 });
 
-it('keeps every token of a flood, in order, for a reader that is slower', async () => {
+it('delivers every token of a flood in order to a slow reader', async () => {
   const client = new Client();
   const sessionId = await client.open();
   const turn = client.prompt(sessionId, '/script flood 20000 0');
@@ -192,7 +192,7 @@ it('keeps every token of a flood, in order, for a reader that is slower', async 
   expect(client.text().trim().split(/\s+/).map(Number)).toEqual(Array.from({ length: 20_000 }, (_, index) => index));
 });
 
-it('asks twice at once, and runs only what was allowed', async () => {
+it('sends two permission requests at the same time, and runs only the allowed command', async () => {
   const client = new Client();
   const sessionId = await client.open();
   const turn = client.prompt(sessionId, 'two permissions');
@@ -206,7 +206,7 @@ it('asks twice at once, and runs only what was allowed', async () => {
   expect(client.text()).toBe('Allowed: 1 of 2.');
 });
 
-it('takes up steers, and stops when it is cancelled', async () => {
+it('accepts steers, and stops when it is cancelled', async () => {
   const client = new Client();
   const sessionId = await client.open();
   expect((await client.request('_vexel/steering', { sessionId, prompt: 'early' })).result).toEqual({
@@ -223,7 +223,7 @@ it('takes up steers, and stops when it is cancelled', async () => {
   expect((await turn).result).toEqual({ stopReason: 'cancelled' });
 });
 
-it('lets a child session speak, ask and end under its parent', async () => {
+it('lets a subagent speak, ask and finish under its parent', async () => {
   const client = new Client();
   const sessionId = await client.open();
   client.answers['session/request_permission'] = () => ({ outcome: { outcome: 'selected', optionId: 'once' } });
@@ -250,12 +250,12 @@ it.each([
   ['fail rate_limit', { error: { code: -32603, data: { kind: 'rate_limit' } } }],
   ['fail auth', { error: { code: -32000 } }],
   ['refuse', { result: { stopReason: 'refusal' } }],
-])('ends badly: %s', async (scene, ending) => {
+])('reports the failure of "%s"', async (scene, ending) => {
   const client = new Client();
   expect(await client.prompt(await client.open(), `/script ${scene}`)).toMatchObject(ending);
 });
 
-it('plays what a test composed, and answers as the script says', async () => {
+it('plays the steps of a test, and responds as the script says', async () => {
   const client = new Client({
     prompts: [[{ say: 'one ' }, { ask: 'Go on?', properties: { go: { type: 'boolean' } } }]],
     methods: { '_vexel/compact': { error: { code: -32603, message: 'no room' } } },
@@ -267,7 +267,7 @@ it('plays what a test composed, and answers as the script says', async () => {
   expect((await client.request('_vexel/compact', { sessionId })).error).toMatchObject({ message: 'no room' });
 });
 
-it('dies in the middle of a reply, and outlives SIGTERM when told to', async () => {
+it('can crash in the middle of a reply, and ignores SIGTERM if told to', async () => {
   const dying = new Client();
   void dying.prompt(await dying.open(), '/script die 3');
   expect((await once(dying.child, 'close'))[0]).toBe(3);

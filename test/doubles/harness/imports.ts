@@ -1,5 +1,5 @@
-// What the scripted agent finds of other agent applications. Taking it over truly writes its skills folder and its file
-// of MCP servers.
+// The skills and MCP servers that the scripted agent finds in other agent applications. Importing them really writes to
+// its skills folder and its file of MCP servers.
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ImportApplyResult, ImportDiscovery, ImportSelection } from '@/shared/acp/results';
@@ -27,7 +27,7 @@ function app(
   };
 }
 
-/** "Code Review" and "code-review" would share a folder, and two applications have a server "weather". */
+/** "Code Review" and "code-review" would share a folder, and two applications have a server called "weather". */
 const APPS: readonly App[] = [
   app(
     'harbor',
@@ -36,7 +36,7 @@ const APPS: readonly App[] = [
       changelog: 'Writes what has changed since the last release',
       'Code Review': 'Reads a change as a colleague would',
     },
-    // The second is the demo's own.
+    // The second server is the one of the demo.
     { weather: { command: 'weather-server' }, library: { url: 'http://127.0.0.1:47615/open' } },
   ),
   app(
@@ -51,7 +51,7 @@ const APPS: readonly App[] = [
 export const discoverImports = () => ({ apps: APPS });
 
 function writeSkill({ name, description }: App['skills'][number]): boolean {
-  // It is called by its folder's name.
+  // The command is named after the folder.
   const command = name.toLowerCase().replaceAll(' ', '-');
   const folder = join(agentDir(), 'skills', command);
   if (existsSync(folder)) return false;
@@ -70,7 +70,7 @@ function writeServer({ name, command, url }: App['mcpServers'][number]): boolean
   return true;
 }
 
-/** Nothing where the script leaves the item out of the answer. */
+/** Returns nothing if the script omits the item from the response. */
 function takeOver<Item extends { name: string }>(
   address: Omit<ItemResult, 'outcome'>,
   item: Item | undefined,

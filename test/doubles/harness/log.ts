@@ -1,5 +1,5 @@
-// Session logs as the harness keeps them: one JSON object a line, each naming the line that it follows, in
-// a folder for each working directory.
+// Session logs in the agent's format: one JSON object per line, each with the id of the previous line, in one folder
+// for each working directory.
 import { randomUUID } from 'node:crypto';
 import { appendFileSync, mkdirSync, readFileSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
@@ -49,7 +49,7 @@ export class SessionLog {
     this.#started = existing !== undefined;
   }
 
-  /** The log that an earlier process left for this session, with its lines. */
+  /** Finds the log that an earlier process wrote for this session, and its lines. */
   static find(sessionId: string, cwd: string): { log: SessionLog; lines: LogLine[] } | undefined {
     let names: string[];
     try {
@@ -65,7 +65,7 @@ export class SessionLog {
     return { log: new SessionLog(sessionId, cwd, { path, ...(last && { last }) }), lines };
   }
 
-  /** Sessions that never said anything leave no file. */
+  /** The file is created with the first line, so that empty sessions have none. */
   append(type: string, fields: Record<string, unknown>, id = shortId()): string {
     if (!this.#started) {
       this.#started = true;

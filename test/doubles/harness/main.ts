@@ -1,4 +1,4 @@
-// The scripted agent: a stand-in for the agent program, for tests, the bench and the demo. See the README.
+// The scripted agent: a test double of the agent program, for tests, the bench and the demo. See the README.
 import { parseArgs } from 'node:util';
 import { LIFECYCLE_EXTENSION } from '@/shared/acp/agentLifecycle';
 import { Agent, AGENT_VERSION } from './agent';
@@ -12,7 +12,7 @@ function fail(message: string): never {
   process.exit(2);
 }
 
-/** The real program refuses flags that it doesn't know, so a wrong command line shows here too. */
+/** Rejects unknown flags as the real program does, so that tests notice a wrong command line. */
 function readCommandLine() {
   try {
     return parseArgs({
@@ -22,7 +22,7 @@ function readCommandLine() {
         mode: { type: 'string' },
         'enable-experimental-features': { type: 'boolean' },
         'additional-skill-paths': { type: 'string', multiple: true },
-        // Those of the interface in a terminal.
+        // Options of the interface in a terminal.
         resume: { type: 'string' },
         model: { type: 'string' },
         plan: { type: 'boolean' },
@@ -30,7 +30,7 @@ function readCommandLine() {
         yolo: { type: 'boolean' },
         'append-system-prompt': { type: 'string' },
         extension: { type: 'string', multiple: true },
-        // That of `mcp forget-grant`.
+        // An option of `mcp forget-grant`.
         json: { type: 'boolean' },
       },
     });

@@ -1,14 +1,14 @@
-// How the process meets its end.
+// Decides when the process exits.
 
 let ignoring = false;
 
-/** Only SIGKILL ends the process from now on, as with a real one that hangs. */
+/** From now on only SIGKILL ends the process, as with an agent that hangs. */
 export function ignoreSigterm(): void {
   ignoring = true;
   process.on('SIGTERM', () => {});
 }
 
-/** An agent whose client has gone ends, even one that hangs: no test may leave processes behind. */
+/** Exits when the client has gone, even if the agent hangs, so that tests leave no processes running. */
 export function endWithClient(): void {
   process.stdin.on('end', () => {
     if (ignoring) setTimeout(() => process.exit(), 30_000);

@@ -1,5 +1,5 @@
-// JSON-RPC over two streams, one message per line, written by hand: the application uses a protocol
-// library, and a mistake in it must not be answered by the same mistake here.
+// JSON-RPC over two streams, one message per line. This doesn't use the application's protocol library, so that tests
+// notice mistakes in that library.
 import { StringDecoder } from 'node:string_decoder';
 import type { Readable, Writable } from 'node:stream';
 
@@ -13,7 +13,7 @@ interface Message {
   error?: { code: number; message: string; data?: unknown };
 }
 
-/** An answer that is an error; anything else thrown becomes an internal error. */
+/** Sends an error with a code as the response. Anything else that is thrown becomes an internal error. */
 export class RpcError extends Error {
   constructor(
     readonly code: number,
@@ -29,13 +29,13 @@ export const INVALID_PARAMS = -32602;
 export interface Handlers {
   request(method: string, params: Params): unknown;
   notification(method: string, params: Params): void;
-  /** Every message as it came, before it is handled. */
+  /** Receives every message before it is handled. */
   received?(message: Message): void;
 }
 
 export class Peer {
   #nextId = 0;
-  /** Counts the clients that have come over this connection, one after the other. */
+  /** Incremented for each new client that uses this connection. */
   #client = 0;
   #waiting = new Map<Id, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
   #outgoing = '';
@@ -63,7 +63,7 @@ export class Peer {
     this.#send({ method, params });
   }
 
-  /** When the signal fires, the other side is told that the answer is no longer wanted. */
+  /** If the signal fires, the other side is notified that the answer is no longer needed. */
   async request(method: string, params: unknown, signal?: AbortSignal): Promise<Params> {
     const id = ++this.#nextId;
     const answer = new Promise<unknown>((resolve, reject) => this.#waiting.set(id, { resolve, reject }));
@@ -77,14 +77,14 @@ export class Peer {
     }
   }
 
-  /** Another client has taken the last one's place: what that one was asked has no answer any more, and so has what it asked. */
+  /** A new client has replaced the last one. Requests to and from the old client no longer get a response. */
   #startOver(): void {
     this.#client += 1;
     for (const { resolve } of this.#waiting.values()) resolve({ outcome: { outcome: 'cancelled' }, action: 'cancel' });
     this.#waiting.clear();
   }
 
-  /** Resolves when the reader has taken what was written, at once while it keeps up. */
+  /** Resolves when the reader has received everything, or immediately if it keeps up. */
   async room(): Promise<void> {
     this.#flush();
     await this.#room;
@@ -97,7 +97,7 @@ export class Peer {
   }
 
   writeLine(line: string): void {
-    // Messages of one turn of the event loop leave in one write.
+    // Combine the messages of one turn of the event loop into one write.
     if (!this.#outgoing) queueMicrotask(() => this.#flush());
     this.#outgoing += `${line}\n`;
   }

@@ -1,5 +1,5 @@
-// One sound message of every kind that an agent sends or logs, with every member that the application reads.
-// `$SESSION` stands for the session's id, `$N` for a number that differs from copy to copy.
+// One valid message of every type that an agent sends or logs, with every member that the application reads. `$SESSION`
+// is replaced by the session's id, and `$N` by a number that is different in each copy.
 import type { SessionUpdateKind } from '@/shared/acp/protocol';
 import * as logged from '@/shared/acp/sessionLog';
 import * as vendor from '@/shared/acp/vendor';

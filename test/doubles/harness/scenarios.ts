@@ -1,4 +1,4 @@
-// All scenes of the scripted agent, how a prompt chooses one, and how composed steps are played.
+// All scenes of the scripted agent, the choice of a scene for a prompt, and the playing of composed steps.
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { asking } from './scenes/asking';
 import { design } from './scenes/design';
@@ -42,7 +42,7 @@ export const scenarios: Scenes = {
 
 const names = Object.keys(scenarios).sort((a, b) => b.length - a.length);
 
-/** The scene that a line names, its arguments behind the name. */
+/** Returns the scene whose name begins the line. The rest of the line contains its arguments. */
 export function findScene(line: string): Play {
   const name = names.find((one) => line === one || line.startsWith(`${one} `));
   const scenario = name === undefined ? undefined : scenarios[name];
@@ -56,13 +56,13 @@ const fromSteps =
   (turn) =>
     playSteps(turn, steps);
 
-/** By the script's entry for this prompt, by "/script …", by a scene's bare name, or just a friendly reply. */
+/** Uses the script's entry for this prompt, "/script …" or a scene's name. Other prompts get a friendly reply. */
 export function chooseScene(turn: Turn, scripted: string | Step[] | null | undefined): Play {
   if (scripted) return fromSteps(typeof scripted === 'string' ? [scripted] : scripted);
   const text = turn.text.trim();
   const script = /^\/script\s+([\s\S]+)$/.exec(text)?.[1]?.trim();
   if (script?.startsWith('[')) return fromSteps(JSON.parse(script) as Step[]);
-  // Attachments follow the text on lines of their own.
+  // Attachments follow the text on separate lines.
   if (script) return fromSteps((script.split('\n')[0] ?? '').split(';').map((line) => line.trim()));
   if (/^[a-z ]+( \d+)*$/.test(text) && names.includes(text.replace(/( \d+)+$/, ''))) return findScene(text);
   return reply;

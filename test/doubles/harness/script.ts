@@ -1,4 +1,4 @@
-// What the environment tells the scripted agent to do; see the README for each field.
+// The settings of the scripted agent, which come from the environment. The README describes each field.
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { agentDir } from './log';
@@ -6,51 +6,51 @@ import type { Step } from './steps';
 
 export interface MethodScript {
   delayMs?: number;
-  /** Answers when this gate is open. */
+  /** Delays the response until this gate is open. */
   gate?: string;
-  /** Leaves the request unanswered. */
+  /** Never responds to the request. */
   never?: boolean;
   error?: { code: number; message: string; data?: unknown };
   result?: unknown;
 }
 
 export interface Script {
-  /** As VEXEL_SCRIPT_RECORD, where that is not set. */
+  /** Used if VEXEL_SCRIPT_RECORD isn't set. */
   record?: string;
-  /** Does nothing, not even end with `exitAtStart`, before this gate is open. */
+  /** Delays everything, even `exitAtStart`, until this gate is open. */
   startGate?: string;
-  /** Ends at once with this status, before answering anything. */
+  /** Exits immediately with this status, without responding to anything. */
   exitAtStart?: number;
   ignoreSigterm?: boolean;
-  /** Pause between two pieces of streamed text. */
+  /** The pause between two pieces of streamed text. */
   delayMs?: number;
-  /** Whether somebody is signed in while nobody has signed in or out yet. */
+  /** Whether a user is signed in before anybody has signed in or out. */
   signedIn?: boolean;
-  /** How the browser's half of a single sign-on ends. */
+  /** How the browser's part of a single sign-on ends. */
   sso?: 'authenticated' | 'organizations' | 'no organizations' | 'never';
-  /** Both ways of signing in are offered for each of these too. */
+  /** Both sign-in methods are also offered for each of these regions. */
   regions?: string[];
   authMethods?: unknown[];
-  /** Laid over the declared capabilities; a null removes one. */
+  /** Merged into the declared capabilities; null removes one. */
   capabilities?: Record<string, unknown>;
   vendorCapabilities?: Record<string, unknown>;
-  /** Prompts of this process in order; null leaves that one to its own text. */
+  /** What the prompts of this process play, in order. With null, a prompt's own text decides. */
   prompts?: (string | Step[] | null)[];
-  /** By a prompt's own words, whichever process gets it. */
+  /** What a prompt plays, by its text, in any process. */
   replies?: Record<string, string | Step[]>;
-  /** A compaction ends when its gate is open, and fails when there is an error message. */
+  /** A compaction ends when the gate is open, and fails if there is an error message. */
   compaction?: { gate?: string; errorMessage?: string };
   methods?: Record<string, MethodScript>;
-  /** By an item's name, why taking it over fails; null leaves it out of the answer. */
+  /** Why importing an item fails, by the item's name. Null omits the item from the response. */
   importFailures?: Record<string, string | null>;
-  /** `mcp forget-grant` waits for the gate, and fails when there is a reason. */
+  /** `mcp forget-grant` waits for the gate, and fails if there is a reason. */
   forgetGrant?: { gate?: string; reason?: 'denied' | 'unavailable' | 'invalid-input' | 'error'; error?: string };
 }
 
-/** The application passes few variables on to a terminal, so an agent there looks for this file. */
+/** The application passes few variables to a terminal, so an agent there reads this file. */
 const terminalScript = () => join(agentDir(), 'scripted-agent-terminal.json');
 
-/** Read afresh each time, so that a test can steer a running agent by rewriting the file. */
+/** Read each time, so that a test can control a running agent by rewriting the file. */
 export function readScript(): Script {
   const source = process.env.VEXEL_SCRIPT || (existsSync(terminalScript()) && terminalScript());
   if (!source) return {};
@@ -59,7 +59,7 @@ export function readScript(): Script {
 
 let recordFile: string | undefined;
 
-/** Appends to the record what this process was started with and sent. It keeps the file that it began with. */
+/** Records how this process was started and which messages it received. It writes to the same file until it exits. */
 export function record(entry: Record<string, unknown>): void {
   recordFile ??= process.env.VEXEL_SCRIPT_RECORD ?? readScript().record ?? '';
   if (recordFile) appendFileSync(recordFile, `${JSON.stringify({ pid: process.pid, at: Date.now(), ...entry })}\n`);

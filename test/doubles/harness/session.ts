@@ -1,4 +1,4 @@
-// One session of the scripted agent: its settings, its log and what it has queued.
+// One session of the scripted agent: its settings, its log and its queued guidance.
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID, THINKING_OPTION_ID } from '@/shared/acp/configOptions';
@@ -62,12 +62,12 @@ export class Session {
   title: string | undefined;
   used = 12_000;
   readonly size = 200_000;
-  /** The turn, or the run that the agent began by itself, that is going on. */
+  /** The running turn, or the run that the agent started by itself. */
   turn: { cancel(): void; unfinishedReply(): LogLine } | undefined;
-  /** Guidance for the running turn that it hasn't taken up yet. */
+  /** Guidance that the running turn hasn't accepted yet. */
   steers: string[] = [];
   compaction: { settle: (status: 'completed' | 'cancelled' | 'failed') => void } | undefined;
-  /** Tools that the user allowed for good. */
+  /** Tools that the user has always allowed. */
   readonly allowed = new Set<string>();
   memory: boolean | null = null;
   #thinking = new Map<string, string>(
@@ -84,7 +84,7 @@ export class Session {
     readonly log = new SessionLog(id, cwd),
   ) {}
 
-  /** Brings back the settings that the log records. */
+  /** Restores the settings from the log. */
   restore(lines: LogLine[]): void {
     for (const line of lines) {
       if (line.type === 'session_info' && typeof line.name === 'string') this.title = line.name;
@@ -159,7 +159,7 @@ export class Session {
     }
   }
 
-  /** Choosing a level chooses its model too. */
+  /** Also selects the model to which the level belongs. */
   setThinking(modelId: unknown, level: unknown): void {
     const model = MODELS.find(({ id }) => id === modelId);
     if (!model || !model.thinking.levels.includes(level as string)) {
@@ -174,7 +174,7 @@ export class Session {
     this.log.append('session_info', { name: title });
   }
 
-  /** The agent's own commands and one for each skill folder that it was given. */
+  /** Returns the agent's own commands, and one for each skill in the given folders. */
   commands(skillRoots: string[]): unknown {
     const skills = [...skillRoots, join(agentDir(), 'skills')].flatMap((root) => {
       try {

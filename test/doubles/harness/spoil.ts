@@ -1,10 +1,11 @@
-// Spoils a sound JSON value at each of its places in turn. The results are texts: some are too deep to be made of values.
+// Damages a valid JSON value at each of its places in turn. The results are text, because some are nested too deeply to
+// create them as values.
 
 const nested = (depth: number) => `${'{"a":['.repeat(depth / 2)}${']}'.repeat(depth / 2)}`;
 
-/** Every place gets these; undefined takes the member away. The record cannot even be turned into a text. */
+/** Used at every place. Undefined removes the member. The record can't be converted to a string. */
 const ALWAYS = [undefined, 'null', 'true', '{"toString":1}'];
-/** Every place gets one of each group. */
+/** At every place, one value of each group is used. */
 const DRAWN = [
   [
     '0',
@@ -24,7 +25,7 @@ const DRAWN = [
   [nested(200), nested(10_000)],
 ];
 
-/** The values for the next place. Without a seed, all that there are. */
+/** Returns the wrong values for the next place. Without a seed, these are all values. */
 export function wrongValues(seed?: number): () => (string | undefined)[] {
   if (seed === undefined) return () => [...ALWAYS, ...DRAWN.flat()];
   let state = seed;
@@ -35,7 +36,7 @@ export function wrongValues(seed?: number): () => (string | undefined)[] {
   return () => [...ALWAYS, ...DRAWN.map(draw)];
 }
 
-/** One text for each wrong value at each place inside the value. `$N` counts them, so that ids can differ. */
+/** Returns one text for each wrong value at each place. `$N` is replaced by its number, so that ids can differ. */
 export function spoil(sound: object, values: ReturnType<typeof wrongValues>): string[] {
   return inside(sound, values).map((text, index) => text.replaceAll('$N', String(index)));
 }

@@ -1,33 +1,33 @@
-// Scenes composed as data, by a test or in a prompt. Each step is one record with one of these verbs, or a
-// scene's line, such as "tools" or "long 2000".
+// Scenes that a test or a prompt composes from steps. Each step is a record with one of these verbs, or the line of a
+// scene, such as "tools" or "long 2000".
 import type { ToolKind } from '@/shared/acp/protocol';
 import type { Params } from './rpc';
 
 export type Step =
   | string
-  /** Steps in a row, for use among those that run side by side. */
+  /** Steps that run one after another, for use inside `together`. */
   | Step[]
   | { say: string; delayMs?: number }
   | { think: string }
   | { wait: number }
-  /** Goes on when the test has opened this gate. */
+  /** Continues when the test has opened this gate. */
   | { gate: string }
-  /** A tool call that takes some time, or lasts until a gate is open, and has this result. */
+  /** A tool call with this result. It takes some time, or lasts until a gate is open. */
   | { tool: ToolUse & { result?: ToolResult; ms?: number; gate?: string } }
   | { run: string }
   | { terminal: string }
   | { read: string }
   | { write: string; text: string }
   | { ask: string; properties: Params }
-  /** Steps that run side by side. */
+  /** Steps that run at the same time. */
   | { together: Step[] }
   /** A subagent with this title, which plays the steps. */
   | { subagent: string; steps: Step[] }
-  /** A raw update of this session, or of the one it names. */
+  /** A raw update of this session, or of the given one. */
   | { update: Params; sessionId?: string }
   | { notify: string; params?: Params }
   | { request: string; params?: Params }
-  /** Written to the client as it is, with the session's id for every `$SESSION`. Nobody waits for an answer. */
+  /** Sent to the client unchanged, except that `$SESSION` is replaced by the session's id. No response is expected. */
   | { line: string }
   | { stop: 'end_turn' | 'max_tokens' | 'max_turn_requests' | 'refusal' }
   | { exit: number };
@@ -45,17 +45,17 @@ export interface ToolUse {
   input?: Params;
   locations?: { path: string; line?: number }[];
   diffs?: Diff[];
-  /** Asks for permission first, where the mode asks at all; "always" asks in every mode. */
+  /** Asks for permission first, if the mode requires it; "always" asks in every mode. */
   ask?: boolean | 'always';
 }
 
 export interface ToolResult {
   text?: string;
   diffs?: Diff[];
-  /** Further content items of the protocol. */
+  /** Additional content items of the protocol. */
   content?: Params[];
   details?: Params;
   failed?: boolean;
-  /** Leaves the call unfinished when the turn goes on. */
+  /** Leaves the call running when the turn continues. */
   background?: boolean;
 }

@@ -1,4 +1,4 @@
-// Drives the scripted agent's own interface as a person does: in a terminal, by typed lines.
+// Tests the scripted agent's own interface as a user would: in a terminal, with typed lines.
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -41,7 +41,7 @@ function statusesIn(this: { output: string }): AgentStatus[] {
   });
 }
 
-it('talks, asks, tells what it does, and goes on with the conversation later', async () => {
+it('talks, asks, reports what it is doing, and continues the conversation later', async () => {
   const first = await start(' --help me', '--plan', '--extension', `/somewhere/${LIFECYCLE_EXTENSION}`);
   await expect.poll(() => first.output).toContain('You wrote: “--help me”');
   first.write('/script permission\r');
@@ -77,7 +77,7 @@ it('talks, asks, tells what it does, and goes on with the conversation later', a
   await expect.poll(() => readFileSync(join(sessions, logs[0] ?? ''), 'utf8')).toContain('"text":"tools"');
 });
 
-it('refuses a command line that it does not know, as a prompt that begins with a dash is', async () => {
+it('rejects unknown options, and therefore also a prompt that begins with a dash', async () => {
   const refused = await start('- fix this');
   await expect.poll(() => refused.exitCode).toBe(2);
 });

@@ -1,5 +1,5 @@
-// The scripted agent's own interface in a terminal. It is a small client that speaks the protocol with an agent in the
-// same process, so that every scene plays here too and the session's log is the same.
+// The scripted agent's own interface in a terminal: a small client that uses the protocol to communicate with an agent
+// in the same process. So every scene works here too, and writes the same session log.
 import { createInterface, type Interface } from 'node:readline';
 import { PassThrough } from 'node:stream';
 import { LIFECYCLE_SESSION_VARIABLE, OSC_PREFIX, OSC_TERMINATOR } from '@/shared/acp/agentLifecycle';
@@ -9,13 +9,13 @@ import { Agent } from './agent';
 import { asParams, METHOD_NOT_FOUND, Peer, RpcError, type Params } from './rpc';
 
 export interface TerminalOptions {
-  /** The conversation to go on with. */
+  /** The conversation to continue. */
   resume?: string;
   prompt?: string;
   model?: string;
   mode?: string;
   systemPrompt?: string;
-  /** Tells the application what the agent does. */
+  /** Whether the agent reports to the application what it is doing. */
   reports: boolean;
 }
 
@@ -31,11 +31,11 @@ export class TerminalInterface {
   readonly #lines: Interface;
   #sessionId = '';
   #isRunning = false;
-  /** Typed during a turn. */
+  /** Lines that were typed during a turn. */
   readonly #waiting: string[] = [];
-  /** What was shown last, which other things are set off from. */
+  /** The type of the last output. Other types of output are separated from it by a blank line. */
   #shownKind: unknown;
-  /** Takes the next line, as the answer to a question. */
+  /** Receives the next line as the answer to a question. */
   #answer: ((line: string) => void) | undefined;
 
   constructor(private readonly options: TerminalOptions) {
@@ -63,7 +63,7 @@ export class TerminalInterface {
     try {
       await this.#open(resume, systemPrompt);
       if (model) await this.#setOption(MODEL_OPTION_ID, model);
-      // Also writes the log's first line, without which the conversation could not be loaded again.
+      // This also writes the first line of the log, without which the conversation could not be loaded again.
       if (!resume) await this.#setOption(PERMISSION_MODE_OPTION_ID, mode ?? 'default');
     } catch (error) {
       leave(1, messageOf(error));
@@ -78,7 +78,7 @@ export class TerminalInterface {
   async #open(resume: string | undefined, systemPrompt: string | undefined): Promise<void> {
     const clientCapabilities = { elicitation: { form: {} } };
     await this.#peer.request('initialize', { protocolVersion: ACP_PROTOCOL_VERSION, clientCapabilities });
-    // The conversation so far comes before the answer.
+    // The history arrives before the response, so the id must already be set.
     this.#sessionId = resume ?? '';
     const { sessionId } = await this.#peer.request(resume ? 'session/load' : 'session/new', {
       ...(resume && { sessionId: resume }),
@@ -104,7 +104,7 @@ export class TerminalInterface {
   }
 
   #await(): void {
-    // The line that the cursor stands on is cleared.
+    // `prompt` clears the line with the cursor.
     write('\n\n');
     this.#lines.prompt();
   }
@@ -146,7 +146,7 @@ export class TerminalInterface {
     write(piece);
   }
 
-  /** What the agent asks: a permission, or the first field of a form. */
+  /** Handles the agent's requests: permissions, and the first field of a form. */
   async #ask(method: string, params: Params): Promise<unknown> {
     if (method === 'session/request_permission') {
       const { title, name } = asParams(params.toolCall);

@@ -1,4 +1,4 @@
-// What the scripted agent says when it has to say much.
+// Long texts for the scripted agent's replies.
 
 const SECTIONS = [
   `## Reading the configuration
@@ -44,7 +44,7 @@ Should a changed file be read again while the program runs? A watcher costs litt
 `,
 ];
 
-/** Whole sections of Markdown, at least this many characters, numbered so that no two are equal. */
+/** Returns complete sections of Markdown with at least this many characters, numbered so that no two are equal. */
 export function sections(characters: number): string {
   let text = '';
   for (let index = 0; text.length < characters; index += 1) {
@@ -53,14 +53,14 @@ export function sections(characters: number): string {
   return text;
 }
 
-/** The same, cut to exactly this many characters. */
+/** Returns Markdown with exactly this many characters. */
 export const markdown = (characters: number): string => sections(characters).slice(0, characters);
 
-/** Small tokens, each different and known by its place: "0 1 2 …", twenty to a line. */
+/** Returns small tokens that show their own position: "0 1 2 …", twenty per line. */
 export const tokens = (count: number): string[] =>
   Array.from({ length: count }, (_, index) => `${index}${index % 20 === 19 ? '\n' : ' '}`);
 
-/** Replies that are one block however long they get, line by line. */
+/** Replies that remain a single block however long they get, line by line. */
 export const LONG_BLOCKS: Record<string, (line: number) => string> = {
   'code in a list item': (n) =>
     n === 0 ? '1. Write this:\n\n   ```ts\n' : `   const value${n} = compute("${n}"); // one more line\n`,

@@ -1,5 +1,5 @@
-// One turn of the scripted agent, as its scenes are written: say something, think, use a tool, ask. Each
-// step sends what the real agent sends and writes what it writes to the session's log.
+// One turn of the scripted agent. Scenes consist of its steps: say something, think, use a tool, ask. Each step sends
+// the same messages as the real agent and writes the same lines to the session's log.
 import { spawn } from 'node:child_process';
 import { readFile, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
@@ -13,8 +13,8 @@ import type { Session } from './session';
 import type { McpServers } from './mcp/servers';
 import type { Diff, ToolResult, ToolUse } from './steps';
 
-/** What turns, scenes and vendor requests use of the agent. */
-export interface Stage {
+/** The parts of the agent that turns, scenes and vendor requests use. */
+export interface ScriptedAgent {
   readonly peer: Peer;
   readonly account: Account;
   readonly mcp: McpServers;
@@ -25,7 +25,7 @@ export interface Stage {
   play(turn: Turn, scene: (turn: Turn) => Promise<void>): Promise<string>;
 }
 
-/** Thrown out of a scene to end its turn: by the user's cancel, or by the scene itself. */
+/** A scene throws this to end its turn; so does a cancellation by the user. */
 export class TurnEnd extends Error {
   constructor(readonly stopReason: StopReason) {
     super(stopReason);
@@ -41,16 +41,16 @@ export class Turn {
   readonly #abort = new AbortController();
   readonly signal = this.#abort.signal;
   #beginsParagraph = false;
-  /** The reply being made: its id and the blocks that its log line will hold. */
+  /** The current reply: its id and the blocks for its log line. */
   #reply: { id: string; blocks: Params[] } = { id: shortId(), blocks: [] };
 
   constructor(
-    readonly agent: Stage,
+    readonly agent: ScriptedAgent,
     readonly session: Session,
     readonly prompt: Params[],
   ) {}
 
-  /** The prompt's own words, without attachments. */
+  /** The text of the prompt, without attachments. */
   get text(): string {
     return this.prompt
       .filter((block) => block.type === 'text')
@@ -70,17 +70,17 @@ export class Turn {
     this.agent.peer.notify(method, { sessionId: this.session.id, ...params });
   }
 
-  /** Waits, and ends the turn when the user cancels it. */
+  /** Waits, unless the user cancels the turn. */
   async wait(ms: number): Promise<void> {
     await this.#orCancelled(new Promise((done) => setTimeout(done, ms)));
   }
 
-  /** Waits for the test's word, and ends the turn when the user cancels it. */
+  /** Waits until the test opens the gate, unless the user cancels the turn. */
   async pass(gate: string): Promise<void> {
     await this.#orCancelled(passGate(gate));
   }
 
-  /** Asks the client; a cancelled turn doesn't wait for the answer. */
+  /** Sends a request to the client. A cancelled turn doesn't wait for the response. */
   request(method: string, params: Params = {}, withdraw?: AbortSignal): Promise<Params> {
     return this.#orCancelled(this.agent.peer.request(method, { sessionId: this.session.id, ...params }, withdraw));
   }
@@ -110,7 +110,7 @@ export class Turn {
     await this.stream(pieces, pieces.length * (readScript().delayMs ?? 12), SESSION_UPDATE.agentThoughtChunk);
   }
 
-  /** Sends each piece at its share of the given time, however late the timers are. */
+  /** Distributes the pieces over the given time, even if timers fire late. */
   async stream(
     pieces: readonly string[],
     totalMs: number,
@@ -123,12 +123,12 @@ export class Turn {
       for (const end = Math.min(due, sent + 500, pieces.length); sent < end; sent += 1)
         this.#chunk(kind, pieces[sent] ?? '');
       await this.#orCancelled(this.agent.peer.room());
-      // Past the pipe's pace, still let the client's own messages in.
+      // Even if the pipe is slower than that, give the client's own messages a chance to arrive.
       if (sent < pieces.length) await this.wait(sent < due ? 0 : Math.min(totalMs / pieces.length, 50));
     }
   }
 
-  /** Text that follows other text of the reply directly is set off from it. */
+  /** Starts a new paragraph if the next text directly follows other text of the reply. */
   beginParagraph(): void {
     this.#beginsParagraph = true;
   }
@@ -151,23 +151,23 @@ export class Turn {
     });
   }
 
-  /** The router answers with a model of its choice. */
+  /** The router answers with a model that it chooses. */
   #answering(): string {
     return this.session.model.endsWith('/auto') ? 'vexel-dev/heron-3-large' : this.session.model;
   }
 
-  /** As its line in the log would be, were it finished now. */
+  /** Returns the log line that the reply would have if it ended now. */
   unfinishedReply(): LogLine {
     const { id, blocks } = this.#reply;
     return { type: 'message', id, timestamp: '', message: { role: 'assistant', content: blocks } };
   }
 
-  /** Leaves the reply's line in the log empty, as when the model hangs up. */
+  /** Drops the reply so far, so that the log line is empty, as after a broken connection to the model. */
   loseReply(): void {
     this.#reply.blocks = [];
   }
 
-  /** Writes the reply so far to the log; what follows is a new message. */
+  /** Writes the reply so far to the log. Anything that follows belongs to a new message. */
   finishReply(stopReason: string, errorMessage?: string): void {
     const { id, blocks } = this.#reply;
     if (blocks.length > 0 || errorMessage) {
@@ -190,14 +190,14 @@ export class Turn {
     this.#reply = { id: shortId(), blocks: [] };
   }
 
-  /** Shows a tool call, asks for permission where needed, runs the work and reports its result. */
+  /** Shows a tool call, asks for permission if necessary, does the work and reports its result. */
   async tool(use: ToolUse, work: (call: ToolCall) => Promise<ToolResult> | ToolResult): Promise<ToolResult> {
     const { name, kind, title = name, input = {}, locations = [], diffs = [] } = use;
     const call = new ToolCall(this, `call_${shortId()}`);
     const shown = { toolCallId: call.id, title, name, kind, rawInput: input, locations, content: diffs.map(diffItem) };
     this.#reply.blocks.push({ type: 'toolCall', id: call.id, name, arguments: input });
     this.update({ sessionUpdate: SESSION_UPDATE.toolCall, ...shown, status: 'pending' });
-    // The reply is complete once it has named its calls, and those made side by side belong to one reply.
+    // The reply ends after its tool calls. Calls that are made at the same time belong to the same reply.
     const reply = this.#reply;
     await new Promise(setImmediate);
     if (this.#reply === reply) this.finishReply('toolUse');
@@ -233,13 +233,13 @@ export class Turn {
       ],
     });
     const { outcome: kind, optionId } = outcome as { outcome: string; optionId?: string };
-    // The client gives up its prompts before it cancels the turn itself, which follows at once.
+    // The client cancels its prompts first, and the turn immediately afterwards.
     if (kind === 'cancelled') await this.wait(500);
     if (optionId === 'always') this.session.allowed.add(name);
     return optionId === 'once' || optionId === 'always';
   }
 
-  /** Runs a shell command by itself and shows its output as it comes. */
+  /** Runs a shell command in the agent itself and shows its output while it runs. */
   run(command: string, ask: ToolUse['ask'] = true): Promise<ToolResult> {
     return this.tool({ name: 'bash', kind: 'execute', title: command, input: { command }, ask }, (call) =>
       this.#orCancelled(
@@ -262,10 +262,10 @@ export class Turn {
     );
   }
 
-  /** Runs a shell command in a terminal of the client's, and kills it when the turn is stopped. */
+  /** Runs a shell command in one of the client's terminals, and kills it if the turn is cancelled. */
   terminal(command: string): Promise<ToolResult> {
     return this.tool({ name: 'bash', kind: 'execute', title: command, input: { command }, ask: true }, async (call) => {
-      // Asked past a cancel: a command that has been started must be ended.
+      // These requests continue after a cancellation, because the command must still be ended.
       const ask = (method: string, params: Params) =>
         this.agent.peer.request(method, { sessionId: this.session.id, ...params });
       const { terminalId } = await ask('terminal/create', {
@@ -287,7 +287,7 @@ export class Turn {
     });
   }
 
-  /** Reads a file, through the client when it offers that. */
+  /** Reads a file, through the client if it offers that. */
   read(path: string, line?: number, limit?: number): Promise<ToolResult> {
     const use: ToolUse = {
       name: 'read',
@@ -308,7 +308,7 @@ export class Turn {
     });
   }
 
-  /** Writes a file, through the client when it offers that. */
+  /** Writes a file, through the client if it offers that. */
   write(path: string, content: string): Promise<ToolResult> {
     const diffs = [{ path, oldText: null, newText: content }];
     const use: ToolUse = {
@@ -327,7 +327,7 @@ export class Turn {
     });
   }
 
-  /** Asks the user; undefined when the client offers no questions or the user gives no answer. */
+  /** Asks the user. Returns undefined if the client doesn't support questions or the user doesn't answer. */
   async ask(message: string, properties: Params, withdraw?: AbortSignal): Promise<unknown> {
     if (!this.agent.clientHas('elicitation', 'form')) return undefined;
     const key = Object.keys(properties)[0] ?? 'answer';
@@ -340,7 +340,7 @@ export class Turn {
     return action === 'accept' ? (content as Params)[key] : undefined;
   }
 
-  /** Takes up the guidance that came meanwhile: echoes it and keeps it in the conversation. */
+  /** Accepts the guidance that has arrived: repeats it to the client and adds it to the conversation. */
   takeSteers(): string[] {
     const steers = this.session.steers.splice(0);
     if (steers.length > 0) this.finishReply('stop');
@@ -354,7 +354,7 @@ export class Turn {
     this.#taken.push(...steers);
     return steers;
   }
-  /** Guidance that was taken up and not answered yet. */
+  /** Accepted guidance that the agent hasn't answered yet. */
   #taken: string[] = [];
 
   async answerSteers(): Promise<void> {
@@ -366,7 +366,7 @@ export class Turn {
   }
 }
 
-/** A tool call that runs. */
+/** A running tool call. */
 export class ToolCall {
   constructor(
     private readonly turn: Turn,

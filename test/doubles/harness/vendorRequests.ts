@@ -1,4 +1,4 @@
-// The scripted agent's answers to vendor requests, apart from signing in and trust.
+// The scripted agent's responses to vendor requests, except those about sign-ins and trust.
 import type { ImportSelection } from '@/shared/acp/results';
 import { FEEDBACK_SUMMARY } from '@/shared/acp/sessionLog';
 import {
@@ -23,15 +23,15 @@ import { applyImports, discoverImports } from './imports';
 import { asParams, INVALID_PARAMS, RpcError, type Params } from './rpc';
 import { readScript } from './script';
 import type { Session } from './session';
-import type { Stage } from './turn';
+import type { ScriptedAgent } from './turn';
 
 const text = (value: unknown, name: string): string => {
   if (typeof value !== 'string' || !value) throw new RpcError(INVALID_PARAMS, `${name} is missing`);
   return value;
 };
 
-/** Compacts the context and answers how that ended; a second request during the first fails. */
-export async function compact(agent: Stage, session: Session, reason: string, ms = 600): Promise<Params> {
+/** Compacts the context and returns how that ended. Fails if a compaction is already running. */
+export async function compact(agent: ScriptedAgent, session: Session, reason: string, ms = 600): Promise<Params> {
   if (session.compaction) return { status: 'failed', errorMessage: 'A compaction is running already' };
   const { gate, errorMessage } = readScript().compaction ?? {};
   const activity = (fields: Params) =>
@@ -71,7 +71,7 @@ const MEMORY_RESOURCE = {
   defaultEnabled: true,
 };
 
-export const vendorRequests = (agent: Stage): Record<string, (params: Params) => unknown> => ({
+export const vendorRequests = (agent: ScriptedAgent): Record<string, (params: Params) => unknown> => ({
   ...agent.account.requests,
   [EXT_AUTH_STATUS_METHOD]: () => ({ authenticated: agent.account.signedIn }),
 

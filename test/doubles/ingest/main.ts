@@ -1,4 +1,4 @@
-// A stand-in for the services that take crash reports and usage counts. See the README.
+// A test double of the services that receive crash reports and usage counts. See the README.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import path from 'node:path';
@@ -17,7 +17,7 @@ const readScript = (): IngestScript => readScriptFile(path.join(dir, 'script.jso
 const append = (name: string, entry: ReceivedEnvelope | ReceivedEvent | { method?: string; url?: string }): void =>
   record(path.join(dir, name), entry);
 
-/** Text stays in the record; what is binary, or was attached, becomes a file beside it. */
+/** Text stays in the record. Attachments are written to files next to it. */
 function keepItem(headers: ReceivedItem['headers'], body: Buffer, folder: string): ReceivedItem {
   if (headers.type !== 'attachment') return { headers, payload: JSON.parse(body.toString()) as unknown };
   const file = path.join(folder, path.basename(headers.filename ?? 'attachment'));
@@ -26,7 +26,7 @@ function keepItem(headers: ReceivedItem['headers'], body: Buffer, folder: string
   return { headers, file };
 }
 
-/** A line of headers, then for each item a line of headers and its body, whose length they may tell. */
+/** An envelope is a line of headers, then a line of headers and a body for each item. The length may be missing. */
 function readEnvelope(body: Buffer): ReceivedEnvelope {
   let at = 0;
   const take = (length?: number): Buffer => {
@@ -46,7 +46,7 @@ function readEnvelope(body: Buffer): ReceivedEnvelope {
   return { headers, items };
 }
 
-/** One event, a list of them, or a batch that holds the list; as JSON or as a form's field in base64. */
+/** Accepts one event, a list, or a batch that contains a list, as JSON or as a form field in base64. */
 function readEvents(body: Buffer): ReceivedEvent[] {
   const text = body.toString();
   const field = new URLSearchParams(text).get('data');

@@ -1,27 +1,27 @@
-// What the double of the crash-report and analytics services is told, and what it keeps; see the README.
+// The settings of the double for crash reports and analytics, and what it records. The README has the details.
 
 /** How every request is answered. */
 export interface IngestScript {
   delayMs?: number;
-  /** Answers when this gate is open. */
+  /** Delays the response until this gate is open. */
   gate?: string;
-  /** In place of 200. */
+  /** Replaces 200. */
   status?: number;
-  /** With the answer, such as limits. */
+  /** Headers of the response, such as rate limits. */
   headers?: Record<string, string>;
-  /** Closes the connection, as a server that is down. */
+  /** Closes the connection, like a server that is down. */
   hangUp?: boolean;
 }
 
 export interface ReceivedItem {
   headers: { type: string; filename?: string; [name: string]: unknown };
-  /** Parsed where it is JSON; absent when it was written to a file. */
+  /** Parsed JSON; absent if the item was written to a file. */
   payload?: unknown;
-  /** Where the attachment lies, from the folder of the reports. */
+  /** The path of the attachment, relative to the folder of the reports. */
   file?: string;
 }
 
-/** One report, or what else the client sends in one piece. */
+/** One report, or anything else that the client sends as a unit. */
 export interface ReceivedEnvelope {
   headers: Record<string, unknown>;
   items: ReceivedItem[];

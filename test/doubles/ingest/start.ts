@@ -1,25 +1,25 @@
-// Runs the double of the crash-report and analytics services for a test or a measurement.
+// Runs the double for crash reports and analytics in a test or a measurement.
 import path from 'node:path';
 import { readJsonLines } from '@/test/support/jsonLines';
 import { replaceScript, type ServingDouble, serveDouble } from '../serve';
 import type { IngestScript, ReceivedEnvelope, ReceivedEvent, ReceivedItem } from './script';
 
 export interface IngestDouble extends ServingDouble {
-  /** What makes the application report to it. */
+  /** The variables that make the application send its reports to the double. */
   env: Record<'VEXEL_TEST_CRASH_DSN' | 'VEXEL_TEST_ANALYTICS_HOST', string>;
-  /** Holds the attachments. */
+  /** Contains the attachments. */
   dir: string;
-  /** From the next request on. */
+  /** Takes effect with the next request. */
   setScript(script: IngestScript): void;
   envelopes(): ReceivedEnvelope[];
-  /** The items of one type, of all envelopes: "event", "feedback", "log", "transaction" and others. */
+  /** The items of one type in all envelopes: "event", "feedback", "log", "transaction" and others. */
   items(type: string): ReceivedItem[];
   events(): ReceivedEvent[];
-  /** Every request, the refused ones too. */
+  /** Every request, including the refused ones. */
   requests(): { method: string; url: string }[];
 }
 
-/** What it receives lies in `dir`. */
+/** `dir` contains everything that it receives. */
 export async function startIngest(dir: string): Promise<IngestDouble> {
   const double = await serveDouble('ingest', { VEXEL_INGEST_DIR: dir });
   const script = path.join(dir, 'script.json');

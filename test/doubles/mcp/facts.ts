@@ -1,10 +1,10 @@
-// What tests, the bench and the demo need to know of the MCP servers that they use.
+// Facts about the MCP servers that tests, the bench and the demo use.
 import { fileURLToPath } from 'node:url';
 
-/** The one token that the double's `/bearer` takes. */
+/** The only token that the double's `/bearer` accepts. */
 export const MCP_DOUBLE_TOKEN = 'open-sesame';
 
-/** The protocol's reference server as a local process: 13 tools, of which `get-env` tells its environment. */
+/** The protocol's reference server as a local process. It has 13 tools, including `get-env` for its environment. */
 export const REFERENCE_SERVER = {
   command: process.execPath,
   args: [

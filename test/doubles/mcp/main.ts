@@ -1,4 +1,5 @@
-// A stand-in for MCP servers that are reached by URL: open, behind a token, behind OAuth, and silent. See the README.
+// A test double of MCP servers with a URL: one is open, one needs a token, one uses OAuth, and one never
+// responds. See the README.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { requireBearerAuth } from '@modelcontextprotocol/sdk/server/auth/middleware/bearerAuth.js';
 import { getOAuthProtectedResourceMetadataUrl, mcpAuthRouter } from '@modelcontextprotocol/sdk/server/auth/router.js';
@@ -11,7 +12,7 @@ import { consentingProvider } from './oauth';
 
 type Request = IncomingMessage & { body?: unknown };
 
-/** Keeps no session: each request gets a server of its own. */
+/** Keeps no sessions: each request gets its own server. */
 async function serveTools(request: Request, response: ServerResponse): Promise<void> {
   if (request.method !== 'POST') return void response.writeHead(405).end();
   const server = new McpServer({ name: 'library', version: '1.0.0' });
@@ -31,11 +32,11 @@ function requireToken(request: Request, response: ServerResponse, next: () => vo
 
 const app = createMcpExpressApp();
 const server = createServer(app);
-// Where the wanted port is taken, any other does.
+// If the requested port is in use, any other will do.
 const origin = await listen(server, Number(process.argv[2] ?? 0)).catch(() => listen(server));
 
 const provider = consentingProvider();
-/** One sign-in for all that lies behind it. */
+/** One sign-in for all servers that use OAuth. */
 const resourceServerUrl = new URL(origin);
 const resourceMetadataUrl = getOAuthProtectedResourceMetadataUrl(resourceServerUrl);
 const unlimited = { rateLimit: false } as const;
@@ -51,7 +52,7 @@ app.use(
 );
 app.all('/open', serveTools);
 app.all('/bearer', requireToken, serveTools);
-// After the first one, the paths of the connectors' services.
+// The paths after the first are those of the connectors' services.
 app.all(['/oauth', '/v2/mcp', '/mcp', '/'], requireBearerAuth({ verifier: provider, resourceMetadataUrl }), serveTools);
 app.all('/silent', () => {});
 

@@ -1,10 +1,10 @@
-// The double's OAuth: it registers any client, and its user consents at once.
+// The double's OAuth provider. It registers every client, and its user consents immediately.
 import { randomUUID } from 'node:crypto';
 import { InvalidGrantError, InvalidTokenError } from '@modelcontextprotocol/sdk/server/auth/errors.js';
 import type { OAuthServerProvider } from '@modelcontextprotocol/sdk/server/auth/provider.js';
 import type { OAuthClientInformationFull } from '@modelcontextprotocol/sdk/shared/auth.js';
 
-/** A token is known by its beginning, so that a grant outlives the double's process. */
+/** Tokens are recognised by this prefix, so that a grant remains valid when the double is restarted. */
 const GRANTED = 'granted-';
 const HOUR_SECONDS = 3600;
 

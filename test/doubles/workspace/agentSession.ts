@@ -1,9 +1,9 @@
-// A session of a workspace: one agent that outlives its links, and at most one link at a time.
+// A session in a workspace: one agent that outlives its connections. Only one client can be connected at a time.
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { WebSocket } from 'ws';
 import { environmentOf, homeOf } from './home';
 
-/** More than this on its way to a slow client holds the agent back. */
+/** If a slow client has more unsent data than this, the agent has to wait. */
 const MAX_UNSENT_BYTES = 1 << 20;
 const TAKEN_OVER = 4002;
 const AGENT_ENDED = 4003;
@@ -12,7 +12,7 @@ export class AgentSession {
   alive = true;
   readonly #agent: ChildProcess;
   #link: WebSocket | undefined;
-  /** The beginning of a line whose end has not come yet. */
+  /** The start of an incomplete line. */
   #rest: Buffer[] = [];
 
   constructor(workspaceId: string) {
@@ -43,7 +43,7 @@ export class AgentSession {
     });
   }
 
-  /** One frame holds whole lines only. What is said while nobody listens is lost; the agent's log has it. */
+  /** A frame contains only complete lines. Output without a connected client is lost, except in the agent's log. */
   #forward(chunk: Buffer): void {
     const end = chunk.lastIndexOf('\n') + 1;
     if (end === 0) return void this.#rest.push(chunk);

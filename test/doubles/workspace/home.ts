@@ -1,4 +1,4 @@
-// The machine that a workspace stands for: a home of its own, in which real programs run.
+// The simulated machine of a workspace: a separate home folder in which real programs run.
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { workspacesDir } from './shared';

@@ -1,4 +1,5 @@
-// A stand-in for remote workspaces: the worker's HTTP, the links of its sessions and the door to a shell. See the README.
+// A test double of remote workspaces: the worker's HTTP service, the connections to its sessions,
+// and SSH. See the README.
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { text } from 'node:stream/consumers';
@@ -7,8 +8,8 @@ import { announce, httpServer, listen } from '../frame';
 import { passGate } from '../harness/gate';
 import { AgentSession } from './agentSession';
 import { type Refusal, readScript, whenTold } from './script';
-import { announceOrigin, readDoors, workspaces } from './shared';
-import { serveSsh } from './sshDoor';
+import { announceOrigin, readSharedState, workspaces } from './shared';
+import { serveSsh } from './sshServer';
 
 const MAX_FRAME_BYTES = 1 << 20;
 
@@ -27,11 +28,11 @@ function isBooting(workspaceId: string): boolean {
   return Date.now() - firstAsked.get(workspaceId)! < bootMs;
 }
 
-/** Why a caller gets no further, if so. */
+/** Returns why the caller is refused, or undefined if it isn't. */
 function refusal(request: IncomingMessage, workspaceId: string, scripted: Refusal | undefined): Refusal | undefined {
   if (scripted !== undefined) return scripted;
   const token = request.headers.authorization?.replace('Bearer ', '') ?? '';
-  if (readDoors().tokens?.[token] !== workspaceId) return 401;
+  if (readSharedState().tokens?.[token] !== workspaceId) return 401;
   const isAsleep = workspaces().some(({ id, status }) => id === workspaceId && status !== 'ACTIVE');
   return isAsleep || isBooting(workspaceId) ? 503 : undefined;
 }
@@ -64,8 +65,8 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
   return session ? answer(200, { alive: session.alive }) : answer(404, { error: 'session not found' });
 }
 
-const links = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES });
-const doors = new WebSocketServer({ noServer: true });
+const sessionClients = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES });
+const sshClients = new WebSocketServer({ noServer: true });
 const socketOf = new WeakMap<WebSocket, Duplex>();
 
 function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
@@ -79,8 +80,8 @@ function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
   if (refused === 'silent') return;
   if (refused === 'down') return void socket.destroy();
   if (refused !== undefined) return void socket.end(`HTTP/1.1 ${refused} Refused\r\nConnection: close\r\n\r\n`);
-  (session ? links : doors).handleUpgrade(request, socket, head, (client) => {
-    // A client may break the rules, or off.
+  (session ? sessionClients : sshClients).handleUpgrade(request, socket, head, (client) => {
+    // The client may break the protocol or the connection.
     client.on('error', () => {});
     socketOf.set(client, socket);
     if (session) session.connect(client);
@@ -93,13 +94,13 @@ whenTold((now) => {
     if (typeof now === 'number') client.close(now, 'as the script says');
     else if (now === 'cut') client.terminate();
     else {
-      // Nothing comes in or goes out any more, not even the answer to a ping.
+      // Stop all traffic in both directions, even the answers to pings.
       client.pause();
       socketOf.get(client)?.cork();
     }
   };
-  links.clients.forEach(act);
-  if (typeof now !== 'number') doors.clients.forEach(act);
+  sessionClients.clients.forEach(act);
+  if (typeof now !== 'number') sshClients.clients.forEach(act);
 });
 
 const server = httpServer(serve);

@@ -1,19 +1,19 @@
-// What a file tells the workspaces to do; see the README for each field.
+// The settings of the workspaces, which come from a file. The README describes each field.
 import { watchFile } from 'node:fs';
 import { readScriptFile } from '../frame';
 
-/** This HTTP status, no answer at all, or a connection that breaks off. */
+/** This HTTP status, no response at all, or a closed connection. */
 export type Refusal = number | 'silent' | 'down';
 
 export interface WorkspaceScript {
-  /** All is answered 503 until this gate is open, or for so long after the first request. */
+  /** Every request gets a 503 until this gate is open, or for this long after the first request. */
   bootGate?: string;
   bootMs?: number;
-  /** How requests, links of sessions and doors are refused. */
+  /** How HTTP requests, connections to sessions and SSH connections are refused. */
   http?: Refusal;
   session?: Refusal;
   ssh?: Refusal;
-  /** Done once, when the file is written, to all that is connected. A number closes the links of sessions with it. */
+  /** Applied once to all open connections when the file is written. A number closes the sessions' with this code. */
   now?: 'cut' | 'silent' | number;
 }
 

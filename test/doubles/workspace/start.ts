@@ -7,17 +7,17 @@ import { replaceScript, type ServingDouble, serveDouble } from '../serve';
 import type { WorkspaceScript } from './script';
 
 export interface WorkspaceDouble extends ServingDouble {
-  /** From the next request on; its `now` at once. */
+  /** Takes effect with the next request, and `now` immediately. */
   setScript(script: WorkspaceScript): void;
-  /** That of the agents in the workspaces. */
+  /** Sets the script of the agents in the workspaces. */
   setAgentScript(script: Script): void;
-  /** What these agents were sent. */
+  /** The messages that these agents received. */
   received(): { pid: number; method?: string; params?: Record<string, unknown> }[];
-  /** The home of a workspace's user. */
+  /** The home folder of a workspace's user. */
   homeOf(workspaceId: string): string;
 }
 
-/** Give the same `dir` to the double of the web API, which hands out the tokens for it. */
+/** Pass the same `dir` to the double of the web API, which issues the tokens for the workspaces. */
 export async function startWorkspaces(dir: string): Promise<WorkspaceDouble> {
   const script = path.join(dir, 'workspace-script.json');
   const agentScript = path.join(dir, 'workspace-agent-script.json');

@@ -1,4 +1,4 @@
-// The double as a client sees it, over the real wire.
+// Tests the double as a client sees it, over real connections.
 import { once } from 'node:events';
 import { Client } from 'ssh2';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -25,7 +25,7 @@ const ask = async (method: string, path: string, body?: object) => {
   return (await fetch(`${api.url}/vandrel/v1beta${path}`, options)).json() as Promise<Record<string, string>>;
 };
 
-/** The address and the header of a workspace, as the web API gives them. */
+/** Gets the address and the header for a workspace from the web API. */
 async function open(workspaceId: string) {
   const { uri } = await ask('GET', `/organizations/org_harbor/workspaces/${workspaceId}`);
   const { token } = await ask('POST', '/workspace-tokens:exchange', { workspaceId });
@@ -56,7 +56,7 @@ class Link {
       .join('');
 }
 
-it('keeps a session running through its links, and ends them as a worker does', async () => {
+it('keeps a session running when connections change, and closes them as a worker does', async () => {
   const { uri, headers } = await open('harbour');
   const session = `${uri}/api/session/mine`;
   expect((await fetch(session)).status).toBe(401);
@@ -87,7 +87,7 @@ it('keeps a session running through its links, and ends them as a worker does', 
   expect(second.text()).toBe('Before. ');
   gate.open();
   await expect.poll(second.text).toBe('Before. After.');
-  // The answer to the first link's prompt is for nobody.
+  // The response to the first connection's prompt must not be sent to the second.
   expect(second.messages.filter(({ id }) => id === 2)).toHaveLength(1);
 
   const third = await connect();
@@ -97,14 +97,14 @@ it('keeps a session running through its links, and ends them as a worker does', 
   expect(await (await fetch(session, { headers })).json()).toEqual({ alive: false });
 });
 
-it('wakes, and runs commands and terminals behind its door', async () => {
+it('wakes up, and runs commands and terminals over SSH', async () => {
   const { uri, headers } = await open('lighthouse');
   const ready = async () => (await fetch(`${uri}/api/startupcompletedz`, { headers })).status;
   expect(await ready()).toBe(503);
   await ask('POST', '/organizations/org_harbor/workspaces/lighthouse:resume');
   expect(await ready()).toBe(200);
 
-  // The server speaks first, so the stream must be there before the socket opens.
+  // The server sends first, so the stream must exist before the socket opens.
   const socket = new WebSocket(`${uri.replace('http', 'ws')}/ssh`, { headers });
   const client = new Client().connect({
     sock: createWebSocketStream(socket, { allowHalfOpen: false }),

@@ -1,4 +1,4 @@
-// Reaches one MCP server as its entry says: a local process over its standard streams, or a URL.
+// Connects to one MCP server as its entry describes: a local process with standard streams, or a URL.
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
@@ -12,7 +12,7 @@ const PATIENCE_MS = 600_000;
 
 export const isUnauthorized = (error: unknown): boolean => error instanceof StreamableHTTPError && error.code === 401;
 
-/** A failed fetch tells what went wrong only in its cause. */
+/** The reason why `fetch` failed is only in the error's cause. */
 export function describe(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   return error.cause ? `${error.message}: ${describe(error.cause)}` : error.message;
@@ -44,7 +44,7 @@ function transportTo(name: string, server: Params) {
   return new StreamableHTTPClientTransport(new URL(String(url)), { requestInit: { headers: sent } });
 }
 
-/** Connects for one piece of work, after a sign-in where the server asks for one and offers it. */
+/** Connects for one task. Signs in first if the server requires and supports that. */
 export async function withClient<T>(
   name: string,
   server: Params,
@@ -60,7 +60,7 @@ export async function withClient<T>(
     if (signsIn && (await signIn(name, String(server.url)))) return withClient(name, server, false, work);
     throw error;
   } finally {
-    // Closing takes a third of a second, for which the answer does not wait.
+    // Don't wait for this: closing takes a third of a second.
     void client.close();
   }
 }

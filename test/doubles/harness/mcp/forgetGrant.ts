@@ -1,9 +1,9 @@
-// The command `mcp forget-grant <id> --json`: takes a sign-in to an MCP server away, and says why when it cannot.
+// The command `mcp forget-grant <id> --json`: deletes the sign-in to an MCP server, or reports why it can't.
 import { passGate } from '../gate';
 import { readScript } from '../script';
 import { dropGrant } from './grants';
 
-/** Gives the exit status. */
+/** Returns the exit status. */
 export async function forgetGrant(id: string): Promise<number> {
   const { gate, reason, error } = readScript().forgetGrant ?? {};
   if (gate) await passGate(gate);

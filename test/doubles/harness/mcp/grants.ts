@@ -1,11 +1,11 @@
-// Signs in to an MCP server by OAuth, playing the browser's part too, and keeps the grant under the server's name.
+// Signs in to an MCP server with OAuth and stores the grant under the server's name. It also does the browser's part.
 import { join } from 'node:path';
 import { auth, type OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
 import type { OAuthClientInformationMixed } from '@modelcontextprotocol/sdk/shared/auth.js';
 import { changeJson, readJson } from '../accountFile';
 import { agentDir } from '../log';
 
-/** Nothing listens there: the redirect is read, not followed. */
+/** Nothing listens at this address: the redirect is read, but not followed. */
 const REDIRECT_URL = 'http://127.0.0.1/callback';
 
 const grantsFile = () => join(agentDir(), 'scripted-agent-grants.json');
@@ -14,7 +14,7 @@ export const grantOf = (name: string): unknown => new Map(Object.entries(readJso
 
 export const dropGrant = (name: string): void => changeJson(grantsFile(), { [name]: undefined });
 
-/** False when the server offers no OAuth, or refuses. */
+/** Returns false if the server doesn't support OAuth or refuses. */
 export async function signIn(name: string, serverUrl: string): Promise<boolean> {
   let client: OAuthClientInformationMixed | undefined;
   let verifier = '';

@@ -1,5 +1,5 @@
-// What the agent has learnt of the tools of its own servers. It asks no server again that stands here unchanged, not
-// even after a restart, so whoever knows better takes the server out.
+// Caches the tools of the agent's own servers. The agent doesn't ask a server again while its entry is unchanged, even
+// after a restart, so a caller that knows of changed tools must remove the server from the cache.
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { changeJson, readJson } from '../accountFile';

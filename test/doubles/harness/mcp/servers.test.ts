@@ -21,13 +21,13 @@ const probe = (path: string, maySignIn: boolean, more = {}) =>
 const connected = { tools: [{ name: 'search' }, { name: 'fetch' }], needsAuth: false, error: null };
 const refused = { tools: [], needsAuth: true, error: null };
 
-it('gets in with the right token only, and a server without OAuth is not signed in to', async () => {
+it('connects only with the right token, and does not sign in to a server without OAuth', async () => {
   expect(await probe('/bearer', true)).toEqual(refused);
   expect(await probe('/bearer', true, { bearerToken: 'wrong' })).toEqual(refused);
   expect(await probe('/bearer', false, { bearerToken: MCP_DOUBLE_TOKEN })).toMatchObject(connected);
 });
 
-it('signs in only when it may, and keeps the grant until it is to forget it', async () => {
+it('signs in only if allowed, and keeps the grant until it is deleted', async () => {
   expect(await probe('/oauth', false)).toEqual(refused);
   expect(await probe('/oauth', true)).toMatchObject(connected);
   expect(await probe('/oauth', false)).toMatchObject(connected);
@@ -38,7 +38,7 @@ it('signs in only when it may, and keeps the grant until it is to forget it', as
   expect([await forgetGrant('library'), await probe('/oauth', false)]).toMatchObject([0, refused]);
 });
 
-it('asks a server of its own for its tools only once', async () => {
+it('asks its own server for the tools only once', async () => {
   const servers = { library: { url: `${double.url}/open` } };
   mkdirSync(agentDir(), { recursive: true });
   writeFileSync(join(agentDir(), 'mcp.json'), JSON.stringify({ mcpServers: servers }));

@@ -1,4 +1,5 @@
-// The scripted agent's MCP servers: those of its file, those that a session brings, and any that it is asked to probe.
+// The scripted agent's MCP servers: those in its file, those that a session provides, and any
+// that it is asked to probe.
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { agentDir } from '../log';
@@ -6,7 +7,7 @@ import { asParams, type Params } from '../rpc';
 import type { ToolResult } from '../steps';
 import { cachedTools, cacheTools } from './metadataCache';
 
-/** The library would make every start of the agent slower. */
+/** Loaded only when needed, because the library would slow down every start of the agent. */
 const loadClient = () => import('./client');
 
 export function configFile(): string {
@@ -24,7 +25,7 @@ export function readServers(): Params {
   }
 }
 
-/** What a session was opened with, in the form of the file. */
+/** Converts the servers that a session was opened with to the format of the file. */
 function broughtServers(entries: unknown[]): Params {
   const record = (pairs: unknown) =>
     Array.isArray(pairs) ? Object.fromEntries(pairs.map(({ name, value }) => [name, value])) : {};
@@ -39,7 +40,7 @@ function broughtServers(entries: unknown[]): Params {
 }
 
 export class McpServers {
-  /** As they were at the start: only a restart takes up a changed file. */
+  /** Read at startup: a changed file takes effect only after a restart. */
   readonly #servers = new Map(Object.entries(readServers()));
 
   async probe(name: string, server: Params, maySignIn: boolean): Promise<Params> {
@@ -54,7 +55,7 @@ export class McpServers {
     }
   }
 
-  /** Those of the session come first. */
+  /** The session's own servers take precedence. */
   #find(name: string, brought: unknown[]): Params {
     const server = broughtServers(brought)[name] ?? this.#servers.get(name);
     if (!server) throw new Error(`No MCP server is called "${name}".`);

@@ -56,7 +56,7 @@ export const asking: Scenes = {
   },
   'asking subagents': { about: 'One subagent asks for permission, another a question', play: askingSubagents },
   'withdrawn question': {
-    about: 'Asks, and takes the question back after two seconds',
+    about: 'Asks, and withdraws the question after two seconds',
     play: async (turn) => {
       const answer = await turn
         .ask('Shall I go on?', { confirm: { type: 'boolean' } }, AbortSignal.timeout(2000))

@@ -1,4 +1,5 @@
-// A design that takes shape: the agent writes it where the system prompt says, piece by piece, for real.
+// A design that grows while the user watches. The agent really writes it, piece by piece, to the folder that
+// the system prompt names.
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { readScript } from '../script';
@@ -36,14 +37,14 @@ const PIECES = [
 const VIEW = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 600 260"><rect width="600" height="260" fill="#f2b880"/><circle cx="430" cy="120" r="46" fill="#fff1d6"/><rect y="160" width="600" height="100" fill="#1f6f78"/><path d="M120 165h150l-24 32H146zM190 160V60l64 92z" fill="#1d2b36"/></svg>`;
 const WAVES = `<svg xmlns="http://www.w3.org/2000/svg" width="80" height="16"><path d="M0 12q20-16 40 0t40 0" fill="none" stroke="#1f6f78" stroke-width="2"/></svg>`;
 
-/** The folder that the application has named to it. */
+/** The folder that the application has given to the agent. */
 function designFolder({ session }: Turn): string {
   const folder = /"([^"]+)"/.exec(session.setup.systemPrompt ?? '')?.[1];
   if (!folder) throw new Error('Nobody has told me where the design belongs.');
   return folder;
 }
 
-/** A call that writes one file, in as many steps as there are texts. */
+/** A tool call that writes one file, once for each given text. */
 const write = (turn: Turn, name: string, steps: string[], put: (file: string, text: string) => Promise<void>) => {
   const file = path.join(designFolder(turn), name);
   const place = { input: { path: file }, locations: [{ path: file }] };
@@ -51,7 +52,7 @@ const write = (turn: Turn, name: string, steps: string[], put: (file: string, te
     await mkdir(path.dirname(file), { recursive: true });
     for (const text of steps) {
       await put(file, text);
-      // Long enough for a person to see it grow.
+      // Long enough for the user to see the page grow.
       await turn.wait(40 * (readScript().delayMs ?? 12));
     }
     return { text: `Wrote ${name}`, diffs: [{ path: file, oldText: null, newText: steps.at(-1) ?? '' }] };

@@ -1,10 +1,10 @@
-// Scenes of replies that hold diagrams.
+// Scenes whose replies contain diagrams.
 import type { Scenes } from './scene';
 
 export const fenced = (source: string): string => `\`\`\`mermaid\n${source}\n\`\`\``;
 const prefixed = (prefix: string, text: string): string => text.replace(/^/gm, prefix);
 
-/** One of each kind that the renderer is given settings for. */
+/** One diagram of each type that the renderer has settings for. */
 export const DIAGRAMS = {
   flowchart: `flowchart LR
   subgraph page

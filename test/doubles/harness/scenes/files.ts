@@ -1,4 +1,4 @@
-// Scenes about files that are truly there: those of the demo's home, and of its project, which an agent would change.
+// Scenes with real files: those in the demo's home folder, and those of its project, which the agent changes.
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { Diff } from '../steps';
@@ -6,7 +6,7 @@ import type { Turn } from '../turn';
 import type { Scenes } from './scene';
 import { SITE_FILES } from './site';
 
-/** Changes the text of a file, or makes it, and shows the change. */
+/** Changes or creates a file, and shows the change. */
 const edit = (turn: Turn, file: string, change: (text: string) => string) =>
   turn.tool(
     {

@@ -1,4 +1,4 @@
-// Scenes with the tools of MCP servers: those of mcp.json, and those that the client gives the session.
+// Scenes that use the tools of MCP servers, both those in mcp.json and those that the client provides for the session.
 import { asParams, type Params } from '../rpc';
 import type { Turn } from '../turn';
 import type { Scenes } from './scene';
@@ -37,7 +37,7 @@ export const mcp: Scenes = {
         instructions: 'Brief me on the harbour.',
         schedule: { frequency: 'daily', time },
       });
-      // The last line is for programs.
+      // The last line is machine-readable.
       const recap = text.split('\n').slice(0, -1);
       await turn.say(failed ? text : recap.map((line) => `- ${line}\n`).join(''));
     },

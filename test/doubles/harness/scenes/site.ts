@@ -1,5 +1,5 @@
-// A small site to try in the work panel: a form with every kind of field that a person fills in, a style sheet and a
-// module beside it, and links that stay within the folder or lead out of it.
+// A small site to try in the work panel: a form with every common type of field, a style sheet, a module, and links to
+// pages inside and outside its folder.
 
 const page = (title: string, body: string) => `<!doctype html>
 <html lang="en">

@@ -1,4 +1,4 @@
-// Subagents: sessions of their own, announced under the session that started them.
+// Subagents: separate sessions, announced under the session that started them.
 import { randomUUID } from 'node:crypto';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { SUBAGENT_RECORD_TYPE, VEXEL_SUBAGENT_SESSION_EVENT } from '@/shared/acp/sessionLog';
@@ -6,7 +6,7 @@ import { Session } from '../session';
 import { tokens } from '../texts';
 import { Turn, TurnEnd } from '../turn';
 
-/** Plays a scene in a child session and reports what became of it. */
+/** Plays a scene in a child session and reports its result. */
 export async function runChild(parent: Turn, title: string, scene: (child: Turn) => Promise<void>): Promise<void> {
   const { agent, session } = parent;
   const child = new Session(randomUUID(), session.cwd, session.setup);
@@ -34,7 +34,7 @@ export async function runChild(parent: Turn, title: string, scene: (child: Turn)
         sessionFile: child.log.path,
         ...(status !== 'running' && { completedAt: Date.now() }),
       });
-    // A client that knows no subagents sees an ordinary tool call.
+    // A client that doesn't support subagents sees an ordinary tool call.
     const link = agent.clientHas('subagents') ? [{ type: 'session', sessionId: child.id }] : [];
     announce({ state: 'running' });
     record('running');

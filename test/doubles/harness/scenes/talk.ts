@@ -1,4 +1,4 @@
-// Scenes of text alone.
+// Scenes with text only.
 import { sections, tokens } from '../texts';
 import { number, type Scenes } from './scene';
 

@@ -1,4 +1,4 @@
-// Scenes with lists, files and pictures.
+// Scenes with todo lists, files and pictures.
 import { createHash } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir, userInfo } from 'node:os';
@@ -10,7 +10,7 @@ import type { Params } from '../rpc';
 import type { Turn } from '../turn';
 import type { Scenes } from './scene';
 
-/** A picture of 64 by 64 pixels. */
+/** A picture of 64 × 64 pixels. */
 const BLUE_SQUARE =
   'iVBORw0KGgoAAAANSUhEUgAAAEAAAABACAIAAAAlC+aJAAAAT0lEQVR42u3PQQkAAAgEsMtpEsMaxgi+hcEKLNXzWgQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQEBAQELgsPZuGHjb4z1AAAAABJRU5ErkJggg==';
 
@@ -52,7 +52,7 @@ export const things: Scenes = {
     },
   },
   plan: {
-    about: 'A plan, as the protocol has it',
+    about: 'A plan in the format of the protocol',
     play: async (turn) => {
       turn.update({
         sessionUpdate: SESSION_UPDATE.plan,
@@ -67,7 +67,7 @@ export const things: Scenes = {
   image: {
     about: 'Makes a picture and reports it as a file',
     play: async (turn) => {
-      // Each user of a machine has a folder there.
+      // Each user of the machine needs a separate folder.
       const path = join(tmpdir(), `scripted-agent-${userInfo().username}`, 'square.png');
       mkdirSync(join(path, '..'), { recursive: true });
       writeFileSync(path, Buffer.from(BLUE_SQUARE, 'base64'));
@@ -84,7 +84,7 @@ export const things: Scenes = {
     },
   },
   attachments: {
-    about: 'Says what the prompt carried',
+    about: 'Lists what the prompt contains',
     play: (turn) => turn.say(turn.prompt.map((block) => `- ${describeBlock(block)}\n`).join('')),
   },
 };

@@ -7,7 +7,7 @@ import { number, type Scenes } from './scene';
 const sourceLines = (count: number): string[] =>
   Array.from({ length: count }, (_, index) => `export const limit${index + 1} = ${(index + 1) * 10};`);
 
-/** A file of so many lines, changed near its start and near its end. */
+/** A file with this many lines, changed near its start and its end. */
 function changedAtBothEnds(path: string, count: number): Diff {
   const lines = sourceLines(count);
   const changed = lines.with(1, 'export const retries = 5;').with(-2, 'export const timeout = 30_000;');

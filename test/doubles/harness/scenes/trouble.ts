@@ -1,4 +1,4 @@
-// Scenes that go wrong.
+// Scenes in which something goes wrong.
 import { ACP_AUTH_ERROR_CODE } from '@/shared/acp/protocol';
 import { TURN_ERROR_CLASSIFICATION } from '@/shared/acp/sessionLog';
 import { ignoreSigterm } from '../process';
@@ -71,7 +71,7 @@ export const trouble: Scenes = {
     },
   },
   strange: {
-    about: 'Sends updates, notifications and requests that nobody knows',
+    about: 'Sends unknown updates, notifications and requests',
     play: async (turn) => {
       turn.update({ sessionUpdate: 'weather_update', sky: 'clear' });
       turn.vendor('_vexel/never_heard_of', { answer: 42 });

@@ -1,4 +1,4 @@
-// Scenes of longer work: guidance, helpers, the background, the context and the model.
+// Scenes with longer work: guidance, subagents, background commands, the context and the model.
 import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { BASH_BACKGROUND_SETTLE, ROUTED_MODEL_RESOLUTION } from '@/shared/acp/sessionLog';
@@ -15,25 +15,25 @@ import { compact } from '../vendorRequests';
 import { number, type Scenes } from './scene';
 import { subagentFlood, subagents } from './subagents';
 
-/** Work that the agent starts by itself, without a prompt. */
+/** Starts work without a prompt. */
 function beginRun(turn: Turn, reason: string | undefined, scene: (run: Turn) => Promise<void>): void {
   const run = new Turn(turn.agent, turn.session, []);
   run.vendor(EXT_BACKGROUND_RUN_START_NOTIFICATION, reason ? { reason } : {});
-  // A run has nobody to tell of its failure; it just ends.
+  // The failure of a run isn't reported to anybody; the run just ends.
   void turn.agent
     .play(run, scene)
     .catch(() => 'end_turn')
     .then((stopReason) => run.vendor(EXT_BACKGROUND_RUN_END_NOTIFICATION, { stopReason }));
 }
 
-/** The session is free again once its turn has been answered; only then may the agent begin a run. */
+/** Waits until the session's turn has been answered, because the agent may only start a run after that. */
 async function afterTurn(turn: Turn, ms: number, gate?: string): Promise<void> {
   if (gate) await passGate(gate);
   do await new Promise((done) => setTimeout(done, ms));
   while (turn.session.turn);
 }
 
-/** Starts a command that lasts some seconds or until a gate opens. Gives what waits for its end and tells of it. */
+/** Starts a command that lasts some seconds or until a gate opens. Returns a function that reports its end. */
 async function handOff(turn: Turn, end: string): Promise<() => Promise<void>> {
   const seconds = Number(end);
   const gate = Number.isNaN(seconds) ? end : undefined;
@@ -61,7 +61,7 @@ async function handOff(turn: Turn, end: string): Promise<() => Promise<void>> {
 
 export const work: Scenes = {
   steer: {
-    about: 'Works in short steps and takes up guidance after each: `steer [steps]`',
+    about: 'Works in short steps and accepts guidance after each: `steer [steps]`',
     briefly: '1',
     play: async (turn, [steps]) => {
       for (let index = 1; index <= number(steps, 6); index += 1) {
@@ -72,7 +72,7 @@ export const work: Scenes = {
     },
   },
   'drop steers': {
-    about: 'Throws away the guidance that comes within three seconds',
+    about: 'Discards the guidance that arrives within three seconds',
     play: async (turn) => {
       await turn.say('I am busy for three seconds.');
       await turn.wait(3000);
@@ -91,7 +91,7 @@ export const work: Scenes = {
   },
   background: {
     about:
-      'Hands commands off to the background, ends the turn, and goes on when each is done: `background [seconds or gate …]`',
+      'Hands commands off to the background, ends the turn, and continues when each is done: `background [seconds or gate …]`',
     briefly: '$GATE',
     play: async (turn, ends) => {
       const followUps = [];
@@ -127,7 +127,7 @@ export const work: Scenes = {
     about: 'Compacts the context in the middle of a turn',
     play: async (turn) => {
       await turn.say('This is getting long.\n\n');
-      // A compaction comes between two replies.
+      // A compaction happens between two replies.
       turn.finishReply('stop');
       await compact(turn.agent, turn.session, 'threshold', 1500);
       await turn.say('Now there is room again.');

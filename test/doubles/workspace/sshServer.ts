@@ -1,4 +1,5 @@
-// The SSH server behind a workspace's door: real commands and terminals, for whoever the door let in.
+// The SSH server of a workspace. It runs real commands and terminals for every client that was
+// admitted to the workspace.
 import { spawn } from 'node:child_process';
 import { createRequire } from 'node:module';
 import type * as NodePty from '@lydell/node-pty';
@@ -16,7 +17,7 @@ export function serveSsh(workspaceId: string, socket: WebSocket): void {
       else login.reject(['none']);
     });
     client.on('session', (accept) => serveSession(workspaceId, accept()));
-    // A client that is cut off is none of its business.
+    // A lost connection doesn't affect the server.
     client.on('error', () => {});
   });
   const stream = createWebSocketStream(socket, { allowHalfOpen: false });
@@ -69,13 +70,13 @@ function runInTerminal(
   size: PseudoTtyInfo,
   channel: ServerChannel,
 ): NodePty.IPty {
-  // Only now: the demo also runs where it could not be installed.
+  // Loaded only when needed, because the demo also runs where this module could not be installed.
   const { spawn: spawnTerminal } = require('@lydell/node-pty') as typeof NodePty;
   const { cols, rows } = size;
   const options = { cols, rows, cwd: homeOf(workspaceId), env: environmentOf(workspaceId), encoding: null };
   const terminal = spawnTerminal('/bin/sh', ['-c', command], { name: 'xterm-256color', ...options });
   let hasEnded = false;
-  // Without an encoding it gives bytes, whatever its types say.
+  // Without an encoding the data are bytes, although the types say otherwise.
   terminal.onData((data) => {
     if (!channel.write(data)) terminal.pause();
   });
