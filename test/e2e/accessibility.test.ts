@@ -1,4 +1,4 @@
-// Holds each screen and dialog against the rules for accessible pages, in light and dark.
+// Checks each screen and dialog against the rules for accessible pages, in the light and the dark theme.
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
@@ -12,18 +12,18 @@ import { walkFirstRun, walkScreens } from './screens';
 const { dir, start } = useChats();
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
-// What a program prints faintly in the terminal is its own affair.
+// Faint text in the terminal comes from the program that runs there.
 const CONTEXT = { exclude: ['.xterm-dim'] };
 const ALL_RULES = {
   rules: {
-    // Some controls show a value and are named by what it is the value of. They tell the value as their description.
+    // Some controls display a value but are named after the setting. They provide the value as their description.
     'label-content-name-mismatch': { enabled: false },
-    // Slow, and never serious.
+    // This rule is slow, and its violations are never serious.
     region: { enabled: false },
   },
 };
 
-/** The themes differ in nothing else. */
+/** The themes only differ in their colours. */
 const CONTRAST = { runOnly: ['color-contrast'] };
 const THEMES = { dark: 'html.dark', light: 'html:not(.dark)' };
 type Theme = keyof typeof THEMES;
@@ -37,32 +37,32 @@ async function faults(page: Page, theme: Theme, options: object): Promise<string
     .filter(({ impact }) => impact === 'critical' || impact === 'serious')
     .flatMap(({ id, nodes }) =>
       nodes
-        // Behind an open menu the page is hidden, and a trap keeps the focus in the menu, which the rule cannot know.
+        // While a menu is open, the page behind it is hidden and the focus stays in the menu. The rule can't know that.
         .filter(({ target }) => id !== 'aria-hidden-focus' || target[0] !== '#root')
         .map(({ html }) => `${theme}, ${id}: ${html.slice(0, 200)}`),
     );
 }
 
-async function faultsOnWay(page: Page, walk: AsyncGenerator<string>): Promise<Record<string, string[]>> {
+async function faultsByScreen(page: Page, walk: AsyncGenerator<string>): Promise<Record<string, string[]>> {
   await page.evaluate(axe);
   const found: Record<string, string[]> = {};
   let [theme, other]: [Theme, Theme] = ['dark', 'light'];
   for await (const screen of walk) {
     const here = [...(await faults(page, theme, ALL_RULES)), ...(await faults(page, other, CONTRAST))];
     if (here.length > 0) found[screen] = here;
-    // To change the theme takes as long as the check: the next screen begins in this one.
+    // Changing the theme takes as long as the check, so the next screen starts with the current theme.
     [theme, other] = [other, theme];
   }
   return found;
 }
 
-it('finds nothing that keeps anybody from using a screen', { timeout: 300_000 }, async () => {
+it('finds nothing that makes a screen inaccessible', { timeout: 300_000 }, async () => {
   provideDemoData({ home: path.join(dir(), 'home'), dataDir: path.join(dir(), 'data/app-data') });
   const { page } = await start({ delayMs: 0 });
-  expect(await faultsOnWay(page, walkScreens(page))).toEqual({});
+  expect(await faultsByScreen(page, walkScreens(page))).toEqual({});
 });
 
-it('finds nothing that keeps anybody from beginning', async () => {
+it('finds nothing that makes the first run inaccessible', async () => {
   const { page } = await start({ signedIn: false }, { firstRun: true });
-  expect(await faultsOnWay(page, walkFirstRun(page))).toEqual({});
+  expect(await faultsByScreen(page, walkFirstRun(page))).toEqual({});
 });

@@ -1,4 +1,4 @@
-// Starts the built application as a process of its own, usually without a display, and attaches to its real window.
+// Starts the built application as a separate process, usually without a display, and connects to its real window.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -12,54 +12,54 @@ const root = fileURLToPath(new URL('../..', import.meta.url));
 export const SCRIPTED_AGENT = path.join(root, 'dist/doubles/harness.js');
 
 /**
- * Put it before a command to run that as an ordinary user, for whom the browser starts with its sandbox. The command
- * can still use files that belong to root.
+ * Prefix for a command that must run as an ordinary user, so that the browser starts with its sandbox. The command can
+ * still use files that belong to root.
  */
 export const AS_ORDINARY_USER = process.getuid?.() === 0 ? ['unshare', '--map-user=daemon', '--map-group=daemon'] : [];
 
 export interface LaunchOptions {
-  /** Holds the home and the data directory; a second launch over it finds what the first one left. */
+  /** Contains the home and the data folder. A second launch with this folder finds what the first one left. */
   dir: string;
   env?: Record<string, string | undefined>;
   args?: string[];
-  /** A home that has seen neither the onboarding nor the notice about auto-memory. */
+  /** Uses a home folder in which neither the onboarding nor the notice about auto-memory was shown. */
   firstRun?: boolean;
-  /** So many files may be open at once. */
+  /** The maximum number of open files. */
   maxOpenFiles?: number;
-  /** It exists, and doesn't answer. */
+  /** A folder that exists but never responds. */
   deadFolder?: string;
-  /** The X display on which to open the window, as an ordinary user. */
+  /** The X display on which an ordinary user opens the window. */
   display?: string;
-  /** An installed application's launcher, in place of the build in dist/. */
+  /** The launcher of an installed application, which replaces the build in dist/. */
   program?: string;
 }
 
 export interface Application {
   page: Page;
   process: ChildProcess;
-  /** The application's data directory. */
+  /** The application's data folder. */
   dataDir: string;
   home: string;
-  /** The addresses that it handed to the system's browser. */
+  /** The addresses that the application opened in the system's browser. */
   opened(): string[];
-  /** Everything that it printed. */
+  /** Everything that the application printed. */
   output(): string;
-  /** Settles when the process has ended. */
+  /** Resolves when the process has exited. */
   ended: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
-  /** Asks it to end, and waits until it has. */
+  /** Sends SIGTERM and waits until the process has exited. */
   quit(): Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
-  /** Attaches anew, for after the page's process died, or to be rid of what was set up in the page. */
+  /** Connects again, after the page's process has crashed or to get rid of a test's changes to the page. */
   attach(): Promise<Page>;
 }
 
-/** Leaves alone what the test, or an earlier launch, has put there. */
+/** Keeps a file that the test or an earlier launch has created. */
 function provide(file: string, content: string): void {
   if (existsSync(file)) return;
   mkdirSync(path.dirname(file), { recursive: true });
   writeFileSync(file, content, { mode: 0o700 });
 }
 
-/** A packaged build heeds no test variables. So its window's browser is one that needs no display and opens the port. */
+/** A packaged build ignores test variables. So this script opens the debugging port and starts without a display. */
 function packagedEnv(dir: string) {
   const browser = path.join(dir, 'window-browser');
   const window = '--headless=new --disable-gpu --remote-debugging-port="$VEXEL_DEBUG_PORT"';
@@ -95,7 +95,7 @@ export function startProcess(options: LaunchOptions) {
       SHELL: '/bin/sh',
       LANG: 'C.UTF-8',
       HOME: home,
-      // Without a display, the desktop's opener hands every address to this program.
+      // Without a display, the desktop opens every address with this program.
       BROWSER: browser,
       VEXEL_USER_DATA_DIR: userData,
       VEXEL_CLI_PATH: SCRIPTED_AGENT,
@@ -150,7 +150,7 @@ export async function launch(options: LaunchOptions): Promise<Application> {
   }
 
   const page = await waitForPage().catch((error: unknown) => {
-    // Nobody else knows of it.
+    // Nothing else would end this process.
     child.kill('SIGKILL');
     throw error;
   });
@@ -170,14 +170,14 @@ export async function launch(options: LaunchOptions): Promise<Application> {
   };
 }
 
-/** The processes that still belong to a launch, by the folder that their command lines name. */
+/** Returns the running processes of a launch, which are found by the folder in their command lines. */
 export function leftovers(dir: string): string[] {
   return readdirSync('/proc')
     .map((pid) => `${pid} ${commandLine(pid)}`)
     .filter((line) => line.includes(dir));
 }
 
-/** None for a process that has ended, even if its parent has yet to take note. */
+/** Returns an empty string for a process that has exited, even if its parent hasn't noticed yet. */
 function commandLine(pid: string): string {
   try {
     return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ');

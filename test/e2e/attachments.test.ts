@@ -1,4 +1,4 @@
-// Images and files in a prompt: how they are named, what the agent gets, and what the conversation shows of them.
+// Tests images and files in a prompt: their names, what the agent receives, and what the conversation shows.
 import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -9,7 +9,7 @@ import { beginChats, button, messages, promptField, send, tabs, turnEnded, useCh
 
 const { dir, start, startShared } = useChats();
 
-/** Pastes a picture of one colour, and gives its bytes. */
+/** Pastes a picture with a single colour and returns its bytes. */
 async function pasteImage(page: Page, colour: string): Promise<Buffer> {
   const bytes = await promptField(page).evaluate(async (field, fill) => {
     const canvas = new OffscreenCanvas(64, 48);
@@ -23,7 +23,7 @@ async function pasteImage(page: Page, colour: string): Promise<Buffer> {
   return Buffer.from(bytes);
 }
 
-/** What a copy of the first prompt puts on the clipboard. */
+/** Returns the plain and the HTML text that copying the first prompt puts on the clipboard. */
 const copyPrompt = (page: Page) =>
   messages(page)
     .first()
@@ -35,7 +35,7 @@ const copyPrompt = (page: Page) =>
       return [clipboardData.getData('text/plain').trim(), html.body.textContent.trim()];
     });
 
-it('counts pasted images alike in the composer, for the agent and in the conversation', async () => {
+it('numbers pasted images the same way in the composer, for the agent and in the conversation', async () => {
   const first = await start();
   await promptField(first.page).click();
   const pictures: Buffer[] = [];
@@ -68,7 +68,7 @@ it('counts pasted images alike in the composer, for the agent and in the convers
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(64);
 });
 
-it('has a place for the caret before a picture that begins a line', async () => {
+it('lets the user place the caret before a picture at the start of a line', async () => {
   const { page } = await startShared();
   const lines = () => promptField(page).innerText();
   await promptField(page).click();
@@ -83,7 +83,7 @@ it('has a place for the caret before a picture that begins a line', async () => 
     expect(await lines(), way).toMatch(/^Above\n\+/);
     await page.keyboard.press('Backspace');
   }
-  // One step leads to the line above, and back.
+  // One key press leads to the line above, and another one back.
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.type('!');
   expect(await lines()).toMatch(/^Above!\n/);
@@ -120,7 +120,7 @@ it('shows an attached file until its own button removes it', async () => {
   await expect.poll(() => field.textContent()).toBe('Seethis!');
 });
 
-it('queues a steer with a picked file, and gives the agent both with the next turn', async () => {
+it('queues a steer with an attached file, and sends both with the next turn', async () => {
   const gate = gateIn(dir());
   const { page, prompts } = await startShared({ prompts: [[{ say: 'Working' }, { gate: gate.file }]] });
   await send(page, 'Begin');
@@ -135,7 +135,7 @@ it('queues a steer with a picked file, and gives the agent both with the next tu
   await expect.poll(prompts).toEqual(['Begin', 'Read it\n<attachment path="notes.txt">Hi</attachment>']);
 });
 
-it('keeps the pictures of an unsent prompt for the next page, in a new chat and in an open one', async () => {
+it('keeps the pictures of an unsent prompt after a reload, in a new chat and in an existing one', async () => {
   const app = await startShared();
   const { page } = app;
   for (const [sent, colour] of ['red', 'blue'].entries()) {
@@ -156,7 +156,7 @@ it('keeps the pictures of an unsent prompt for the next page, in a new chat and 
   expect(await button(page, 'Remove blue.png').count()).toBe(0);
 });
 
-it('gives the agent files that were picked, pasted and dropped, and refuses what is too large', async () => {
+it('sends files that were picked, pasted and dropped, and refuses one that is too large', async () => {
   const app = await startShared();
   const { page } = app;
   const file = (name: string, data: Buffer | string) => {

@@ -1,4 +1,4 @@
-// A conversation in the real window: prompts, replies that stream, the agent's work, and its requests for permission.
+// Tests a conversation in the real window: prompts, streamed replies, the agent's work, and its permission requests.
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { markdown } from '@/test/doubles/harness/texts';
@@ -9,8 +9,8 @@ const { dir, startShared } = useChats();
 const CODE = 'const greeting = "hello";\nif (greeting) {\n\tconsole.log(greeting); // 👋 :smile:\n}';
 const REPLY = `| name | value |\n|---|---|\n| one | 1 |\n\n- first\n- second\n\n\`\`\`ts\n${CODE}\n\`\`\`\n\nThat is all.`;
 
-it('shows a prompt at once and its reply as it grows, and keeps both on the disk', async () => {
-  // Each piece has something to show, and is sent when the one before it has been drawn.
+it('shows a prompt immediately and its reply while it grows, and stores both', async () => {
+  // Each piece has visible text, and is sent after the previous one was drawn.
   const pieces = REPLY.split(/(?=\b\w{4})/).map((say) => ({ say, gate: gateIn(dir()) }));
   const app = await startShared({
     prompts: [pieces.flatMap(({ say, gate }) => [{ gate: gate.file }, { say, delayMs: 0 }])],
@@ -57,7 +57,7 @@ it('shows a prompt at once and its reply as it grows, and keeps both on the disk
   ]);
 });
 
-it('shows the agent’s work in its order, with its time, and folds it when it is over', async () => {
+it("shows the agent's work in order and with its duration, and collapses it at the end", async () => {
   const written = gateIn(dir());
   const tool = (name: string, lasts: object) => ({
     tool: { name, kind: 'read' as const, input: { path: `${name}.txt` }, ...lasts },
@@ -91,7 +91,7 @@ it('shows the agent’s work in its order, with its time, and folds it when it i
   await page.getByText('read.txt').waitFor();
 });
 
-it('asks before a command runs, shows its output as it comes, and can ask twice at the same moment', async () => {
+it('asks before a command runs, shows its output immediately, and can ask twice at the same time', async () => {
   const gate = gateIn(dir());
   const app = await startShared({
     prompts: [[{ run: `echo started && ${gate.command} && echo done` }, { say: 'The command has run.' }]],
@@ -107,7 +107,7 @@ it('asks before a command runs, shows its output as it comes, and can ask twice 
   await page.getByText('The command has run.').waitFor();
   await turnEnded(page);
 
-  // The answered card is gone, and what is typed next goes into the prompt, where the command shows as a chip.
+  // The answered card is gone, and the next keys go into the prompt, where the command appears as a chip.
   await page.keyboard.type('/script two permissions');
   expect(await promptField(page).textContent()).toBe('script two permissions');
   await page.keyboard.press('Enter');
@@ -118,7 +118,7 @@ it('asks before a command runs, shows its output as it comes, and can ask twice 
   await page.getByText('Allowed: 2 of 2.').waitFor();
 });
 
-it('leaves the text where the eye is while a long reply streams on, and brings its end back', async () => {
+it('keeps the visible text in place while a long reply streams, and returns to its end', async () => {
   const [scrolled, returned] = [gateIn(dir()), gateIn(dir())];
   const text = markdown(12_000);
   const part = (from: number, to?: number) => ({ say: text.slice(from, to), delayMs: 8 });
@@ -158,7 +158,7 @@ it('leaves the text where the eye is while a long reply streams on, and brings i
   await expect.poll(fromEnd).toBeLessThan(2);
 });
 
-it('shows the diff of an edit that still runs, to a new page too, and copies its lines as they are', async () => {
+it('shows the diff of a running edit even after a reload, and copies its lines unchanged', async () => {
   const newText = 'one\n\n\n  two';
   const diffs = [{ path: 'a.ts', newText }];
   const { page } = await startShared({

@@ -1,11 +1,11 @@
-// An agent that says very much in very little time.
+// Tests an agent that sends a lot of text in a very short time.
 import { expect, it } from 'vitest';
 import { tokens } from '@/test/doubles/harness/texts';
 import { messages, promptField, send, turnEnded, useChats } from './conversation';
 
 const { start } = useChats();
 
-it('stays usable during 100,000 tokens in ten seconds, and keeps every one', async () => {
+it('stays usable during 100,000 tokens in ten seconds, and keeps all of them', async () => {
   const app = await start();
   const { page } = app;
   await send(page, '/script flood 100000 10');
@@ -26,6 +26,6 @@ it('stays usable during 100,000 tokens in ten seconds, and keeps every one', asy
   await page
     .getByText(`message truncated — showing 64,000 of ${text.length.toLocaleString('en-US')} characters`)
     .waitFor();
-  // Compared as a whole: a diff of such texts would take minutes.
+  // Compare the texts as a whole, because a diff of such long texts would take minutes.
   await expect.poll(() => app.sessions()[0]?.messages.at(-1)?.content === text).toBe(true);
 });

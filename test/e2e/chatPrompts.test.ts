@@ -1,4 +1,5 @@
-// What a person does between a prompt and its turn: queue, edit, steer, and choose how the next turn runs.
+// Tests what the user can do between a prompt and the next turn: queue, edit, steer, and choose
+// the next turn's settings.
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { button, messages, promptField, secondClick, send, stopButton, turnEnded, useChats } from './conversation';
@@ -34,7 +35,7 @@ it('sends queued prompts one by one, and keeps them when the application is kill
   expect(await button(page, '1 queued').isVisible()).toBe(true);
 });
 
-it('steers a running turn, and gives back what the agent had not taken up when it is stopped', async () => {
+it('steers a running turn, and returns guidance that the agent had not accepted before it was stopped', async () => {
   const gate = gateIn(dir());
   const app = await startShared({ prompts: [[{ say: 'Step 1. ' }, { gate: gate.file }]] });
   const { page } = app;
@@ -69,7 +70,7 @@ it('steers a running turn, and gives back what the agent had not taken up when i
   ).toBe(0);
 });
 
-it('runs the next prompt with the model and mode that were chosen during a turn, also after a restart', async () => {
+it('runs the next prompt with the model and mode that were chosen during a turn, even after a restart', async () => {
   const gate = gateIn(dir());
   let app = await start({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
   const choose = async (menu: RegExp, item: RegExp) => {

@@ -1,4 +1,4 @@
-// Conversations that are cut short: by the user, by the agent's end, by the page's, and by the application's own.
+// Tests conversations that are interrupted: by the user, or by the end of the agent, the page or the application.
 import { rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
@@ -9,13 +9,13 @@ import { button, messages, promptField, send, stopButton, turnEnded, useChats } 
 
 const { dir, start, startShared } = useChats();
 
-it('stops an agent that is still starting, so that no prompt reaches it, and one that speaks', async () => {
+it('stops an agent during its startup, before it gets a prompt, and while it replies', async () => {
   const gate = gateIn(dir());
   const app = await startShared({ startGate: gate.file });
   const { page } = app;
   await send(page, 'Too early');
   await stopButton(page).waitFor();
-  // A stop that comes before the agent's process is there starts none at all.
+  // If the stop came before the agent's process existed, no process would ever start.
   await expect.poll(() => app.received().some(({ event }) => event === 'start')).toBe(true);
   await stopButton(page).click();
   await expect.poll(() => promptField(page).textContent()).toBe('Too early');
@@ -34,7 +34,7 @@ it('stops an agent that is still starting, so that no prompt reaches it, and one
   expect(app.prompts()).toEqual(['/script slow 30', '/script state']);
 });
 
-it('keeps half a reply when the agent dies, says so, and goes on with a new one', async () => {
+it('keeps a partial reply when the agent crashes, reports it, and continues with a new agent', async () => {
   const app = await startShared();
   const { page } = app;
   await send(page, '/script slow 30');
@@ -55,12 +55,12 @@ it('keeps half a reply when the agent dies, says so, and goes on with a new one'
   expect(pids.size).toBe(2);
 });
 
-it('gives a prompt back when the agent cannot start, says why, and keeps it over the retry of a missing one', async () => {
+it('returns a prompt when the agent cannot start, says why, and keeps it while the agent is missing', async () => {
   const agent = path.join(dir(), 'vexel');
   symlinkSync(SCRIPTED_AGENT, agent);
   const app = await start({}, { env: { VEXEL_CLI_PATH: agent } });
   const { page } = app;
-  // One that fails from the beginning would bring the sign-in step.
+  // If the agent failed from the beginning, the sign-in step would appear.
   await expect.poll(() => app.received().map(({ method }) => method)).toContain(EXT_AUTH_STATUS_METHOD);
   await page.getByRole('button').filter({ hasText: 'Ask first' }).waitFor();
   app.setScript({ exitAtStart: 3 });
@@ -81,7 +81,7 @@ it('gives a prompt back when the agent cannot start, says why, and keeps it over
   await page.getByText('You wrote: “Hello?”.').waitFor();
 });
 
-it('asks again after the page has crashed, and shows the call going on', async () => {
+it('asks again after the page has crashed, and shows that the call is still running', async () => {
   const gate = gateIn(dir());
   const app = await start({
     prompts: [[{ run: `expr 6 \\* 700 && ${gate.command}` }, { say: 'The command has run.' }]],
@@ -102,7 +102,7 @@ it('asks again after the page has crashed, and shows the call going on', async (
   await turnEnded(page);
 });
 
-it('ends during a reply with an agent that does not, and keeps what was said', async () => {
+it('exits during a reply although the agent does not, and keeps the text so far', async () => {
   const app = await start({ ignoreSigterm: true });
   const { page } = app;
   await send(page, '/script slow 60');

@@ -1,4 +1,5 @@
-// The Code tab of the real window: its sessions go on while the chats are on screen, and what of them a new page finds.
+// Tests the Code tab in the real window: sessions that continue while chats are on the screen, and
+// the state after a reload.
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -19,7 +20,7 @@ const lastMessage = (page: Page) => messages(page).last().textContent();
 
 const dataDir = () => path.join(dir(), 'data', 'app-data');
 
-/** Answers their ids. */
+/** Returns the ids of the sessions. */
 async function storeSessions(titles: string[], folderPath = dir()): Promise<string[]> {
   const projects = new ProjectStore(path.join(dataDir(), 'projects.json'));
   const store = new SessionStore(path.join(dataDir(), 'sessions'), projects);
@@ -34,7 +35,7 @@ async function storeSessions(titles: string[], folderPath = dir()): Promise<stri
   return ids;
 }
 
-it('finishes a turn while a chat is on screen, and shows it whole there and in a new page', async () => {
+it('finishes a turn while a chat is on the screen, and shows all of it afterwards and after a reload', async () => {
   await storeSessions(['One', 'Two']);
   const [left, reloaded] = [gateIn(dir()), gateIn(dir())];
   const steps = [
@@ -65,7 +66,7 @@ it('finishes a turn while a chat is on screen, and shows it whole there and in a
   await row(page, 'Two').click();
   await page.getByText('About Two').waitFor();
   reloaded.open();
-  // The agent has named it by its prompt.
+  // The agent has named the session after its prompt.
   await row(page, 'Work').click();
   await turnEnded(page);
   await expect.poll(() => lastMessage(page)).toContain('Begun, gone on, ended.');
@@ -78,7 +79,7 @@ it('finishes a turn while a chat is on screen, and shows it whole there and in a
   await expect.poll(() => lastMessage(page)).toContain('Begun, gone on, ended.');
 });
 
-it('keeps names, pins, the archive and folded projects over a restart', async () => {
+it('keeps names, pins, the archive and collapsed projects after a restart', async () => {
   await storeSessions(['One', 'Two', 'Three']);
   const app = await start();
   let { page } = app;
@@ -88,7 +89,7 @@ it('keeps names, pins, the archive and folded projects over a restart', async ()
     await button(page, `${action} ${title}`).click();
   };
   await turnTo(page, 'Code');
-  // Each moves the rows, which the next one has to find in their places.
+  // Each action moves the rows, so wait until they have arrived.
   await act('Pin', 'One');
   await expect.poll(async () => (await list('Shop'))[0]).toBe('One');
   await act('Archive', 'Two');
@@ -103,19 +104,19 @@ it('keeps names, pins, the archive and folded projects over a restart', async ()
   ({ page } = await start());
   await turnTo(page, 'Code');
   await button(page, 'Expand Shop').waitFor();
-  // What begins in it opens it.
+  // A new session expands its project.
   await button(page, 'New session').click();
   await send(page, 'Look around');
   await expect.poll(() => list('Shop')).toEqual(['One', 'Look around', 'Better name']);
   expect(await list('Archive')).toEqual(['Two']);
 });
 
-it.runIf(canMount())('starts, works and ends while the folder of its project does not answer', async () => {
+it.runIf(canMount())("starts, works and exits while the project's folder does not respond", async () => {
   const home = path.join(dir(), 'home');
   const folder = path.join(home, 'network');
   mkdirSync(folder, { recursive: true });
   const names = ['a', 'b', 'c', 'd', 'e'];
-  // It lies elsewhere, and is full of links into its repository.
+  // The worktree is in another folder, but is full of links into its repository.
   const worktree = path.join(dir(), 'worktree');
   mkdirSync(worktree);
   writeFileSync(path.join(worktree, '.git'), `gitdir: ${folder}/.git/worktrees/one\n`);
@@ -132,7 +133,7 @@ it.runIf(canMount())('starts, works and ends while the folder of its project doe
   await page.getByText('About Two').waitFor();
   await row(page, 'One').click();
   await page.getByText('About One').waitFor();
-  // Each looks into the folder, and there are more of them than threads for files.
+  // Each of these requests accesses the folder, and there are more of them than threads for file operations.
   await page.evaluate(`{
     const cwd = ${JSON.stringify(folder)};
     void vexel.terminalOpen(${JSON.stringify([one, terminalPtyKey(one!, 'first')]).slice(1, -1)}, 80, 24);
@@ -145,7 +146,7 @@ it.runIf(canMount())('starts, works and ends while the folder of its project doe
     }
     for (const place of ${JSON.stringify([worktree, linked])}) void vexel.fsListDir('', place);
   }`);
-  // For a new session there, the agent would be asked whether the folder is trusted.
+  // In a new session, the agent would have to check whether the folder is trusted.
   await button(page, 'New session').click();
   await promptField(page).waitFor();
   await turnTo(page, 'Chat');

@@ -1,4 +1,4 @@
-// The composer in the real window: where keys go, commands and files in a prompt, and what its toolbar sets going.
+// Tests the composer in the real window: the keyboard focus, commands and files in a prompt, and the toolbar.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -28,7 +28,7 @@ async function typeOn(page: Page, text: string): Promise<string | null> {
   return promptField(page).textContent();
 }
 
-it('goes on in the composer after a model was picked or a chat opened with the pointer', async () => {
+it('returns the focus to the composer after a model or a chat was selected with the mouse', async () => {
   const { page } = await startShared();
   await send(page, 'First');
   await messages(page).nth(1).waitFor();
@@ -51,7 +51,7 @@ it('goes on in the composer after a model was picked or a chat opened with the p
   expect(await typeOn(page, ' five')).toBe('one two three four five');
 });
 
-it('marks a chat whose prompt came back, and leaves the focus with a name that is being typed', async () => {
+it('marks a chat whose prompt was returned, and keeps the focus in a name that is being edited', async () => {
   const error = { code: -32603, message: 'No room' };
   const gate = gateIn(dir());
   const { page } = await startShared({ methods: { 'session/new': { gate: gate.file, error } } });
@@ -107,7 +107,7 @@ it('sends exactly the command and the paths that its chips show', async () => {
   await expect.poll(prompts).toEqual([`/review with docs/plan.md ${path.join(home, 'dropped.txt')}`]);
 });
 
-it('compacts with instructions and then sends what was typed meanwhile, but not after an abort', async () => {
+it('compacts with instructions, then sends what was typed meanwhile, but not after an abort', async () => {
   const first = gateIn(dir());
   const { page, received, prompts, setScript } = await startShared({ compaction: { gate: first.file } });
   await beginChats(page, 'First');
@@ -156,7 +156,7 @@ it('runs the next prompt with the model and level that were chosen by keyboard d
   await button(page, 'Heron 3 Large · Max').waitFor();
 });
 
-it('keeps its buttons in a low window, above a long text and the open queue', async () => {
+it('keeps its buttons visible in a low window, with a long text and an open queue', async () => {
   const gate = gateIn(dir());
   const { page } = await startShared({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
   await send(page, 'First');

@@ -1,5 +1,5 @@
-// Connectors in the real window, also those of the user's organization: from the click to the file, the sign-in and the
-// server's tools.
+// Tests connectors in the real window, including those of the user's organization: from the click to the file, the
+// sign-in and the server's tools.
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -34,7 +34,7 @@ async function disconnect(page: Page): Promise<void> {
   await shows(page, 'Configured');
 }
 
-it('connects with one click, stays connected, and is signed out only when the keychain has let go', async () => {
+it('connects with one click, stays connected, and signs out only when the grant is deleted', async () => {
   const app = await chats.start(
     { forgetGrant: { reason: 'denied', error: 'declined' } },
     { env: { VEXEL_TEST_CONNECTOR_ORIGIN: services.url } },
@@ -57,7 +57,7 @@ it('connects with one click, stays connected, and is signed out only when the ke
   await page.getByText('Sign-out failed.').waitFor({ state: 'detached' });
 });
 
-it('shows the tools of a connector that signs in by a command of its own, once that has ended', async () => {
+it('shows the tools of a connector that signs in with its own command, once the command has finished', async () => {
   const resources = provideConnectorResources(path.join(chats.dir(), 'resources'), await bundleDouble('connectors'));
   const app = await chats.start({}, { env: { VEXEL_TEST_CONNECTOR_RESOURCES: resources } });
   const { page } = app;
@@ -69,7 +69,7 @@ it('shows the tools of a connector that signs in by a command of its own, once t
   expect(stored(app)).toEqual([]);
 });
 
-it('gives the agent the tools of a connector, until it is disconnected with a second click', async () => {
+it('offers the agent the tools of a connector until the user confirms the disconnection', async () => {
   const app = await chats.start();
   const { page } = app;
   const row = page.getByRole('listitem').filter({ hasText: 'tides.example' });
@@ -88,7 +88,7 @@ it('gives the agent the tools of a connector, until it is disconnected with a se
   await send(page, `/script mcp ${ORG_GATEWAY_MCP_SERVER_ID} tides_search`);
   await page.getByText('The tool has answered.').waitFor();
   await openConnectors();
-  // The question whether to disconnect goes when the list has been read anew, which it is at first.
+  // The list is still being refreshed, which would cancel the request for confirmation.
   await button(page, 'Refresh connectors').and(page.locator(':enabled')).waitFor();
   await press('Disconnect');
   await press('Confirm disconnect?');

@@ -1,4 +1,4 @@
-// What a person does in a conversation, for tests that drive the real window, and where its traces lie on the disk.
+// The actions of a user in a conversation, for tests that drive the real window, and access to the files that result.
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -18,30 +18,30 @@ import { useLaunch } from './useLaunch';
 export const promptField = (page: Page) => page.getByRole('textbox', { name: /prompt input/i });
 export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
-/** Ends a double click on what has taken the place of the thing that its first click removed. */
+/** Finishes a double click on the element that has replaced the one removed by the first click. */
 export async function secondClick(successor: Locator): Promise<void> {
   await successor.hover();
   await successor.page().mouse.down({ clickCount: 2 });
   await successor.page().mouse.up({ clickCount: 2 });
 }
 
-/** Every row that holds a message, the prompts among them. */
+/** Every row with a message, including the prompts. */
 export const messages = (page: Page) => page.locator('[data-message-row]');
 export const stopButton = (page: Page) => button(page, 'Stop generating');
 export const tabs = (page: Page) => page.getByRole('navigation').getByRole('tab');
-/** What the scripted agent says to a prompt that names no scene. */
+/** The scripted agent's reply to a prompt that doesn't name a scene. */
 export const replyTo = (page: Page, prompt: string) => page.getByText(`You wrote: “${prompt}”.`);
 
-/** Types it and presses Enter, or another key. */
+/** Types the text and presses Enter, or another key. */
 export async function send(page: Page, text: string, key = 'Enter'): Promise<void> {
   await promptField(page).fill(text);
   await page.keyboard.press(key);
 }
 
-/** No turn runs, and none is about to start. */
+/** Waits until no turn is running or about to start. */
 export const turnEnded = (page: Page) => stopButton(page).waitFor({ state: 'detached' });
 
-/** A new chat for each prompt, answered; the last one stays on the screen. */
+/** Starts a new chat for each prompt and waits for the reply. The last chat stays on the screen. */
 export async function beginChats(page: Page, ...prompts: string[]): Promise<void> {
   for (const prompt of prompts) {
     await promptField(page).waitFor();
@@ -53,7 +53,7 @@ export async function beginChats(page: Page, ...prompts: string[]): Promise<void
   }
 }
 
-/** Goes where the search finds these words first. */
+/** Opens the first search result for these words. */
 export async function openFirstHit(page: Page, query: string): Promise<void> {
   await page.keyboard.press('Control+k');
   await page.keyboard.type(query);
@@ -72,7 +72,7 @@ export interface AgentMessage {
 function scriptedAgent(scriptFile: string, record: string) {
   const received = () => readJsonLines<AgentMessage>(record);
   return {
-    /** From now on, for agents that run already too. */
+    /** Takes effect immediately, even for agents that are already running. */
     setScript: (script: Script) => replaceScript(scriptFile, { delayMs: 2, record, ...script }),
     received,
     /** The texts of the prompts that reached the agent. */
@@ -83,10 +83,10 @@ function scriptedAgent(scriptFile: string, record: string) {
   };
 }
 
-/** What the application and its agent have written. */
+/** The files that the application and its agent have written. */
 const traces = (app: SharedApplication) => ({
   sessions: () => storedSessions(app),
-  /** The agent's own log of the chat that has this title. */
+  /** Returns the path of the agent's own log of the chat with this title. */
   logOf(title: string): string {
     const { cwd = '', acpSessionId } = storedSessions(app).find((session) => session.title === title) ?? {};
     const folder = path.join(app.home, '.config/vexel/harness/sessions', encodeCwdDir(cwd));
@@ -97,7 +97,7 @@ const traces = (app: SharedApplication) => ({
   },
 });
 
-/** Call it once in a file. Each test has a folder of its own. */
+/** Call this once per file. Each test has its own folder. */
 export function useChats() {
   const dir = useTempDir();
   const launch = useLaunch();
@@ -110,7 +110,7 @@ export function useChats() {
 
   return {
     dir,
-    /** The application with the double of the web API, in the test's folder. It ends with the test. */
+    /** Starts the application with the double of the web API in the test's folder. It exits after the test. */
     async start(script: Script = {}, { env, ...options }: Omit<LaunchOptions, 'dir'> = {}) {
       api ??= await startApi(dir(), path.join(dir(), 'home'));
       const scriptFile = path.join(dir(), 'script.json');
@@ -123,7 +123,7 @@ export function useChats() {
       });
       return { ...app, ...agent, ...traces(app) };
     },
-    /** The same for a test that neither restarts the application nor needs anything special of it. It costs much less. */
+    /** Does the same for a test that neither restarts the application nor needs a special setup. It is much faster. */
     async startShared(script: Script = {}) {
       const agent = scriptedAgent(shared.scriptFile(), path.join(shared.dir(), `${randomUUID()}.jsonl`));
       const app = await shared.borrow(() => agent.setScript(script));

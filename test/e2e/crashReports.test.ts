@@ -1,4 +1,4 @@
-// What the main process tells the makers of its own failures and the page's, and that no path goes with it.
+// Tests the reports about failures of the main process and of the page, which must not contain any paths.
 import { rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -19,9 +19,9 @@ const launch = useLaunch();
 const events = () => ingest.items('event').map(({ payload }) => payload);
 const failure = (value: unknown) => ({ exception: { values: [expect.objectContaining({ value })] } });
 
-test('reports a page that fails, hangs or dies once each, without its paths; a quit is no failure', async () => {
+test('reports a page that fails, hangs or crashes once each, without its paths, but no normal exit', async () => {
   const app = await launch({ dir: dir(), env: ingest.env });
-  // The page's client loads after its first paint.
+  // The page loads its client after the first paint.
   await expect.poll(() => ingest.items('transaction')).toHaveLength(2);
   const traces = ingest.items('transaction').map(({ payload }) => payload as { contexts: { trace: object } });
   expect(traces[1]?.contexts.trace).toMatchObject({ trace_id: Reflect.get(traces[0]!.contexts.trace, 'trace_id') });
@@ -50,7 +50,7 @@ test('reports a page that fails, hangs or dies once each, without its paths; a q
   expect(JSON.stringify(ingest.envelopes())).not.toContain(app.home);
 });
 
-test('a failed start is reported before the application ends', async () => {
+test('reports a failed start before the application exits', async () => {
   rmSync(dir(), { recursive: true });
   writeFileSync(dir(), 'a file where the folder should be');
   const env = { ...ingest.env, VEXEL_USER_DATA_DIR: path.join(dir(), 'data') };

@@ -1,18 +1,18 @@
-// A folder that never answers, like one on a network drive whose server is gone.
+// A folder that never responds, like one on a network drive whose server is gone.
 import { spawnSync } from 'node:child_process';
 import { tmpdir } from 'node:os';
 
-/** Mounts a file system that nobody serves, and then becomes the given command. */
+/** Mounts a file system that no process serves, and then runs the given command in place of the shell. */
 const MOUNT_SCRIPT = `exec 3<>/dev/fuse
 mount -i -t fuse dead "$0" -o fd=3,rootmode=40000,user_id=0,group_id=0 && exec "$@"`;
 
-/** Put it before a command. The folder is dead for that command and its children alone, and ends with them. */
+/** Prefix for a command. Only the command and its child processes see the dead folder, which disappears with them. */
 export const withDeadFolder = (folder: string): string[] => [
   ...['unshare', '--map-root-user', '--mount'],
   ...['sh', '-c', MOUNT_SCRIPT, folder],
 ];
 
-/** Not every system lets a test mount something. */
+/** Some systems don't allow a test to mount anything. */
 export function canMount(): boolean {
   const [program = '', ...args] = withDeadFolder(tmpdir());
   return spawnSync(program, [...args, 'true']).status === 0;

@@ -1,4 +1,4 @@
-// Diagrams in the real window: the sandboxed frame under the page's policy, and the clipboard.
+// Tests diagrams in the real window: the sandboxed frame under the page's security policy, and the clipboard.
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -9,7 +9,7 @@ const { dir, startShared } = useChats();
 
 const pictures = (page: Page) => button(page, 'Open diagram full screen');
 
-it('draws a diagram at its closing fence and again in the dark, copies it and shows it large', async () => {
+it('draws a diagram at its closing fence and again for the dark theme, copies it and enlarges it', async () => {
   const gate = gateIn(dir());
   const open = `\`\`\`mermaid\n${DIAGRAMS.flowchart}\n`;
   const { page } = await startShared({
@@ -51,7 +51,7 @@ it('draws a diagram at its closing fence and again in the dark, copies it and sh
   await page.getByRole('dialog').getByText('Composer').waitFor();
 });
 
-it('outlives a frame that loops for ever, and does not move the text below a diagram that comes late', async () => {
+it('survives a frame with an endless loop, and keeps the text in place when a diagram appears late', async () => {
   const lines = Array.from({ length: 80 }, (_, index) => `Line ${index}.`).join('\n\n');
   const replies = [fenced(DIAGRAMS.pie), `${fenced(DIAGRAMS.sequence)}\n\n${lines}`];
   const { page } = await startShared({ delayMs: 0, prompts: replies.map((say) => [{ say }]) });
@@ -59,7 +59,7 @@ it('outlives a frame that loops for ever, and does not move the text below a dia
   await pictures(page).waitFor();
   await turnEnded(page);
   await page.frames()[1]!.evaluate(() => {
-    // Before the frame's own listener, so that it never answers.
+    // This listener comes before the frame's own one, so the frame never answers.
     addEventListener(
       'message',
       () => {

@@ -1,4 +1,4 @@
-// What the window's browser draws outside the page, which only a display shows. All other tests run without one.
+// Tests what the browser draws outside the page, which needs a display. All other tests run without one.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
@@ -9,7 +9,7 @@ const { start } = useChats();
 
 const SITE = `<title>Travel</title><body style="margin: 0"><input type="date" autofocus>`;
 
-it('hands the keys to a page whose address was typed, and opens its calendar at the field', async ({ skip }) => {
+it('moves the focus to a page whose address was typed, and opens its calendar next to the field', async ({ skip }) => {
   const obstacle = whyNoDisplay();
   if (obstacle) skip(obstacle);
   const server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(SITE));
@@ -33,7 +33,7 @@ it('hands the keys to a page whose address was typed, and opens its calendar at 
   await page.getByRole('tab', { name: 'Travel' }).waitFor();
   await page.locator('[data-view]:focus').waitFor({ state: 'attached' });
 
-  // The field is at the top left of the page, and the page below the address.
+  // The field is at the top left of the page, which is below the address.
   const { x, y } = (await address.boundingBox())!;
   await display.point(x + 20, y + 120);
   const window = await display.windowAtPointer();

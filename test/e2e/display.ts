@@ -1,4 +1,4 @@
-// A virtual display with a window manager, and the real mouse and keyboard events that a person would cause there.
+// A virtual display with a window manager, and the same mouse and keyboard events that a user would cause.
 import { execFile, spawn, spawnSync } from 'node:child_process';
 import { promisify } from 'node:util';
 import type { Locator } from 'playwright-core';
@@ -7,7 +7,7 @@ import { AS_ORDINARY_USER } from './application';
 
 const run = promisify(execFile);
 
-/** Why the display test cannot run on this machine, or nothing if it can. */
+/** Returns why the display test can't run on this machine, or undefined if it can. */
 export function whyNoDisplay(): string | undefined {
   const programs = ['Xvfb', 'openbox', 'xdotool'];
   const missing = programs.filter((program) => spawnSync('which', [program]).status !== 0).join(', ');
@@ -53,7 +53,7 @@ export async function openDisplay() {
       await point(x + width / 2, y + height / 2);
       await act('click', '1');
     },
-    /** As fast as a person types, in milliseconds between two keys. */
+    /** With 40 ms between two keys, this is as fast as a user types. */
     type: (text: string) => act('type', '--delay', '40', text),
     press: (key: string) => act('key', key),
     /** The id of the X window under the pointer. */

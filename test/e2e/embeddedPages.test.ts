@@ -1,4 +1,4 @@
-// Pages that run beside a conversation: websites in browser tabs, previews of files, and what design mode makes.
+// Tests pages beside a conversation: websites in browser tabs, previews of files, and the pages of design mode.
 import { mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -19,7 +19,7 @@ async function openTab(page: Page, address: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-it('keeps the page of a tab behind another, and brings its address back after a restart', async () => {
+it('keeps the page of a hidden tab, and restores its address after a restart', async () => {
   let visits: string[] = [];
   const server = createServer(({ url }, response) => {
     if (url !== '/favicon.ico') visits.push(url!);
@@ -62,7 +62,7 @@ it('keeps the page of a tab behind another, and brings its address back after a 
   expect(troubles()).toEqual([]);
 });
 
-it('previews a page that the agent names, and follows its file', async () => {
+it('previews a page that the agent mentions, and follows changes to its file', async () => {
   const { page, home } = await startShared({ prompts: [[{ say: 'See `index.html`.' }]] });
   const write = (version: string) =>
     writeFileSync(path.join(home, 'index.html'), `<script>location.hash = '${version}';</script>`);
@@ -80,7 +80,7 @@ const ITS_WORKER = `
   Promise.all(['a.txt', '../.ssh/key'].map(statusOf)).then(postMessage);
 `;
 
-/** What it found out stands in its address, which the panel shows. */
+/** The page adds its results to its address, which the panel shows. */
 const HOSTILE_PAGE = `<script type="module">
   const found = [typeof window.vexel];
   const read = (url) => fetch(url).then(({ status }) => found.push(status), () => found.push('failed'));
@@ -105,7 +105,7 @@ const HOSTILE_PAGE = `<script type="module">
   location.hash = found.join();
 </script>`;
 
-it('gives a previewed page nothing but its own files, and lets it go nowhere by itself', async () => {
+it('gives a previewed page access only to its own files, and prevents it from opening other addresses', async () => {
   const { page, home, opened } = await startShared({ prompts: [[{ say: 'See `page.html`.' }]] });
   for (const folder of ['.ssh', 'site']) mkdirSync(path.join(home, folder), { recursive: true });
   writeFileSync(path.join(home, '.ssh/key'), 'secret');
@@ -122,7 +122,7 @@ it('gives a previewed page nothing but its own files, and lets it go nowhere by 
   expect(opened()).toEqual([]);
 });
 
-it('shows the page that the agent writes, running, and each change of it from where the user has scrolled to', async () => {
+it('runs the page that the agent writes, and keeps the scroll position when the page changes', async () => {
   const { page, dataDir } = await startShared();
   await page.getByRole('tab', { name: 'Design', exact: true }).click();
   await send(page, '/script design');
@@ -130,7 +130,7 @@ it('shows the page that the agent writes, running, and each change of it from wh
   const heading = artifact.getByRole('heading', { level: 1 });
   await expect.poll(() => heading.textContent()).toBe('A berth for every night');
   await turnEnded(page);
-  // Its picture is a file beside it.
+  // The picture is a separate file next to the page.
   const pictureWidth = () => artifact.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth);
   await expect.poll(pictureWidth).toBeGreaterThan(9);
   await artifact.getByRole('button').click();
@@ -155,7 +155,7 @@ it('shows the page that the agent writes, running, and each change of it from wh
   write('First');
   await artifact.getByRole('heading', { name: 'First' }).evaluate(async () => {
     scrollTo(0, 700);
-    // The page has been told by then.
+    // By then the application knows the scroll position.
     for (const _ of [1, 2]) await new Promise((resolve) => requestAnimationFrame(resolve));
   });
   await expect.poll(() => page.locator('iframe').count()).toBe(1);

@@ -1,4 +1,4 @@
-// What the user tells the makers: a bug report, with what must not go along, and the rating of a reply.
+// Tests the user's feedback: a bug report, which must not contain private data, and the rating of a reply.
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -30,7 +30,7 @@ async function cropScreenshot(page: Page): Promise<void> {
   await button(page, 'Use selection').click();
 }
 
-it('takes the logs and a part of the window along, and nothing of what was said', async () => {
+it('includes the logs and a part of the window, but nothing that was said', async () => {
   const home = path.join(dir(), 'home');
   const secret = 'marzipan';
   const { page, dataDir } = await start(
@@ -89,7 +89,7 @@ it('takes the logs and a part of the window along, and nothing of what was said'
   }
 });
 
-it('says that nothing was sent where no service is known, and keeps the text, also for the next page', async () => {
+it('says that nothing was sent if there is no service, and keeps the text even after a reload', async () => {
   const { page } = await start();
   await send(page, '/bug it froze');
   await sendReport(page);
@@ -107,7 +107,7 @@ it('says that nothing was sent where no service is known, and keeps the text, al
   expect(await messages(page).count()).toBe(0);
 });
 
-it('sends a rating once, keeps what was typed when the agent refuses it, and shows it after a restart', async () => {
+it('sends a rating once, keeps the text if the agent refuses it, and shows the rating after a restart', async () => {
   const app = await start({ methods: { '_vexel/feedback': { error: { code: -32603, message: 'No' } } } });
   const { page } = app;
   const ratings = () =>

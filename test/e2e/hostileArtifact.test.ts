@@ -1,4 +1,5 @@
-// What an agent designs is code that nobody has checked. These pages try whatever they can.
+// Tests artifacts with hostile code, because nobody checks the code that an agent writes. These pages
+// try everything they can.
 import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
@@ -7,7 +8,7 @@ import { button, promptField, send, turnEnded, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
-/** Writes down what it found out. */
+/** This page displays the results of its attempts. */
 const HOSTILE_PAGE = `<h1>Hostile</h1>
 <img src="outside.svg"><img src="../../../outside.svg"><img src="inside.svg">
 <pre></pre>
@@ -30,7 +31,7 @@ const HOSTILE_PAGE = `<h1>Hostile</h1>
 
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
 
-/** Starts a design session. Its next reply is a diagram. */
+/** Starts a design session. The next reply contains a diagram. */
 async function startDesign() {
   const app = await start({ prompts: [[{ say: 'Ready' }], [{ say: fenced(DIAGRAMS.pie) }]] });
   const { page, sessions } = app;
@@ -45,7 +46,7 @@ async function startDesign() {
     folder,
     write,
     artifact: page.frameLocator('iframe[title="Artifact preview"]').last(),
-    /** Waits for the page's own message: asking the page would count as a user's action there. */
+    /** Waits for a message that the page logs. Evaluating code in the page would count as an action of the user. */
     async run(html: string) {
       const isRunning = page.waitForEvent('console', (message) => message.text() === 'Running');
       write(html);
@@ -54,7 +55,7 @@ async function startDesign() {
   };
 }
 
-it('gives an artifact its own pictures, but no other file, page, key or focus', async () => {
+it('gives an artifact its own pictures, but no other files, pages, keys or focus', async () => {
   const { page, opened, folder, write, artifact, run } = await startDesign();
   writeFileSync(path.join(dir(), 'outside.svg'), PICTURE);
   writeFileSync(path.join(folder, 'inside.svg'), PICTURE);
@@ -66,7 +67,7 @@ it('gives an artifact its own pictures, but no other file, page, key or focus', 
     )
     .waitFor();
 
-  // The browser would load the whole window anew, and print.
+  // The browser would reload the whole window, and print it.
   await artifact.locator('body').evaluate((body) => {
     const seen = document.createElement('output');
     body.append(seen);
@@ -90,7 +91,7 @@ it('gives an artifact its own pictures, but no other file, page, key or focus', 
   expect(opened()).toEqual([]);
 });
 
-it('makes no other document wait for an artifact that never ends or floods the window', async () => {
+it('keeps other documents responsive when an artifact loops forever or floods the window with messages', async () => {
   const { page, folder, write, artifact, run } = await startDesign();
   await run(`<script>console.log('Running'); for (;;);</script>`);
   await send(page, 'Draw it');

@@ -1,10 +1,10 @@
-// Going through the real window by keyboard alone.
+// Controls the real window with the keyboard alone.
 import type { Locator } from 'playwright-core';
 import { expect } from 'vitest';
 
 export const hasFocus = (target: Locator) => target.evaluate((element) => element.matches(':focus'));
 
-/** Moves there with the Tab key, and presses Enter. */
+/** Moves the focus to the target with the Tab key, and presses Enter. */
 export async function activate(target: Locator): Promise<void> {
   const { keyboard } = target.page();
   await expect.poll(() => target.isEnabled()).toBe(true);

@@ -1,11 +1,11 @@
-// What the application complained about: no run that goes well may leave a warning behind.
+// Collects the application's warnings and errors. A test without a deliberate failure must not cause any.
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import type { LogRecord } from '@/main/core/logging';
 import { readJsonLines } from '@/test/support/jsonLines';
 import type { Application } from './application';
 
-/** From now on; the answer gives the lines so far. */
+/** Watches the page's console from now on. The returned function gives the lines so far. */
 export function watchConsole(page: Page): () => string[] {
   const lines: string[] = [];
   page.on('pageerror', (error) => lines.push(`page error: ${error.message}`));
@@ -15,7 +15,7 @@ export function watchConsole(page: Page): () => string[] {
   return () => lines;
 }
 
-/** The warnings and errors of the main process, of all launches over this folder. */
+/** Returns the warnings and errors of the main process, from all launches with this data folder. */
 export const loggedTroubles = ({ dataDir }: Pick<Application, 'dataDir'>): string[] =>
   readJsonLines<LogRecord>(path.join(dataDir, 'logs/main.log'))
     .filter(({ level }) => level === 'warn' || level === 'error')

@@ -1,4 +1,4 @@
-// What a person does in the section "MCP Servers", and the file behind it, for tests and measurements.
+// The actions of a user in the settings section "MCP Servers", and access to its file, for tests and measurements.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -8,7 +8,7 @@ const press = (page: Page, name: string) => page.getByRole('button', { name, exa
 
 export const mcpFile = (dataDir: string): string => path.join(dataDir, 'harness', 'mcp.json');
 
-/** As another program would. */
+/** Writes the file as another program would. */
 export function writeMcpServers(dataDir: string, mcpServers: object): void {
   mkdirSync(path.dirname(mcpFile(dataDir)), { recursive: true });
   writeFileSync(mcpFile(dataDir), JSON.stringify({ mcpServers }));
@@ -19,7 +19,7 @@ export async function openMcpSection(page: Page): Promise<void> {
   await press(page, 'MCP Servers');
 }
 
-/** Leaves the form open, ready for "Add server". */
+/** Fills in the form and leaves it open, ready for "Add server". */
 export async function typeReferenceServer(page: Page, name: string): Promise<void> {
   await press(page, 'Add MCP server');
   await page.getByRole('textbox', { name: 'Name' }).fill(name);

@@ -1,4 +1,4 @@
-// MCP servers in the real window, down to the file, the agent's process and real servers.
+// Tests MCP servers in the real window, including the file, the agent's process and real servers.
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -23,7 +23,7 @@ const stored = ({ dataDir }: SharedApplication) => JSON.parse(readFileSync(mcpFi
 const card = (page: Page, name: string) => page.getByTestId('settings').getByLabel(name, { exact: true });
 const shows = (page: Page, name: string, text: string) => card(page, name).getByText(text, { exact: true }).waitFor();
 
-/** The answer gives every event that the page was told from now on. */
+/** Records all events that the page receives from now on. The returned function gives the events so far. */
 async function listen(page: Page): Promise<() => Promise<{ type: string }[]>> {
   await page.evaluate('globalThis.told = []; void vexel.onMessage((event) => told.push(event))');
   return () => page.evaluate('told');
@@ -44,7 +44,7 @@ async function closeSettings(page: Page): Promise<void> {
   await page.getByTestId('settings').waitFor({ state: 'detached' });
 }
 
-it('gives a chat that was begun before the tools of a new server, whose secret stays in the file', async () => {
+it("offers the tools of a new server in an existing chat, and keeps the server's secret in the file", async () => {
   const app = await chats.start();
   const { page } = app;
   await beginChats(page, 'Before');
@@ -73,7 +73,7 @@ it('gives a chat that was begun before the tools of a new server, whose secret s
   expect([...logs, app.output()].join()).not.toContain(SECRET);
 });
 
-it('lets a running turn end before the agent is restarted, unless the user insists', async () => {
+it('finishes a running turn before the agent is restarted, unless the user insists', async () => {
   const { page } = await chats.startShared();
   const told = await listen(page);
   const restarts = async () => (await told()).filter(({ type }) => type === 'harnessRestarted').length;
@@ -114,7 +114,7 @@ it('lets a running turn end before the agent is restarted, unless the user insis
   expect(await restarts()).toBe(2);
 });
 
-it('connects after a new token or a sign-in, and says why the other servers do not', async () => {
+it('connects after a new token or a sign-in, and says why other servers are not connected', async () => {
   const { page, dataDir } = await chats.startShared();
   writeMcpServers(dataDir, {
     missing: { command: '/no/such/program' },
@@ -134,7 +134,7 @@ it('connects after a new token or a sign-in, and says why the other servers do n
   await shows(page, 'token', 'Connected');
 });
 
-it('leaves the keyboard in the settings after the first server was added, and after the last one was removed', async () => {
+it('keeps the focus in the settings after the first server was added and after the last one was removed', async () => {
   const { page } = await chats.startShared();
   const section = button(page, 'MCP Servers');
   await openMcpSection(page);
@@ -150,7 +150,7 @@ it('leaves the keyboard in the settings after the first server was added, and af
   await expect.poll(() => hasFocus(section)).toBe(true);
 });
 
-it('loses nothing that another program writes, be it sound or broken', async () => {
+it('preserves everything that another program writes, whether valid or broken', async () => {
   const app = await chats.startShared();
   const { page, dataDir } = app;
   await openMcpSection(page);

@@ -1,4 +1,4 @@
-// What the first version of the application stored, in the window of today's.
+// Tests data that the first version of the application stored.
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
@@ -9,7 +9,7 @@ import { useLaunch } from './useLaunch';
 const dir = useTempDir();
 const launch = useLaunch();
 
-it('shows its conversations with their images, and removes an attachment that no session has needed for long', async () => {
+it('shows old conversations with their images, and removes an attachment that was unused for a long time', async () => {
   const dataDir = path.join(dir(), 'data', 'app-data');
   const data = readFileSync(new URL('../fixtures/samples/gradient.png', import.meta.url), 'base64');
   const attachments = [{ path: 'dusk.png', data }];

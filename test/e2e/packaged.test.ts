@@ -1,4 +1,4 @@
-// The application as people install it: packaged, unpacked into a folder, and started without the checkout.
+// Tests the application as users install it: packaged, unpacked into a folder, and started without the source code.
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
@@ -10,7 +10,7 @@ import { leftovers } from './application';
 import { useLaunch } from './useLaunch';
 import { button, replyTo, send } from './conversation';
 
-/** Beside other tests on two cores, packaging and updating take more than the minute that others get. */
+/** While other tests run on a machine with two cores, packaging and updating take longer than the usual minute. */
 const PATIENCE_MS = 240_000;
 
 const dir = useTempDir();
@@ -20,7 +20,7 @@ let installation: Awaited<ReturnType<typeof installOlderVersion>>;
 
 beforeAll(async () => {
   feed = await startFeed(path.join(shared(), 'feed'), shared());
-  // Until a test wants the update.
+  // Offer no update until a test needs it.
   feed.setScript({ '*': { status: 404 } });
   installation = await installOlderVersion(shared(), feed.url);
 }, PATIENCE_MS);
@@ -30,13 +30,13 @@ const launch = useLaunch();
 const start = (program: string, env = {}) =>
   launch({ dir: dir(), program, env: { VEXEL_CLI_PATH: '/nowhere', ...env } });
 
-test('chats with the agent that came with it, and opens its addresses', async () => {
+test('chats with the agent from the package, and opens links to the application', async () => {
   const link = path.join(dir(), 'vexel');
   symlinkSync(installation.launcher, link);
   const app = await start(link);
   await send(app.page, 'Hello');
   await replyTo(app.page, 'Hello').waitFor();
-  // It must hold after an update, too.
+  // This path must remain valid after an update.
   const resources = path.join(installation.folder, 'current/resources');
   const config = await app.page.evaluate(() => globalThis.vexel.getConfig());
   expect(config).toMatchObject({
@@ -51,7 +51,7 @@ test('chats with the agent that came with it, and opens its addresses', async ()
   await expect.poll(app.output).toContain('no pending sign-in matches its state');
 });
 
-test('brings what its packages need', () => {
+test('contains everything that its packages need', () => {
   const packages = ['@lydell/node-pty', '@parcel/watcher', '@sentry/node-cpu-profiler', 'koffi', 'ssh2'];
   const load = `for (const name of ${JSON.stringify(packages)}) require(name)`;
   const current = path.join(installation.folder, 'current');
@@ -64,9 +64,9 @@ test('brings what its packages need', () => {
   expect(version).toMatch(/^\d+\./);
 });
 
-test('says that it is broken when its agent is missing, and starts from a folder of any name', async () => {
+test('reports a broken installation if its agent is missing, and starts from a folder with any name', async () => {
   const folder = path.join(dir(), `It's "50 %" $HOME`);
-  // Some disks keep no links: the copy has folders in their place.
+  // Some disks don't support links, so this copy has folders in their place.
   execFileSync('cp', ['-rL', installation.folder, folder]);
   rmSync(path.join(folder, 'current/resources/vexel-harness'), { recursive: true });
   const app = await start(path.join(folder, 'vexel-tavrin'));
@@ -75,12 +75,12 @@ test('says that it is broken when its agent is missing, and starts from a folder
   mkdirSync(app.home, { recursive: true });
   execFileSync(path.join(folder, 'install.sh'), { env: { PATH: process.env.PATH, HOME: app.home } });
   const entry = readFileSync(path.join(app.home, '.local/share/applications/vexel-tavrin.desktop'), 'utf8');
-  // The launcher's path as the entry has it: quoted, and its backslashes written twice.
+  // The launcher's path as it appears in the entry: quoted, and with doubled backslashes.
   const inEntry = folder.replace('%', '%%').replace(/["$]/g, String.raw`\\$&`);
   expect(entry).toContain(`\nExec="${inEntry}/vexel-tavrin" %u\n`);
 });
 
-test('fetches the next version while it runs, and starts it when asked to', { timeout: PATIENCE_MS }, async () => {
+test('downloads the next version in the background, and starts it on request', { timeout: PATIENCE_MS }, async () => {
   const app = await start(installation.launcher);
   await send(app.page, 'Hello');
   await replyTo(app.page, 'Hello').waitFor();
@@ -97,7 +97,7 @@ test('fetches the next version while it runs, and starts it when asked to', { ti
 
   const attach = () => app.attach().catch(() => undefined);
   await expect.poll(async () => (app.page = (await attach()) ?? app.page).isClosed()).toBe(false);
-  // This goes by itself, so it comes first.
+  // Check this first, because the notice disappears by itself.
   await app.page.getByText(`Vexel Tavrin has been updated to v${NEWER_VERSION}`).waitFor();
   await replyTo(app.page, 'Hello').waitFor();
   const version = await app.page.evaluate(() => globalThis.vexel.getAppVersion());

@@ -1,4 +1,4 @@
-// The piece of work that `npm start` shows where there is no display.
+// Tests the conversation that `npm start` shows if there is no display.
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import path from 'node:path';

@@ -1,5 +1,4 @@
-// Files that an agent made, as the work panel shows them: documents, and PDF files, which may be long, broken or just being
-// written.
+// Tests previews in the work panel: documents, and PDF files that may be long, broken or incomplete.
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -16,11 +15,11 @@ const notice = (page: Page) => pane(page).getByText("This PDF can't be previewed
 const field = (page: Page, name: string) => pane(page).getByRole('spinbutton', { name });
 const line = (page: Page, text: string) => view(page).locator('.textLayer > span', { hasText: text }).first();
 
-/** A file whose pages are these objects. */
+/** Creates a PDF file with these page objects. */
 const pdfOf = (pages: string) =>
   `%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages${pages}>>endobj trailer<</Root 1 0 R>>`;
 
-/** Puts a file into the folder where chats work, and opens it by its name in a reply. */
+/** Copies a sample to the folder where chats work, and opens it through its name in a reply. */
 async function openFromReply(name: string): Promise<{ page: Page; file: string }> {
   const { page, home } = await startShared({ prompts: [[{ say: `See \`${name}\`.` }]] });
   const file = path.join(home, name);
@@ -36,7 +35,7 @@ async function type(page: Page, name: string, value: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-it('shows a document that a Markdown file links to, and follows it through half a file', async () => {
+it('shows a document that a Markdown file links to, and recovers after the file was incomplete', async () => {
   const gate = gateIn(dir());
   const { page, home } = await startShared({
     prompts: [[{ say: 'It is in `docs/notes.md`.' }, { gate: gate.file }]],
@@ -52,7 +51,7 @@ it('shows a document that a Markdown file links to, and follows it through half 
       .evaluate((element: HTMLImageElement) => element.naturalWidth);
 
   await send(page, 'Where?');
-  // The end of the turn draws the link again while the mouse button is down.
+  // When the turn ends, the link is drawn again while the mouse button is down.
   const link = page.getByRole('link', { name: 'docs/notes.md' });
   await link.hover();
   await page.mouse.down();
@@ -70,7 +69,7 @@ it('shows a document that a Markdown file links to, and follows it through half 
   await pane(page).getByText('$a+b=c$').waitFor();
 });
 
-it('turns to any page of a long file, draws only those near it, and keeps what is under the pointer while zooming', async () => {
+it('opens any page of a long file, draws only nearby pages, and zooms around the pointer', async () => {
   const { page } = await openFromReply('long.pdf');
   await line(page, 'Harbour report').waitFor();
   await type(page, 'page number', '120');
@@ -104,10 +103,10 @@ it('turns to any page of a long file, draws only those near it, and keeps what i
   expect(await field(page, 'page number').inputValue()).toBe('120');
 });
 
-it('selects the words that the pointer passes, also where it leaves the line', async () => {
+it('selects the text under the pointer, even after the pointer has left the line', async () => {
   const { page } = await openFromReply('long.pdf');
   await type(page, 'Zoom level', '150');
-  // The text of the page as it was painted before is only stretched.
+  // Wait for the new text layer: the previous one is only stretched.
   const heading = view(page).locator('[style*="--scale-factor: 1.5"] > span', { hasText: 'Harbour report' });
   await heading.hover();
   const { x, y, width, height } = (await heading.boundingBox())!;
@@ -119,7 +118,7 @@ it('selects the words that the pointer passes, also where it leaves the line', a
   await page.mouse.up();
 });
 
-it('says what it cannot show, and shows it once it is whole', async () => {
+it('says what it cannot show, and shows the file once it is complete', async () => {
   const { page, file } = await openFromReply('locked.pdf');
   await notice(page).waitFor();
   const whole = readFileSync(sample('deck.pdf'));
@@ -143,7 +142,7 @@ it('says what it cannot show, and shows it once it is whole', async () => {
   await expect.poll(() => page.workers().filter((worker) => worker.url().includes('pdf')).length).toBe(0);
 });
 
-it('paints a page that is larger than a canvas can be', async () => {
+it('draws a page that is larger than the largest canvas', async () => {
   const { page } = await openFromReply('poster.pdf');
   const browser = await page.context().newCDPSession(page);
   await browser.send('Emulation.setDeviceMetricsOverride', {

@@ -1,4 +1,5 @@
-// The marks of a long conversation's prompts in the real window: most of what they lead to was never laid out before.
+// Tests the marks for the prompts of a long conversation in the real window. Most of the prompts were
+// never laid out before.
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
@@ -32,14 +33,14 @@ async function storeConversation(): Promise<string> {
   return session.id;
 }
 
-/** How far a prompt's part of the conversation is from where a jump should leave it, in pixels. */
+/** Returns the distance in pixels between a prompt and the place to which a jump should scroll it. */
 const missOf = (page: Page, prompt: number) =>
   page.evaluate<number>(`(() => {
     const top = (selector) => document.querySelector(selector).getBoundingClientRect().top;
     return Math.abs(top('[data-prompt-anchor="u${prompt}"]') - top('[aria-label="Conversation"]') - 12);
   })()`);
 
-it('leads to any prompt by mouse and by keys, marks those in sight, and goes where there is no room', async () => {
+it('leads to any prompt by mouse and keyboard, marks the visible ones, and disappears without room', async () => {
   const id = await storeConversation();
   const { page } = await start();
   await page.setViewportSize({ width: 1280, height: 800 });

@@ -1,4 +1,4 @@
-// How the agent reaches its user: with requests for permission, with questions, and with a notification when it is done.
+// Tests how the agent contacts the user: with permission requests, questions, and a notification when it has finished.
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { resolveNotificationSettings } from '@/shared/constants/preferences';
@@ -7,7 +7,7 @@ import { beginChats, button, messages, promptField, send, stopButton, tabs, useC
 
 const { dir, startShared } = useChats();
 
-/** Stands in for the desktop: gives the texts of the notifications, and clicks on the last one. */
+/** Replaces the desktop's notifications: returns their texts, and can click the last one. */
 async function watchNotifications(page: Page) {
   await page.evaluate(() => {
     const shown: object[] = [];
@@ -28,7 +28,7 @@ async function watchNotifications(page: Page) {
   };
 }
 
-it('shows a card for each of two requests about one tool call, with its answers in reach at 400 %', async () => {
+it('shows a card for each of two requests about one tool call, with reachable buttons at 400 % zoom', async () => {
   const asking = (command: string) => ({
     request: 'session/request_permission',
     params: {
@@ -49,7 +49,7 @@ it('shows a card for each of two requests about one tool call, with its answers 
   await page.getByText(/"yes".*"no"/).waitFor();
 });
 
-it('puts questions in turn, and again to a new page', async () => {
+it('asks questions one after the other, and repeats them after a reload', async () => {
   const { page } = await startShared();
   await send(page, '/script question select; question input');
   await page.getByRole('dialog', { name: 'Which colour?' }).waitFor();
@@ -64,7 +64,7 @@ it('puts questions in turn, and again to a new page', async () => {
   await expect.poll(() => promptField(page).evaluate((field) => field === document.activeElement)).toBe(true);
 });
 
-it('names the subagents that ask, also on a new page, and leaves Stop within reach', async () => {
+it('names the subagents that ask, even after a reload, and keeps the stop button reachable', async () => {
   const { page } = await startShared();
   const stack = page.getByRole('complementary', { name: 'Requests of subagents' });
   const askers = () => stack.getByText(/^Child: /).allTextContents();
@@ -95,7 +95,7 @@ it('opens a conversation that the page has never shown, from another mode', asyn
   await promptField(page).waitFor();
 
   const desktop = await watchNotifications(page);
-  // To a page that a test drives, the window always has the focus.
+  // A window that a test controls always has the focus.
   const notifications = { ...resolveNotificationSettings(), onlyWhenBackground: false };
   await page.evaluate((patch) => window.vexel.updateConfig(patch), { notifications });
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
@@ -107,6 +107,6 @@ it('opens a conversation that the page has never shown, from another mode', asyn
   await desktop.click();
   await page.getByText('Back again.').waitFor();
   await expect.poll(needsUser).toBe(false);
-  // The user goes on there.
+  // The user can continue typing there.
   await promptField(page).and(page.locator(':focus')).waitFor();
 });

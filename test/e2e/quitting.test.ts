@@ -1,4 +1,4 @@
-// The application ends in the middle of everything, and whatever it has started ends with it.
+// Tests that the application can exit at any time, together with everything that it has started.
 import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -13,7 +13,7 @@ import { openTerminal } from './workPanel';
 const { dir, start } = useChats();
 const clean = { code: 0, signal: null };
 
-/** A program that only SIGKILL ends. */
+/** Creates a program that only SIGKILL can end. */
 function provideStubborn(name: string): string {
   const file = path.join(dir(), name);
   writeFileSync(file, `#!/bin/sh\ntrap '' HUP INT TERM\nwhile [ -e "$0" ]; do sleep 0.1; done\n`, { mode: 0o755 });
@@ -22,14 +22,14 @@ function provideStubborn(name: string): string {
 const isStarted = (program: string) => expect.poll(() => leftovers(program)).not.toEqual([]);
 const nothingIsLeft = () => expect.poll(() => leftovers(dir())).toEqual([]);
 
-/** In the scene "run" the agent starts the command itself, in "terminal" it asks the application to. */
+/** In the scene "run" the agent starts the command itself. In "terminal" it asks the application to start it. */
 async function letAgentRun(page: Page, command: string, scene: 'run' | 'terminal' = 'run'): Promise<void> {
   await send(page, `/script ${scene} ${command}`);
   await button(page, 'Allow once').click();
   await isStarted(command);
 }
 
-it('ends with a turn, a command, a terminal, a web page and a sign-in under way', async () => {
+it('exits during a turn, a command, a terminal, a web page and a sign-in', async () => {
   const connector = path.join(dir(), 'connector.mjs');
   writeFileSync(connector, `process.on('SIGTERM', () => {}); setInterval(() => {}, 1000);`);
   const resources = provideConnectorResources(path.join(dir(), 'resources'), connector);
@@ -58,17 +58,17 @@ it('ends with a turn, a command, a terminal, a web page and a sign-in under way'
   await nothingIsLeft();
 });
 
-it('waits no longer for an agent that does not end when it is asked once more', async () => {
+it('stops waiting for an agent that does not exit when the user quits a second time', async () => {
   const app = await start({ ignoreSigterm: true });
   await letAgentRun(app.page, provideStubborn('command'), 'terminal');
   app.process.kill('SIGTERM');
-  // Signals that come at once count as one.
+  // Signals that arrive at almost the same time count as one.
   await delay(1_100);
   expect(await app.quit()).toEqual(clean);
   await nothingIsLeft();
 });
 
-it('ends while the login shell hangs in which it looks for the PATH', async () => {
+it('exits while the login shell hangs that it asked for the PATH', async () => {
   const shell = provideStubborn('shell');
   const app = startProcess({ dir: dir(), env: { SHELL: shell } });
   await isStarted(shell);
@@ -78,8 +78,8 @@ it('ends while the login shell hangs in which it looks for the PATH', async () =
   await nothingIsLeft();
 });
 
-it('ends while files are read from a disk that no longer answers', async () => {
-  // Opened for reading, a pipe without a writer never answers either.
+it('exits while files are read from a disk that no longer responds', async () => {
+  // Opening a pipe that has no writer also blocks forever.
   const pipe = path.join(dir(), 'pipe');
   execFileSync('mkfifo', [pipe]);
   const preload = path.join(dir(), 'preload.mjs');
@@ -96,9 +96,9 @@ it('ends while files are read from a disk that no longer answers', async () => {
   await nothingIsLeft();
 });
 
-/** As when the power fails, a moment after the page has stored something. */
+/** Simulates a power failure shortly after the page has stored something. */
 async function killEverything({ page, process: main }: Application, spared = 'nothing of it'): Promise<void> {
-  // The browser writes down what the page stores a little later, and in its order.
+  // The browser writes the page's data to disk a little later, but in order.
   const last = 'the last thing stored';
   await page.evaluate((text) => localStorage.setItem('last', text), last);
   const store = path.join(dir(), 'data/window/Default/Local Storage/leveldb');
@@ -111,7 +111,7 @@ async function killEverything({ page, process: main }: Application, spared = 'no
   await expect.poll(() => leftovers(dir())).toEqual([]);
 }
 
-it('gives back what was typed after it was killed with its window, and ends the command that it ran', async () => {
+it('restores unsent text after it was killed with its window, and ends the command that it ran', async () => {
   const app = await start();
   const { page } = app;
   const command = provideStubborn('command');
@@ -128,7 +128,7 @@ it('gives back what was typed after it was killed with its window, and ends the 
   expect(await promptField(next.page).innerText()).toBe('Mind the gap\nAnd the moon?');
 });
 
-it('gives back prompts that were sent or queued while the disk was too slow to take them', async () => {
+it('restores prompts that were sent or queued while the disk was too slow to store them', async () => {
   const slowDisk = path.join(dir(), 'slow');
   const preload = path.join(dir(), 'preload.mjs');
   writeFileSync(

@@ -1,4 +1,4 @@
-// A code session that works in a remote workspace: it is started there, loses its link, and is taken up again.
+// Tests a code session in a remote workspace: it starts there, loses its connection, and continues.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
@@ -14,7 +14,7 @@ import { chooseWorkspace } from './workingDay';
 const { dir, start, workspaces } = useRemoteWork();
 const repository = useGitRepository();
 
-it('works in a worktree of its own there, through a lost link and a restart', async () => {
+it('works in its own remote worktree, and survives a lost connection and a restart', async () => {
   const { root, git, write, commit } = repository;
   write('a.txt', 'old\n');
   await commit('old');
@@ -50,19 +50,19 @@ it('works in a worktree of its own there, through a lost link and a restart', as
       .received()
       .filter(({ method }) => method === 'session/load');
   workspaces().setScript({ now: 'cut' });
-  // The first one asks whether the turn still runs.
+  // The first request asks whether the turn is still running.
   await expect.poll(loads).toHaveLength(2);
   await stopButton(page).waitFor();
   await send(page, 'Mind the tide', 'Control+Enter');
   await messages(page).filter({ hasText: 'Mind the tide' }).waitFor();
   gate.open();
   await page.getByText('Ended.').waitFor();
-  // The agent's log has it too, but lies in the workspace.
+  // The agent's log contains it too, but that is in the workspace.
   await expect.poll(() => first.sessions()[0]!.messages.at(-1)).toMatchObject({ content: 'Mind the tide' });
   expect(await page.getByText('Begun.').count()).toBe(1);
   await turnEnded(page);
 
-  // What it finishes while the link is down holds nothing up afterwards.
+  // Work that finishes while the connection is lost must not block anything afterwards.
   const [command, compaction] = [gateIn(dir()), gateIn(dir())];
   await send(page, `/script background ${command.file}`);
   await page.getByText('1 background task running').waitFor();
@@ -87,7 +87,7 @@ it('works in a worktree of its own there, through a lost link and a restart', as
   expect(await page.getByText(/Compacting…|background task running|Compaction failed/).count()).toBe(0);
   await turnEnded(page);
 
-  // The agent goes on while the application is closed.
+  // The agent continues while the application is closed.
   const later = gateIn(dir());
   await send(page, `/script [{"say":"Half"},{"gate":"${later.file}"},{"say":" and whole."}]`);
   await page.getByText('Half', { exact: true }).waitFor();

@@ -1,9 +1,9 @@
-// The application beside remote workspaces, for tests that drive the real window.
+// Runs the application with remote workspaces, for tests that drive the real window.
 import { afterEach, beforeEach } from 'vitest';
 import { startWorkspaces, type WorkspaceDouble } from '@/test/doubles/workspace/start';
 import { useChats } from './conversation';
 
-/** As `useChats`, with the double of the workspaces. The web API's one hands out the tokens for it. */
+/** Like `useChats`, but with the double of the workspaces. The double of the web API issues their tokens. */
 export function useRemoteWork() {
   const chats = useChats();
   let workspaces: WorkspaceDouble;

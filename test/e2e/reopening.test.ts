@@ -1,4 +1,5 @@
-// Conversations that are opened again: after a restart, without the agent's log, in a hurry, and after a kill.
+// Tests conversations that are opened again: after a restart, without the agent's log, in quick
+// succession, and after a crash.
 import { appendFileSync, readFileSync, rmSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
@@ -18,14 +19,14 @@ async function play(page: Page, scene: string, lastWords: string): Promise<void>
   await turnEnded(page);
 }
 
-/** Everything that the conversation says with all its folds open, but for how long ago that was and how long it took. */
+/** Returns the text of the conversation with everything expanded, except ages and durations. */
 async function unfolded(page: Page): Promise<string> {
   const folded = conversation(page).getByRole('button', { expanded: false });
   while ((await folded.count()) > 0) await folded.first().click();
   return (await conversation(page).ariaSnapshot()).replace(/ · .*| briefly| for \d+s/g, '');
 }
 
-it('shows a conversation as it was, from its record when the log is gone, and whole when it goes on', async () => {
+it('restores a conversation, even from its own record if the log is gone, and continues it completely', async () => {
   const work: Step[] = [
     { think: 'The loader first.' },
     { tool: { name: 'read', kind: 'read', input: { path: 'loader.ts' }, result: { text: 'load();' } } },
@@ -38,7 +39,7 @@ it('shows a conversation as it was, from its record when the log is gone, and wh
   await play(first.page, 'failed tool', 'There is no such file.');
   await play(first.page, 'subagent', 'Both are back');
   await play(first.page, 'todos', 'All three are done.');
-  // Finished work folds after a moment.
+  // Finished work is collapsed after a moment.
   await expect.poll(() => conversation(first.page).getByRole('button', { expanded: true }).count()).toBe(0);
   const live = await unfolded(first.page);
   await first.quit();
@@ -61,7 +62,7 @@ it('shows a conversation as it was, from its record when the log is gone, and wh
   await expect.poll(() => conversation(page).textContent()).toMatch(whole);
 });
 
-it('shows the chat that was clicked last, with its own draft, while the first click still loads', async () => {
+it('shows the chat that was clicked last, with its own draft, while the first one is still loading', async () => {
   const app = await start();
   const { page } = app;
   await beginChats(page, 'Slow', 'Between', 'Last', 'Start');
@@ -76,7 +77,7 @@ it('shows the chat that was clicked last, with its own draft, while the first cl
   for (const title of ['Slow', 'Between', 'Last']) await tab(page, title).dispatchEvent('click');
   await promptField(page).press('End');
   await page.keyboard.type(', and more');
-  // Answered only when the clicks before it have been.
+  // This is answered only after the clicks.
   await page.evaluate(`vexel.requestTabState('chat')`);
   expect(
     await tabs(page)
@@ -89,9 +90,9 @@ it('shows the chat that was clicked last, with its own draft, while the first cl
   await expect.poll(() => promptField(page).textContent()).toBe('Draft of Slow');
 });
 
-/** `VEXEL_TEST_KILLS=100` makes a thorough run of it. */
+/** Set `VEXEL_TEST_KILLS=100` for a thorough test. */
 const KILLS = Number(process.env.VEXEL_TEST_KILLS ?? 5);
-/** From the prompt to a little after the end of its turn. */
+/** The time from the prompt until shortly after the end of its turn. */
 const TURN_MS = 1_800;
 
 it(
@@ -105,7 +106,7 @@ it(
         { tool: { name: 'read', kind: 'read', ms: 400 } },
         { say: `Late ${kill}.` },
       ];
-      // The second prompt of the first agent, the first one of all others.
+      // This is the second prompt for the first agent, and the first prompt for all others.
       app.setScript({ prompts: [steps, steps] });
       await send(app.page, `Prompt ${kill}.`);
       await delay(((kill + Math.random()) / KILLS) * TURN_MS);

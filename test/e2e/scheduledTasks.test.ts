@@ -1,4 +1,4 @@
-// Scheduled tasks in the real window: their dialog, down to the file, and their runs.
+// Tests scheduled tasks in the real window: their dialog, their file, and their runs.
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
@@ -9,7 +9,7 @@ import { activate, hasFocus } from './keyboard';
 
 const { dir, startShared } = useChats();
 
-it('makes, changes, pauses and runs a task by keyboard alone, from code mode', async () => {
+it('creates, changes, pauses and runs a task with the keyboard alone, from code mode', async () => {
   const { page, dataDir } = await startShared();
   const { keyboard } = page;
   const stored = () =>
@@ -27,7 +27,7 @@ it('makes, changes, pauses and runs a task by keyboard alone, from code mode', a
   await keyboard.type('Briefing');
   await keyboard.press('Tab');
   await keyboard.type('Read my mail');
-  // The half-written task outlasts the page.
+  // The incomplete task survives a reload.
   await page.reload();
   await turnToCode();
   await activate(button(page, 'Scheduled tasks'));
@@ -67,7 +67,7 @@ const task: ScheduledTaskInput = {
   retentionDays: null,
 };
 
-it('shows a run’s prompt once, opened while the agent starts, and says when it waits for the user', async () => {
+it('shows the prompt of a run once, even while the agent starts, and says when the run needs the user', async () => {
   const gate = gateIn(dir());
   const app = await startShared({ methods: { 'session/new': { gate: gate.file } } });
   const { page } = app;

@@ -1,4 +1,4 @@
-// Working with the agent by keyboard, and knowing only what a screen reader is given.
+// Tests working with the agent by keyboard, with only the information that a screen reader gets.
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { hasFocus } from './keyboard';
@@ -6,7 +6,7 @@ import { button, promptField, send, useChats } from './conversation';
 
 const { startShared } = useChats();
 
-/** Collects everything that is announced from now on. */
+/** Records everything that is announced from now on. */
 async function listen(page: Page) {
   const region = page.locator('body > [role=status]');
   await region.evaluate((element) => {
@@ -19,7 +19,7 @@ async function listen(page: Page) {
   return { heard: () => page.evaluate<string[]>('heard') };
 }
 
-it('announces what is asked and answered, once each, and nothing that streams', async () => {
+it('announces each question and answer once, and no streamed text', async () => {
   const { page } = await startShared({
     delayMs: 20,
     prompts: [
@@ -32,7 +32,7 @@ it('announces what is asked and answered, once each, and nothing that streams', 
       ],
     ],
   });
-  // What a slow start announces comes before this.
+  // Anything that a slow start announces comes before this.
   await send(page, 'Hello');
   await page.locator('[data-text="Vexel: Good morning."]').waitFor({ state: 'attached' });
   const { heard } = await listen(page);
@@ -53,7 +53,7 @@ it('announces what is asked and answered, once each, and nothing that streams', 
   await expect.poll(async () => (await heard()).at(-1)).toBe('Copied');
 });
 
-it('tells who speaks, and which lines of a diff are new', async () => {
+it('names the speaker of each message and the new lines of a diff', async () => {
   const diffs = [{ path: 'fees.ts', oldText: 'const fee = 1;', newText: 'const fee = 2;' }];
   const { page } = await startShared({
     prompts: [[{ tool: { name: 'edit', kind: 'edit', diffs } }, { say: 'The fee is higher now.' }]],

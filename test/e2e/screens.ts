@@ -1,5 +1,5 @@
-// A walk through the screens and dialogs of the application, over the demo's data. Whoever follows it looks at each one
-// as it stands: the checks of accessibility do, and scripts that take pictures.
+// Opens the screens and dialogs of the application one after the other, with the demo's data. The accessibility tests
+// check each of them, and scripts take pictures.
 import type { Page } from 'playwright-core';
 import { button, promptField, send, turnEnded } from './conversation';
 import { pane } from './workPanel';
@@ -86,7 +86,7 @@ async function* codeScreens(page: Page): AsyncGenerator<string> {
     await page.getByText(`"src/${file}.ts"`).waitFor();
     await button(page, 'Allow once').click();
   }
-  // The next request takes the place of the one that was answered.
+  // The next request replaces the one that was answered.
   await page.getByText('"src/legacy/receipt.ts"').waitFor();
   yield 'changes';
   for (const choice of ['Rename project', 'Delete project']) {
@@ -167,7 +167,7 @@ async function* settingsScreens(page: Page): AsyncGenerator<string> {
   yield 'import';
 }
 
-/** Gives the name of each screen while it stands. */
+/** Yields the name of each screen while it is open. */
 export async function* walkScreens(page: Page): AsyncGenerator<string> {
   yield* chatScreens(page);
   yield* dialogs(page);
@@ -176,7 +176,7 @@ export async function* walkScreens(page: Page): AsyncGenerator<string> {
   yield* settingsScreens(page);
 }
 
-/** The same for a home that has seen nothing yet, with nobody signed in. */
+/** Does the same for the first run, when nobody is signed in. */
 export async function* walkFirstRun(page: Page): AsyncGenerator<string> {
   await button(page, 'Sign in with Vexel SSO').waitFor();
   yield 'sign-in';

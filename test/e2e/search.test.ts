@@ -1,4 +1,4 @@
-// The search over past conversations in the real window: a few words lead to the line in which they were said.
+// Tests the search in past conversations: a few words lead to the line that contains them.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -8,11 +8,11 @@ import { openFirstHit, promptField, useChats } from './conversation';
 
 const { dir, start } = useChats();
 
-/** Roles and texts are looked up slowly among so many: this test names elements by their attributes. */
+/** Finding elements by role or text is slow with this many messages, so this test uses attributes. */
 const MESSAGES = 2000;
 const FOUND_AT = 201;
 
-/** A conversation that the agent had without the application. */
+/** Creates a conversation that the agent had without the application. */
 function writeForeignLog(): void {
   const home = path.join(dir(), 'home');
   const folder = path.join(home, '.config/vexel/harness/sessions', encodeCwdDir(home));
@@ -33,7 +33,7 @@ function writeForeignLog(): void {
   writeFileSync(path.join(folder, '2026-01-01_foreign-1.jsonl'), `${lines.join('\n')}\n`);
 }
 
-/** The words that are marked, and how far they are from the middle of the conversation. */
+/** Returns the highlighted words and their distance from the middle of the conversation. */
 const marked = (page: Page) =>
   page.evaluate<[words: string, distance: number] | undefined>(`(() => {
     const [range] = CSS.highlights.get('session-search-hit') ?? [];
@@ -51,7 +51,7 @@ const restBelow = (page: Page) =>
     return scrollHeight - scrollTop - clientHeight;
   })()`);
 
-it('leads by the keyboard alone to a phrase far up in a conversation that only the agent knew', async () => {
+it('opens a phrase far up in a conversation that only the agent knew, by keyboard alone', async () => {
   writeForeignLog();
   const app = await start();
   const { page } = app;
@@ -61,7 +61,7 @@ it('leads by the keyboard alone to a phrase far up in a conversation that only t
     await expect.poll(() => marked(page)).toEqual(['amber\nlighthouse', 0]);
     await expect.poll(() => marked(page)).toBeUndefined();
   }
-  // Who writes at once wants to see the reply, not the phrase once more.
+  // If the user writes immediately, the conversation must scroll to the reply, not to the phrase again.
   await openFirstHit(page, '"amber lighthouse"');
   await expect.poll(() => marked(page)).toEqual(['amber\nlighthouse', 0]);
   await page.keyboard.type('Go on');

@@ -1,4 +1,4 @@
-// The settings in the real window, down to the file and to what a new chat starts with.
+// Tests the settings in the real window, including the file and their effect on new chats.
 import { readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -15,7 +15,7 @@ const storedConfig = (app: Application) => JSON.parse(readFileSync(configFile(ap
 const screen = (page: Page) => page.getByTestId('settings');
 const box = (page: Page, name: string) => page.getByRole('checkbox', { name });
 
-/** Opens a select and picks by the option's first letters, or by its place at the end. */
+/** Opens a drop-down list and selects an option by its first letter, or the last one with the End key. */
 async function choose(page: Page, select: string, key: string, option: string): Promise<void> {
   const field = screen(page).getByRole('button', { name: select, exact: true });
   await activate(field);
@@ -27,13 +27,13 @@ async function choose(page: Page, select: string, key: string, option: string): 
 }
 
 async function close(page: Page): Promise<void> {
-  // A menu that has just closed hands Escape back to the dialog only with the next drawing.
+  // A menu that has just closed still handles Escape until the next frame.
   await page.evaluate('new Promise((resolve) => requestIdleCallback(() => resolve()))');
   await page.keyboard.press('Escape');
   await screen(page).waitFor({ state: 'detached' });
 }
 
-it('gives new chats what was saved by keyboard alone, also after a restart, and discards on Escape', async () => {
+it('applies settings saved by keyboard to new chats, even after a restart, and discards others on Escape', async () => {
   const app = await chats.start();
   const { page } = app;
   await activate(button(page, 'Open settings'));
@@ -71,7 +71,7 @@ it('gives new chats what was saved by keyboard alone, also after a restart, and 
   await expectDefaults(restarted.page);
 });
 
-it('keeps what was written into the file by hand, and loses nothing when a write fails', async () => {
+it('keeps changes that were made to the file by hand, and loses nothing if a write fails', async () => {
   const app = await chats.start();
   const { page } = app;
   await button(page, 'Open settings').click();
@@ -89,7 +89,7 @@ it('keeps what was written into the file by hand, and loses nothing when a write
     preferences: { ...byHand, chat: { defaultModel: expect.stringContaining('heron') } },
   });
 
-  // Permissions don't stop every user; a name that leaves no room for that of a temporary file does.
+  // Permissions don't stop every user, but a name that is too long for its temporary file does.
   const unwritable = path.join(app.dataDir, 'x'.repeat(255));
   writeFileSync(unwritable, JSON.stringify(saved));
   symlinkSync(unwritable, `${unwritable.slice(0, -10)}.link`);

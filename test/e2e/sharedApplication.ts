@@ -1,5 +1,5 @@
-// One application that runs on for the tests of a file. Each of them finds it as if it had just been started, which takes
-// a fraction of the time of a start.
+// Runs one application for all tests of a file, and resets it for each test. That takes a fraction of
+// the time of a new start.
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -7,14 +7,14 @@ import { afterAll, afterEach } from 'vitest';
 import { removeDir, useSharedTempDir } from '@/test/support/tempDir';
 import { type Application, launch } from './application';
 
-/** What a test may use of it: nothing that ends it. */
+/** The parts of the application that a test may use. None of them ends it. */
 export type SharedApplication = Pick<Application, 'page' | 'home' | 'dataDir' | 'opened'>;
 
-/** What the application keeps for its user, conversations and settings alike. */
+/** Reads everything that the application stores for its user: conversations and settings. */
 async function readState(page: Page): Promise<string> {
   const operations = 'listSessionsMeta listProjects listScheduledTasks getConfig getUiState getHarnessMcpConfig';
   const answers = await page.evaluate(`Promise.all('${operations}'.split(' ').map((name) => vexel[name]()))`);
-  // The application changes this one by itself, at some time after its start.
+  // The application changes this value by itself, some time after its startup.
   return JSON.stringify(answers, (key, value: unknown) => (key === 'welcomeProbeShown' ? undefined : value));
 }
 
@@ -24,23 +24,23 @@ const DELETE_CONVERSATIONS = `(async () => {
   for (const { id } of (await vexel.listScheduledTasks()).data) await vexel.deleteScheduledTask(id);
 })()`;
 
-/** The page stores some of what it shows when it is left. */
+/** The page stores some of its state when it is closed. */
 const FORGET_DRAFTS = 'localStorage.clear(); Storage.prototype.setItem = () => {};';
 
-/** The user's files, and all that the agent remembers. */
+/** Removes the user's files and everything that the agent remembers. */
 async function removeFiles({ home, dataDir }: Application): Promise<void> {
   const files = readdirSync(home).filter((name) => name !== '.config' && name !== '.cache');
   const folders = [...files, '.config/vexel/harness'].map((name) => path.join(home, name));
   await Promise.all([...folders, path.join(dataDir, 'harness')].map(removeDir));
 }
 
-/** Call it once in a file. */
+/** Call this once per file. */
 export function useSharedApplication() {
   const dir = useSharedTempDir();
   const scriptFile = () => path.join(dir(), 'script.json');
   let running: { app: Application; state: string } | undefined;
   let starts = 0;
-  /** While a test uses the application. */
+  /** Set while a test uses the application. */
   let page: Page | undefined;
 
   async function end(): Promise<void> {
@@ -50,7 +50,7 @@ export function useSharedApplication() {
   }
   afterAll(end);
   afterEach(async ({ task }) => {
-    // After a failure the next test gets a new application, so that one fault shows once.
+    // After a failure the next test gets a new application, so that one fault doesn't affect several tests.
     if (task.result?.state === 'fail') await end();
     else await page?.evaluate(DELETE_CONVERSATIONS);
     page = undefined;
@@ -59,7 +59,7 @@ export function useSharedApplication() {
   async function renew(writeScript: () => void): Promise<SharedApplication | undefined> {
     if (!running) return undefined;
     const { app, state } = running;
-    // What the last test had set up in the page, such as its size and its listeners, goes with the old connection.
+    // The old connection closes, which removes the last test's changes to the page, such as its size and listeners.
     const page = await app.attach();
     await removeFiles(app);
     writeScript();
@@ -76,7 +76,7 @@ export function useSharedApplication() {
     writeScript();
     const app = await launch({
       dir: path.join(dir(), String((starts += 1))),
-      // No web API answers there.
+      // There is no web API at this address.
       env: { VEXEL_SCRIPT: scriptFile(), VEXEL_TEST_NORVEX_API_URL: 'http://127.0.0.1:1' },
     });
     running = { app, state: await readState(app.page) };
@@ -84,11 +84,11 @@ export function useSharedApplication() {
   }
 
   return {
-    /** Of the file. What the agent writes to must outlast the test, as the agent does. */
+    /** The folder of the file. The agent's files must outlive the test, because the agent does. */
     dir,
-    /** Where the agent finds its script. */
+    /** The file with the agent's script. */
     scriptFile,
-    /** For the running test. The script is written before the agent starts. */
+    /** Returns the application for the current test. The script is written before the agent starts. */
     async borrow(writeScript: () => void): Promise<SharedApplication> {
       const app = (await renew(writeScript)) ?? (await start(writeScript));
       page = app.page;

@@ -1,4 +1,4 @@
-// Conversations in the sidebar of the real window, and what of them a restart finds.
+// Tests conversations in the sidebar of the real window, and their state after a restart.
 import { rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -17,12 +17,12 @@ async function act(page: Page, chat: string, action: string): Promise<void> {
   await button(page, `${action} ${chat}`).click();
 }
 
-it('keeps names, pins, tabs and the open chat over a restart, and nothing of what was deleted', async () => {
+it('keeps names, pins, tabs and the open chat after a restart, and nothing of the deleted ones', async () => {
   const app = await start();
   let { page } = app;
   await beginChats(page, 'Lost', 'First', 'Second', 'Doomed', 'Third');
   await act(page, 'First', 'Pin');
-  // It moves to the top, and the others move under the pointer.
+  // The chat moves to the top, and the others move under the pointer.
   await expect.poll(() => tabs(page).first().textContent()).toBe('First');
   await act(page, 'Second', 'Rename');
   await page.keyboard.type('Better name');
@@ -59,7 +59,7 @@ it('keeps names, pins, tabs and the open chat over a restart, and nothing of wha
   expect(await history(page).allTextContents()).toEqual(['Third', 'Better name', 'First']);
 });
 
-it('marks a chat as running no longer than its turn, even if a command goes on in the background', async () => {
+it('marks a chat as running only during its turn, even if a command continues in the background', async () => {
   const { page } = await startShared();
   await send(page, `/script background ${gateIn(dir()).file}`);
   await page.getByText('1 background task running').waitFor();
@@ -67,7 +67,7 @@ it('marks a chat as running no longer than its turn, even if a command goes on i
   await expect.poll(() => tabs(page).getByTitle('Running').count()).toBe(0);
 });
 
-it('keeps the open chat in sight and the keyboard in its place', async () => {
+it('keeps the open chat visible and the keyboard focus in place', async () => {
   const { page } = await start();
   await beginChats(page, 'One', 'Two', 'Three', 'Four', 'Five', 'Six');
   await page.setViewportSize({ width: 900, height: 260 });

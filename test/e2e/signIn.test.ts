@@ -1,4 +1,4 @@
-// Signing in, in the real window: the first run, and a sign-in that runs out in the middle of work.
+// Tests signing in in the real window: the first run, and a sign-in that expires during work.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
@@ -8,7 +8,7 @@ import { beginChats, button, promptField, replyTo, send, stopButton, useChats } 
 
 const { dir, start, startShared } = useChats();
 
-it('leads a first run from single sign-on to a chat, and the next start straight there', async () => {
+it('leads the first run from single sign-on to a chat, and the next start straight to the chat', async () => {
   const app = await start({ signedIn: false, regions: ['us', 'eu'], sso: 'organizations' }, { firstRun: true });
   const { page } = app;
   await button(page, 'Region').click();
@@ -22,7 +22,7 @@ it('leads a first run from single sign-on to a chat, and the next start straight
   await button(page, 'Continue').click();
   await page.getByRole('checkbox', { name: 'Import skills' }).uncheck();
   await button(page, 'Continue').click();
-  // Two applications have a server "weather".
+  // Two applications have a server called "weather".
   await page.getByText('Imported 0 skills and 2 servers — some items could not be brought over:').waitFor();
   await page.getByText('weather — another one of this name was imported').waitFor();
   await button(page, 'Continue').click();
@@ -40,7 +40,7 @@ it('leads a first run from single sign-on to a chat, and the next start straight
   expect(await next.getByTestId('memory-notice-toast').count()).toBe(0);
 });
 
-it('signs in on a page that was reloaded in the middle of a sign-in', async () => {
+it('signs in after the page was reloaded during a sign-in', async () => {
   const app = await start({ signedIn: false, methods: { authenticate: { never: true } } });
   const { page } = app;
   async function signInWithKey() {
@@ -55,7 +55,7 @@ it('signs in on a page that was reloaded in the middle of a sign-in', async () =
   await promptField(page).waitFor();
 });
 
-it('keeps a new chat’s text with the mode that was picked for it through a sign-out from outside', async () => {
+it('keeps the text and the chosen mode of a new chat when the user is signed out from outside', async () => {
   const { page, home } = await startShared();
   const picker = (text: string) => page.getByRole('button').filter({ hasText: text });
   await promptField(page).fill('/script state');
@@ -72,7 +72,7 @@ it('keeps a new chat’s text with the mode that was picked for it through a sig
   await picker('Ask first').waitFor();
 });
 
-it('says why a prompt came back from a harness that calls itself signed in', async () => {
+it('says why a prompt was returned by an agent that reports a valid sign-in', async () => {
   const app = await startShared();
   const { page } = app;
   await beginChats(page, 'Hello');
@@ -82,7 +82,7 @@ it('says why a prompt came back from a harness that calls itself signed in', asy
   await expect.poll(() => promptField(page).innerText()).toBe('Again');
 });
 
-it('keeps queue and draft through a sign-in that has run out, and sends the queue to a new harness', async () => {
+it('keeps the queue and the draft when the sign-in expires, and sends the queue to a new agent', async () => {
   const gate = gateIn(dir());
   const app = await startShared({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
   const { page } = app;

@@ -1,5 +1,5 @@
-// Skills in the real window: whoever changes their folder, the settings and a new chat's commands follow. And the user
-// brings them over, with servers, from other agent applications.
+// Tests skills in the real window. The settings and the commands of a new chat follow every change to their folder. The
+// user can also import skills and servers from other agent applications.
 import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
@@ -13,7 +13,7 @@ function writeSkill(folder: string, description: string): void {
   writeFileSync(path.join(folder, 'SKILL.md'), `---\nname: deploy\ndescription: ${description}\n---\n`);
 }
 
-it('follows a skill that is moved in, edited, deleted with its folder, and made again', async () => {
+it('follows a skill that is moved in, edited, deleted with its folder, and created again', async () => {
   const { page, home } = await startShared();
   const skills = path.join(home, '.config/vexel/harness/skills');
   await promptField(page).fill('/skill:');
@@ -41,17 +41,17 @@ it('follows a skill that is moved in, edited, deleted with its folder, and made 
 
   await activate(button(page, 'Add'));
   await page.keyboard.press('Enter');
-  // The dialog for files is out of reach of the page.
+  // The page can't access the file dialog.
   await expect.poll(() => page.evaluate(() => document.activeElement?.matches('html > div'))).toBe(true);
   await page.keyboard.press('Escape');
   await expect.poll(() => hasFocus(button(page, 'Add'))).toBe(true);
 });
 
-it('brings skills and servers over once the user has settled a clash, and knows them the next time', async () => {
+it('imports skills and servers after the user has resolved a conflict, and recognises them the next time', async () => {
   const { page, home, dataDir } = await startShared({ importFailures: { minutes: 'read-only', changelog: null } });
   const box = (name: string) => page.getByRole('checkbox', { name, exact: true });
   const skills = path.join(home, '.config/vexel/harness/skills');
-  // A test run keeps the servers, and so the place where installed skills are looked for, in the data directory.
+  // In a test run, the servers are in the data folder. Installed skills are expected next to them.
   mkdirSync(skills, { recursive: true });
   mkdirSync(path.join(dataDir, 'harness'), { recursive: true });
   symlinkSync(skills, path.join(dataDir, 'harness/skills'));
@@ -71,11 +71,11 @@ it('brings skills and servers over once the user has settled a clash, and knows 
   await page.getByText('Imported 2 skills and 2 servers — some items could not be brought over:').waitFor();
   expect(await page.getByRole('dialog').last().getByRole('listitem').allInnerTexts()).toEqual([
     'minutes — read-only',
-    // Two applications have a server of this name.
+    // Two applications have a server with this name.
     'weather — another one of this name was imported',
     '/apps/harbor/changelog — no result returned for this item',
   ]);
-  // The next screen's button has the focus.
+  // The button on the next screen has the focus.
   await page.keyboard.press('Enter');
   await page.getByRole('checkbox', { name: 'Debug' }).waitFor();
 
@@ -94,6 +94,6 @@ it('brings skills and servers over once the user has settled a clash, and knows 
   await button(page, 'Import…').waitFor();
   await page.keyboard.press('Escape');
   await send(page, '/script mcp list weather');
-  // The agent knows the server, whose program isn't there.
+  // The agent knows the server, but its program doesn't exist.
   await page.getByText('spawn weather-server ENOENT').waitFor();
 });

@@ -1,4 +1,4 @@
-// Whatever an agent's log or a session's file holds: the window stays whole, and the chat goes on.
+// Tests damaged agent logs and session files: the window must keep working, and the chat must continue.
 import { appendFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { it } from 'vitest';
@@ -43,7 +43,7 @@ const STORED: ChatMessage[] = [
   },
 ];
 
-it('opens chats whose log or record is spoiled at every place', patience, async () => {
+it('opens chats whose log or record is damaged at every place', patience, async () => {
   const values = wrongValues(seed);
   const first = await start();
   await beginChats(first.page, 'Log', 'Record');
@@ -54,7 +54,7 @@ it('opens chats whose log or record is spoiled at every place', patience, async 
 
   const session = first.sessions().find(({ title }) => title === 'Record')!;
   const turns = spoil(STORED, values).map((list) => list.slice(1, -1));
-  // Without the log, the record has to show the turns.
+  // Without the log, the turns must come from the record.
   writeFileSync(first.logOf('Record'), '');
   writeFileSync(
     path.join(first.dataDir, 'sessions', `${session.id}.json`),

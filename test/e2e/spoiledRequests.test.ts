@@ -1,4 +1,4 @@
-// Whatever an agent asks or answers: the window stays whole, and the chat goes on.
+// Tests invalid requests and responses from an agent: the window must keep working, and the chat must continue.
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { REQUESTS } from '@/test/doubles/harness/samples';
@@ -8,7 +8,7 @@ import { expectReply, expectToGoOn, framed, patience, seed, startWatched } from 
 
 const { dir, start } = useChats();
 
-it('answers every request spoiled at every place', patience, async () => {
+it('answers every request, whichever place of it is invalid', patience, async () => {
   const values = wrongValues(seed);
   const requests = REQUESTS.flatMap(([method, params]) =>
     spoil({ params }, values).map((text, index) => ({ id: `${method} ${index}`, method, text })),
@@ -26,7 +26,7 @@ it('answers every request spoiled at every place', patience, async () => {
   await app.expectWhole('All asked.');
   const option = page.getByRole('group', { name: 'Permission options' }).getByRole('button');
   while ((await option.count()) > 0) await option.first().dispatchEvent('click');
-  // A question that can be read waits for the user.
+  // Questions that are readable wait for the user.
   await expect.poll(() => unanswered().filter((id) => !id.startsWith('elicitation'))).toEqual([]);
   await stopButton(page).click();
   await turnEnded(page);
@@ -36,7 +36,7 @@ it('answers every request spoiled at every place', patience, async () => {
   await expectToGoOn(await startWatched(start), 'You wrote: “Still there?”.');
 });
 
-it('says that a chat could not start when the agent names no session', async () => {
+it('says that a chat could not start if the agent returns no session id', async () => {
   const { page } = await start({ methods: { 'session/new': { result: { configOptions: 7 } } } });
   await send(page, 'Hello?');
   await page.getByRole('alert').getByText('without naming').waitFor();

@@ -1,4 +1,4 @@
-// Whatever an agent tells: the window stays whole, and the chat goes on.
+// Tests invalid notifications from an agent: the window must keep working, and the chat must continue.
 import { writeFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -10,7 +10,7 @@ import { expectReply, expectToGoOn, framed, patience, seed, startWatched } from 
 
 const { dir, start } = useChats();
 
-it('takes every notification spoiled at every place', patience, async () => {
+it('accepts every notification, whichever place of it is invalid', patience, async () => {
   const values = wrongValues(seed);
   const rounds = [
     ...NOTIFICATIONS.map(([method, params]) => spoil({ params }, values).map((text) => framed({ method }, text))),
@@ -18,7 +18,7 @@ it('takes every notification spoiled at every place', patience, async () => {
     spoil({ jsonrpc: '2.0', id: 'frame-$N', error: { code: 1, message: 'No.' } }, values),
   ].map((lines, index) => ({ lines, end: `Round ${index} is over.`, gate: gateIn(dir()) }));
   const app = await startWatched(start);
-  // The last work of a running turn is not folded away: the agent is held there, so that its cards are drawn.
+  // The last work of a running turn isn't collapsed. The gate keeps the turn running, so that its cards are drawn.
   const steps = rounds.flatMap(({ lines, end, gate }): Step[] => [
     ...lines.map((line) => ({ line })),
     { update: { sessionUpdate: 'session_info_update', title: end } },
@@ -35,7 +35,7 @@ it('takes every notification spoiled at every place', patience, async () => {
   await expectReply(app.page, 'Still there?');
   expect(new Set(app.received().map(({ pid }) => pid)).size).toBe(1);
   await app.quit();
-  // Without the log, the record has to show the turn.
+  // Without the log, the turn must come from the record.
   expect(app.sessions()[0]?.messages.length).toBeGreaterThan(100);
   writeFileSync(app.logOf(app.sessions()[0]!.title), '');
   await expectToGoOn(await startWatched(start), 'You wrote: “Still there?”.');

@@ -1,4 +1,4 @@
-// What the tests with spoiled input share: the seed, and a window that is watched for any failure.
+// The common parts of the tests with invalid input: the seed, and a window that is watched for failures.
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { replyTo, send, turnEnded, type useChats } from './conversation';
@@ -6,16 +6,16 @@ import { replyTo, send, turnEnded, type useChats } from './conversation';
 type Start = ReturnType<typeof useChats>['start'];
 
 export const seed = process.env.VEXEL_TEST_SPOIL === 'all' ? undefined : Number(process.env.VEXEL_TEST_SEED ?? 1);
-/** Only ends what hangs, also on a machine that is busy with other tests. */
+/** Only ends tests that hang, even on a machine that is busy with other tests. */
 export const patience = { timeout: seed === undefined ? 600_000 : 180_000 };
 
-/** Starts the application. Whatever its page catches or throws, a row's failure too, fails `expectWhole`. */
+/** Starts the application. `expectWhole` fails if the page has caught or thrown any error, even in a single row. */
 export async function startWatched(start: Start) {
   const app = await start();
   const errors: string[] = [];
   app.page.on('pageerror', (error) => errors.push(error.message));
   app.page.on('console', (line) => /caught:|failed:/.test(line.text()) && errors.push(line.text().slice(0, 300)));
-  /** Once the page shows this text. */
+  /** Waits until the page shows this text, and then checks for errors. */
   async function expectWhole(text: string) {
     await app.page.getByText(text).or(app.page.getByTestId('error-boundary')).first().waitFor(patience);
     expect([...new Set(errors)], text).toEqual([]);
@@ -31,9 +31,9 @@ export async function expectReply(page: Page, prompt: string) {
   await turnEnded(page);
 }
 
-/** Rows that are out of sight or folded away are not drawn, and so could not fail. */
+/** Draws all rows: those that are out of sight or collapsed could not fail otherwise. */
 async function drawEveryRow(page: Page) {
-  // Pages lie in pages, and runs in those.
+  // Groups of messages contain other groups, and those contain collapsed work.
   for (let level = 0; level < 3; level++) {
     await page.evaluate(async () => {
       for (const list of document.querySelectorAll('[style*="contain-intrinsic"]'))
@@ -45,7 +45,7 @@ async function drawEveryRow(page: Page) {
   }
 }
 
-/** The chat that is open shows this text, and takes another prompt. */
+/** Checks that the open chat shows this text and accepts another prompt. */
 export async function expectToGoOn({ page, expectWhole }: Awaited<ReturnType<typeof startWatched>>, text: string) {
   await expectWhole(text);
   await expectReply(page, 'After the restart');
@@ -53,6 +53,6 @@ export async function expectToGoOn({ page, expectWhole }: Awaited<ReturnType<typ
   await expectWhole('After the restart');
 }
 
-/** The text of a record, with these members before its own. */
+/** Returns the text of a record with additional members at its start. */
 export const framed = (members: object, text: string) =>
   JSON.stringify({ jsonrpc: '2.0', ...members }).slice(0, -1) + (text === '{}' ? '}' : `,${text.slice(1)}`);

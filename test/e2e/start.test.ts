@@ -1,4 +1,4 @@
-// The application as a whole: it starts, says what is wrong with its set-up, survives its page, and ends.
+// Tests the application as a whole: it starts, reports problems with its setup, survives a crashed page, and exits.
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
@@ -14,7 +14,7 @@ const clean = { code: 0, signal: null };
 const heading = (app: Application, name: string) => app.page.getByRole('heading', { name });
 const application = (app: Application) => app.page.getByRole('banner');
 
-test('starts only once, answers its own page alone, writes its log as JSON lines, and ends on SIGTERM', async () => {
+test('starts only once, answers only its own page, writes its log as JSON lines, and exits on SIGTERM', async () => {
   const app = await launch({ dir: dir() });
   await application(app).waitFor();
   const second = startProcess({ dir: dir(), args: ['vexel://oauth/callback?code=1&state=2'] });
@@ -31,7 +31,7 @@ test('starts only once, answers its own page alone, writes its log as JSON lines
   await expect.poll(() => leftovers(dir())).toEqual([]);
 });
 
-test('ends with its window, and the next one stands where it stood, maximised if it was', async () => {
+test("exits with its window, and restores the window's place and maximised state on the next start", async () => {
   const place = { left: 40, top: 30, width: 700, height: 500 };
   const bounds = async ({ page }: Application, change?: object) => {
     const browser = await page.context().newCDPSession(page);
@@ -53,7 +53,7 @@ test('ends with its window, and the next one stands where it stood, maximised if
   await second.quit();
 });
 
-/** The editor, the terminal, diagrams, and previews of files: each by a text that is found in no other script. */
+/** The editor, the terminal, diagrams, and previews of files. Each text is found only in the script of its library. */
 const LATER_LIBRARIES = [
   'monaco-aria-container',
   'xterm-screen',
@@ -67,7 +67,7 @@ const LATER_LIBRARIES = [
 ];
 const TELEMETRY_CLIENTS = ['BrowserTracing', '$identify'];
 
-test('starts without the libraries that what is opened later needs, and paints before it loads those that report', async () => {
+test('starts without the libraries that are needed later, and loads those for reports after painting', async () => {
   const ingest = await startIngest(path.join(dir(), 'ingest'));
   try {
     const app = await launch({ dir: dir(), env: ingest.env });
@@ -100,7 +100,7 @@ test('starts without the libraries that what is opened later needs, and paints b
   }
 });
 
-test('says that its agent is missing or its configuration broken, and goes on when that is mended', async () => {
+test('reports a missing agent or a broken configuration, and continues after the repair', async () => {
   const agent = path.join(dir(), 'vexel');
   const app = await launch({ dir: dir(), env: { VEXEL_CLI_PATH: agent } });
   await heading(app, 'Vexel CLI not found').waitFor();
@@ -127,7 +127,7 @@ test('says that its agent is missing or its configuration broken, and goes on wh
   await app.quit();
 });
 
-test('brings a crashed page back three times, then offers to reload it', async () => {
+test('reloads a crashed page three times, then offers to reload it', async () => {
   const app = await launch({ dir: dir() });
   for (const attempt of [1, 2, 3, 4]) {
     const crash = await app.page.context().newCDPSession(app.page);
@@ -143,24 +143,24 @@ test('brings a crashed page back three times, then offers to reload it', async (
   await app.quit();
 });
 
-test('ends when the window’s program is frozen, leaving nothing behind', async () => {
+test("exits if the window's program is frozen, and leaves no processes running", async () => {
   const frozen = await launch({ dir: dir() });
   for (const line of leftovers(path.join(dir(), 'data', 'window'))) process.kill(Number.parseInt(line, 10), 'SIGSTOP');
   expect(await frozen.quit()).toEqual(clean);
   await expect.poll(() => leftovers(dir())).toEqual([]);
 });
 
-test('a quit during the start leaves it at that: no agent is started any more', async () => {
+test('starts no agent if it is quit during startup', async () => {
   const slowShell = path.join(dir(), 'shell');
   const goOn = path.join(dir(), 'go-on');
   const record = path.join(dir(), 'record');
   writeFileSync(slowShell, `#!/bin/sh\nuntil [ -e ${goOn} ]; do sleep 0.05; done\necho $PATH\n`, { mode: 0o755 });
   const app = startProcess({ dir: dir(), env: { SHELL: slowShell, VEXEL_SCRIPT_RECORD: record } });
-  // Listed once: while the browser's wrapper script becomes the browser, its process has no command line for a moment.
+  // Listed only once: while the browser's wrapper script becomes the browser, the process briefly has no command line.
   let windowProcesses: string[] = [];
   const listWindow = () => (windowProcesses = leftovers(path.join(dir(), 'data', 'window')));
   await expect.poll(listWindow).not.toEqual([]);
-  // A frozen window keeps the exit waiting for long enough.
+  // The exit waits for the frozen window, which gives a wrongly started agent enough time to appear.
   process.kill(Number.parseInt(windowProcesses[0]!, 10), 'SIGSTOP');
   app.child.kill('SIGTERM');
   writeFileSync(goOn, '');
@@ -168,8 +168,8 @@ test('a quit during the start leaves it at that: no agent is started any more', 
   expect(existsSync(record)).toBe(false);
 });
 
-test('tells what the start could not read or make, and starts all the same', async () => {
-  // A notice stays as long as it takes to read it. With a long path in it, a busy machine finds it in time.
+test('reports what it could not read or create during startup, and starts anyway', async () => {
+  // A notice stays for as long as it takes to read. The long path makes that long enough for a busy machine.
   const folder = path.join(dir(), 'long'.repeat(50));
   const dialogs = path.join(dir(), 'dialogs');
   const dataDir = path.join(folder, 'data/app-data');
@@ -177,7 +177,7 @@ test('tells what the start could not read or make, and starts all the same', asy
   for (const name of ['projects.json', 'scheduled-tasks.json']) writeFileSync(path.join(dataDir, name), '{ "a": ');
   writeFileSync(path.join(dataDir, 'sessions'), 'a file where the folder should be');
   const app = await launch({ dir: folder, env: { VEXEL_TEST_DIALOGS: dialogs } });
-  // Both show at once and leave by themselves, so neither may wait for the other to be found.
+  // Both notices appear at the same time and disappear by themselves, so look for them at the same time.
   await Promise.all([
     app.page.getByText(/The projects could not be read.*projects\.unreadable/).waitFor(),
     app.page.getByText(/The scheduled tasks could not be read.*\.corrupt/).waitFor(),
@@ -186,7 +186,7 @@ test('tells what the start could not read or make, and starts all the same', asy
   expect(JSON.parse(readFileSync(`${dialogs}.log`, 'utf8'))).toMatchObject({ title: 'Vexel — Migration Warning' });
 });
 
-test('a data directory that can’t be used ends the start with its reason', async () => {
+test('reports why it cannot start if the data folder is unusable', async () => {
   rmSync(dir(), { recursive: true });
   writeFileSync(dir(), 'a file where the folder should be');
   const failed = startProcess({ dir: `${dir()}-home`, env: { VEXEL_USER_DATA_DIR: dir() } });

@@ -1,4 +1,4 @@
-// Subagents in the real window: followed while they work, and read again from their logs after a restart.
+// Tests subagents in the real window: followed while they work, and read from their logs after a restart.
 import { readFileSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -11,14 +11,14 @@ const { dir, start } = useChats();
 
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
 const row = (page: Page, title: string) => page.getByRole('button', { name: `Subagent (explorer): ${title}` });
-/** Of the main agent's conversation: how far it is scrolled, and how far that is from its end. */
+/** Returns the scroll position of the main agent's conversation, and the distance from its end. */
 const place = (page: Page) =>
   page.evaluate<[top: number, rest: number]>(`(() => {
     const { scrollTop, scrollHeight, clientHeight } = document.querySelector('[aria-label="Conversation"]');
     return [scrollTop, scrollHeight - scrollTop - clientHeight];
   })()`);
 
-it('follows subagents in their tabs, while the main conversation keeps its place', async () => {
+it('follows subagents in their tabs, while the main conversation keeps its scroll position', async () => {
   const [found, tested] = [gateIn(dir()), gateIn(dir())];
   const together = [
     { subagent: 'Find it', steps: [{ say: 'I look.' }, { gate: found.file }, 'long 4000 0', { say: 'Found it.' }] },
@@ -34,7 +34,7 @@ it('follows subagents in their tabs, while the main conversation keeps its place
   await page.getByText('Found it.').waitFor();
   expect(await promptField(page).count()).toBe(0);
 
-  // The main conversation followed its end, and goes on doing so out of sight.
+  // The main conversation was scrolled to its end, and must stay there while it is hidden.
   tested.open();
   await page.getByText('Both are back.').waitFor({ state: 'attached' });
   await tab(page, 'Main agent').click();

@@ -1,4 +1,4 @@
-// What the window reports and counts, and that it does neither unless it is told where to.
+// Tests the window's crash reports and usage counts. Without an address, nothing must be sent.
 import { writeFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { beforeEach, expect, it } from 'vitest';
@@ -33,7 +33,7 @@ it('loads no client and reports nothing without an address', async () => {
   expect(output()).not.toContain('[sentry] initialized');
 });
 
-it('reports what fails before the client has loaded, and tells whose it is from the sign-in to the sign-out', async () => {
+it('reports errors from before the client was loaded, and names the user only while signed in', async () => {
   const { page, output } = await start({ signedIn: false }, { env: ingest.env });
   await throwIn(page, 'Early, in /home/robin/secret.ts');
   await expect.poll(errors).toContain('Early, in <path>');
@@ -79,7 +79,7 @@ it('reports what fails before the client has loaded, and tells whose it is from 
   await expect.poll(errors).toContain('Root element #root not found');
 });
 
-it('counts what is clicked, without the words of a conversation, the address of a file or the name of a project', async () => {
+it('counts clicks without the text of a conversation, the path of a file or the name of a project', async () => {
   const { page } = await start({}, { env: ingest.env });
   await page.evaluate((folderPath) => globalThis.vexel.createProject({ name: 'lighthouse', folderPath }), dir());
   await page.reload();

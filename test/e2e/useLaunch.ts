@@ -2,7 +2,7 @@
 import { afterEach } from 'vitest';
 import { type Application, launch, type LaunchOptions } from './application';
 
-/** Call it once in a file. What the given function starts ends with its test, also with one that fails. */
+/** Call this once per file. Applications that the returned function starts exit after the test, even if it fails. */
 export function useLaunch(): (options: LaunchOptions) => Promise<Application> {
   const started: Application[] = [];
   afterEach(() => Promise.all(started.splice(0).map((app) => app.quit())));

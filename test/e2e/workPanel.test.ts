@@ -1,4 +1,4 @@
-// What stands beside a code session's conversation: the agent's changes and the files, as the disk has them.
+// Tests the panel beside a code session's conversation: the agent's changes, and the files on disk.
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -17,11 +17,11 @@ function write(name: string, text: string): void {
   writeFileSync(inProject(name), text);
 }
 
-/** One line of 900 KB, in which one of so many calls is to another function. */
+/** Returns one line of 900 KB in which every `step`th call uses another function. */
 const minified = (step: number) =>
   Array.from({ length: 100_000 }, (_, index) => `${index % step ? 'f' : 'g'}(${index});`).join('');
 
-/** A project with a repository, in which everything is committed. */
+/** Creates a project with a repository in which everything is committed. */
 beforeEach(async () => {
   write('dist/app.min.js', minified(100_000));
   write('src/cart.ts', Array.from({ length: 300 }, (_, index) => `const line${index + 1} = 0;\n`).join(''));
@@ -38,20 +38,20 @@ beforeEach(async () => {
 const turnToCode = (page: Page) => page.getByRole('tab', { name: 'Code', exact: true }).click();
 async function beginSession(page: Page, prompt: string): Promise<void> {
   await turnToCode(page);
-  // It works where the test writes.
+  // The session must work in the folder to which the test writes.
   await page.getByRole('checkbox', { name: 'Use worktree' }).uncheck();
   await send(page, prompt);
   await turnEnded(page);
   await pane(page).getByText('No changes in this view.').waitFor();
 }
 
-it('shows what differs from git, and follows the disk', async () => {
+it('shows the differences from the last commit, and follows the disk', async () => {
   const { page, quit } = await start();
-  // The editor reads its colours from an element that has just changed: a transition would hold them back.
+  // The editor reads its colours from an element that has just changed. A transition would delay the change.
   await page.emulateMedia({ reducedMotion: 'reduce' });
   await beginSession(page, 'Hello');
 
-  // The comparison of a long line holds up no other diff.
+  // Comparing a long line must not delay the other diffs.
   const row = (name: string) => pane(page).getByRole('listitem').filter({ hasText: name });
   write('dist/app.min.js', minified(100));
   await row('app.min.js').locator('.view-line').first().waitFor({ state: 'attached' });
@@ -67,7 +67,7 @@ it('shows what differs from git, and follows the disk', async () => {
   expect(await quit()).toEqual({ code: 0, signal: null });
 });
 
-it('opens a path of a reply at its line, gives lines to the agent, and comes back after a restart', async () => {
+it('opens a path in a reply at its line, sends lines to the agent, and restores all after a restart', async () => {
   const app = await start({ prompts: [[{ say: 'See `src/cart.ts:200`.' }]] });
   let { page } = app;
   await beginSession(page, 'Where?');
@@ -76,7 +76,7 @@ it('opens a path of a reply at its line, gives lines to the agent, and comes bac
   await pane(page).locator('.file-reveal-line-highlight').waitFor();
 
   await pane(page).locator('.view-line', { hasText: 'line200 ' }).click({ button: 'right' });
-  // The menu is deaf to the mouse at first, lest the click that opened it chooses something.
+  // The menu ignores the mouse at first, so that the click that opened it can't select anything.
   await page.getByRole('menuitem', { name: 'Copy to chat' }).hover();
   await page.keyboard.press('Enter');
   await button(page, /^Remove cart\.ts/).waitFor();
@@ -98,8 +98,8 @@ it('opens a path of a reply at its line, gives lines to the agent, and comes bac
   await button(page, 'Unpin files panel (show as overlay)').waitFor();
 });
 
-it('gives the text of diffs and terminals to a screen reader, also in high contrast mode', async () => {
-  // The browser believes that there is one.
+it('provides the text of diffs and terminals to a screen reader, even in high contrast mode', async () => {
+  // The option makes the browser behave as if a screen reader were running.
   const browser = path.join(dir(), 'read-browser');
   writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' --force-renderer-accessibility "$@"\n`, { mode: 0o700 });
   const { page } = await start({}, { env: { VEXEL_BROWSER_PATH: browser } });
@@ -120,7 +120,7 @@ it('gives the text of diffs and terminals to a screen reader, also in high contr
   await printed('harbour-42');
   await announced('harbour-42').waitFor({ state: 'attached' });
 
-  // A program that runs on doesn't interrupt a user who is elsewhere.
+  // A program that continues must not interrupt a user who is working elsewhere.
   await page.keyboard.type('until [ -e go ]; do sleep 0.1; done; echo tide-$((1+1))\n');
   await page.keyboard.press('Shift+Escape');
   write('go', '');

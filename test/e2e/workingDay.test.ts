@@ -1,11 +1,11 @@
-// A whole day of work in the real window, and the next morning.
+// Tests a whole day of work in the real window, and the next morning.
 import { expect, it } from 'vitest';
 import { loggedTroubles, watchConsole } from './logs';
 import { DAY, findEverything, useWorkingDays } from './workingDay';
 
 const { start } = useWorkingDays();
 
-it('goes through a day of work without a warning, and finds everything the next morning', async () => {
+it('completes a day of work without a warning, and restores everything the next morning', async () => {
   const evening = await start();
   const consoles = [watchConsole(evening.page)];
   for (const step of DAY) await step(evening.page);

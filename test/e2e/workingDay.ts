@@ -1,4 +1,4 @@
-// What a person does on one day, in small steps: tests go through all of them, or stop, kill and repeat in their midst.
+// The work of a user on one day, in small steps. Tests can run all of them, or interrupt, kill and repeat them.
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect } from 'vitest';
@@ -11,7 +11,7 @@ import { openMcpSection, typeReferenceServer } from './mcpSection';
 import { useRemoteWork } from './remoteWork';
 import { openTerminal, shownLines, terminalLines, workTabs } from './workPanel';
 
-/** From a fresh home to the evening. Each step begins where the one before it ends. */
+/** All steps of the day, starting with a new home folder. Each step continues where the previous one ended. */
 export const DAY: readonly ((page: Page) => Promise<void>)[] = [
   signIn,
   addServer,
@@ -33,7 +33,7 @@ const PAGE = "<h1>Three quays and a crane</h1>\n<script>location.hash = 'drawn';
 const TASK_PROMPT = 'Brief me on the harbour each day';
 const REMOTE_PROMPT = 'Tell me about the tides';
 
-/** Half a day from now, so that it never runs. */
+/** Returns a time half a day from now, so that the task never runs. */
 function farTime(): string {
   const hour = (new Date().getHours() + 12) % 24;
   return `${String(hour).padStart(2, '0')}:30`;
@@ -56,7 +56,7 @@ const script = (): Script => ({
   },
 });
 
-/** Call it once in a file: all that a day needs, with a project's folder in the home and nobody signed in. */
+/** Call this once per file. Provides what a day needs: a project's folder in the home, and nobody signed in. */
 export function useWorkingDays() {
   const chats = useRemoteWork();
   const repository = useGitRepository();
@@ -113,7 +113,7 @@ export async function createProject(page: Page): Promise<void> {
   await button(page, 'New project').click();
   await page.getByLabel('Project name').fill('Harbour');
   await page.getByRole('button', { name: /^Folder/ }).click();
-  // The shell's own dialog is out of reach of the page, and so of everything but the keyboard.
+  // The page can't access the shell's own dialog, so the test must use the keyboard.
   await expect.poll(() => page.evaluate(() => document.activeElement?.matches('html > div'))).toBe(true);
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
@@ -122,7 +122,7 @@ export async function createProject(page: Page): Promise<void> {
   await button(page, 'Project: Harbour').waitFor();
 }
 
-/** The agent writes a page, asks, and runs a command, in a worktree. */
+/** The agent writes a page, asks a question, and runs a command in a worktree. */
 export async function workInWorktree(page: Page): Promise<void> {
   await page.getByRole('checkbox', { name: 'Use worktree', checked: true }).waitFor();
   await send(page, PAGE_PROMPT);
@@ -156,7 +156,7 @@ export async function scheduleTask(page: Page): Promise<void> {
   await turnEnded(page);
 }
 
-/** Leads from the chat to the session in which it was said. */
+/** Searches from the chat and opens the session that contains the sentence. */
 export async function findSentence(page: Page): Promise<void> {
   await openFirstHit(page, '"basin falls dry"');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
@@ -179,14 +179,14 @@ export async function reportBug(page: Page): Promise<void> {
   await page.keyboard.press('Escape');
 }
 
-/** In the chat, and in the code session that is open. */
+/** Leaves a draft in the chat and in the open code session. */
 export async function leaveDrafts(page: Page): Promise<void> {
   await promptField(page).fill('And the moon?');
   await turnTo(page, 'Chat');
   await promptField(page).fill('Ask the keeper');
 }
 
-/** All that the day has left, as a new window shows it. */
+/** Checks that a new window shows everything that the day has left. */
 export async function findEverything(page: Page): Promise<void> {
   await page.locator('html.dark').waitFor({ state: 'attached' });
   await page.getByText('The tool has answered.').waitFor();

@@ -1,4 +1,4 @@
-// Code sessions that work beside each other and beside the user, each in a worktree of its own and with shells of its own.
+// Tests code sessions that work at the same time, each in its own worktree and with its own shells.
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -11,13 +11,13 @@ import { openTerminal, terminalLines as lines } from './workPanel';
 const { dir, startShared } = useChats();
 const repository = useGitRepository();
 
-/** Turns to the Code tab with a project in this folder. */
+/** Creates a project for this folder and opens the Code tab. */
 async function beginProject(page: Page, folderPath: string): Promise<void> {
   await page.evaluate(`vexel.createProject(${JSON.stringify({ name: 'Shop', folderPath })})`);
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
 }
 
-it('gives each session its own branch and files, and takes them away with it', async () => {
+it('gives each session its own branch and files, and removes them with the session', async () => {
   const { root, git, write, commit } = repository;
   write('.gitignore', 'node_modules/\n');
   write('a.txt', 'old\n');
@@ -53,14 +53,14 @@ it('gives each session its own branch and files, and takes them away with it', a
     'new\n',
     'new\n',
   ]);
-  // The link to what git ignores is in no commit.
+  // The link to the ignored folder must not be committed.
   expect(await inFirst('show', '--format=', '--name-only')).toBe('a.txt\n');
   expect(existsSync(path.join(first, 'node_modules/dependency'))).toBe(true);
 
   const row = page.getByRole('navigation', { name: 'Sessions' }).getByTitle('First', { exact: true });
   await row.hover();
   await button(page, 'Archive First').click();
-  // The row moves there.
+  // The row moves to the archive.
   await page.getByRole('list', { name: 'Archive', exact: true }).getByTitle('First', { exact: true }).hover();
   await button(page, 'Delete First').click();
   await page.getByText('Deleting this worktree will destroy a branch with no upstream').waitFor();
@@ -75,14 +75,14 @@ async function beginSession(page: Page, prompt: string): Promise<void> {
   await replyTo(page, prompt).waitFor();
 }
 
-it("runs a shell in the session's folder, which goes on out of sight and begins anew at a key", async () => {
+it("runs a shell in the session's folder that continues while hidden, and restarts it on a key press", async () => {
   const { page } = await startShared();
   const folder = path.join(dir(), 'shop');
   mkdirSync(folder);
   await beginProject(page, folder);
   await beginSession(page, 'First');
   await openTerminal(page);
-  // Asked what it is, the terminal answers once, and not again when it is shown anew.
+  // The program asks for the terminal's type. The terminal must answer once, and not again when it is shown again.
   await page.keyboard.type('pwd wrong');
   await page.keyboard.press('Control+w');
   await page.keyboard.type("\nprintf '\\033[c'; read -r answer; seq 1 20000; echo shell $$\n\n");
@@ -106,7 +106,7 @@ it("runs a shell in the session's folder, which goes on out of sight and begins 
   await expect.poll(() => lines(page)).toContain('42');
   expect(await lines(page)).not.toContain('20000');
 
-  // While it waits, nothing has the page draw every frame: not its cursor either.
+  // While the terminal waits, nothing may make the page draw every frame, not even the cursor.
   const moving = () =>
     page.evaluate(() => document.getAnimations().filter(({ playState }) => playState === 'running').length);
   await expect.poll(moving).toBe(0);
