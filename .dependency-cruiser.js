@@ -1,7 +1,7 @@
-// Who may import whom; `npm run lint` checks it, types included. docs/architecture.md tells what lives where.
+// Rules for imports, including those of types. `npm run lint` checks them. docs/architecture.md describes the folders.
 
-// The floors, from the top. A name imports only itself and the floors below, not its neighbours on the same floor.
-const FLOORS = {
+// The layers, from the top. A folder may import from itself and from lower layers, but not from others in its layer.
+const LAYERS = {
   main: [
     ['main.ts'],
     ['app'],
@@ -30,72 +30,73 @@ const FLOORS = {
 
 const APPLICATION = '^(main|ui|shell|bridge|shared)/';
 
-/** Tests and their helpers may reach upwards. */
+/** Tests and their helpers may import from higher layers. */
 const TESTS = '\\.test\\.tsx?$|/testing/';
 
-const within = (half, names) => `^${half}/(${names.join('|')})(/|$)`;
+const within = (side, names) => `^${side}/(${names.join('|')})(/|$)`;
 
 const forbid = (name, from, to, comment) => ({ name, severity: 'error', from, to, comment });
 
-const floorRules = (half, floors) => [
-  ...floors.flatMap((names, level) =>
+const layerRules = (side, layers) => [
+  ...layers.flatMap((names, level) =>
     names.map((name) =>
       forbid(
-        `floor-${half}-${name}`,
-        { path: within(half, [name]), pathNot: TESTS },
-        { path: `^${half}/`, pathNot: within(half, [name, ...floors.slice(level + 1).flat()]) },
-        `${half}/${name} imports only from the floors below it. Move what it needs down, or let it declare a small ` +
-          'interface of its own and hand it the thing from above. The floors are in docs/architecture.md.',
+        `layer-${side}-${name}`,
+        { path: within(side, [name]), pathNot: TESTS },
+        { path: `^${side}/`, pathNot: within(side, [name, ...layers.slice(level + 1).flat()]) },
+        `${side}/${name} may import only from lower layers. Move what it needs down, or declare a small interface ` +
+          'here that a higher layer implements and passes in. docs/architecture.md lists the layers.',
       ),
     ),
   ),
   forbid(
-    `no-floor-${half}`,
-    { path: `^${half}/`, pathNot: within(half, floors.flat()) },
+    `no-layer-${side}`,
+    { path: `^${side}/`, pathNot: within(side, layers.flat()) },
     {},
-    'This file stands on no floor. Move it into one, or add its folder to .dependency-cruiser.js and docs/architecture.md.',
+    'This file is in no layer. Move it into one, or add its folder to .dependency-cruiser.js and docs/architecture.md.',
   ),
 ];
 
-const MEET = 'The page and the main process must not reach each other: meet in shared/ or bridge/.';
-const NO_NODE = 'This code runs in the page, which has no Node.js: ask the main process through an operation.';
+const USE_SHARED =
+  'The page and the main process must not import from each other. Move the common code to shared/ or bridge/.';
+const NO_NODE = 'This code runs in the page, which has no Node.js. Use an operation of the main process instead.';
 
 export default {
   forbidden: [
-    ...Object.entries(FLOORS).flatMap(([half, floors]) => floorRules(half, floors)),
+    ...Object.entries(LAYERS).flatMap(([side, layers]) => layerRules(side, layers)),
     forbid(
-      'no-circle',
+      'no-cycle',
       {},
       { circular: true },
-      'These files import each other in a circle. Move what they share into a file of its own, or into the lower one.',
+      'These files import each other. Move the common code to a separate file or to the lower one.',
     ),
     forbid(
       'outside-the-application',
       { path: APPLICATION, pathNot: TESTS },
       { pathNot: [APPLICATION, '^node_modules/', '^package\\.json$'], dependencyTypesNot: ['core'] },
-      'The application is made of main/, ui/, shell/, bridge/ and shared/ alone: move what it needs into one of them.',
+      'The application consists only of main/, ui/, shell/, bridge/ and shared/. Move what it needs to one of them.',
     ),
     forbid(
       'test-code-in-application',
       { path: APPLICATION, pathNot: TESTS },
       { path: TESTS, pathNot: '^node_modules/' },
-      'Only tests import tests and their helpers: move what the application needs out of there.',
+      'Only tests may import tests and their helpers. Move what the application needs to another file.',
     ),
-    forbid('main-to-page', { path: '^main/' }, { path: '^(ui|shell/page|bridge/page)/' }, MEET),
-    forbid('page-to-main', { path: '^ui/', pathNot: TESTS }, { path: '^main/' }, MEET),
-    forbid('page-to-shell', { path: '^ui/' }, { path: '^shell/' }, MEET),
+    forbid('main-to-page', { path: '^main/' }, { path: '^(ui|shell/page|bridge/page)/' }, USE_SHARED),
+    forbid('page-to-main', { path: '^ui/', pathNot: TESTS }, { path: '^main/' }, USE_SHARED),
+    forbid('page-to-shell', { path: '^ui/' }, { path: '^shell/' }, USE_SHARED),
     forbid(
-      'common-ground',
+      'shared-code',
       { path: '^(shared|bridge)/', pathNot: [TESTS, '^bridge/page/'] },
       { path: '^(main|ui|shell)/' },
-      'Both halves stand on shared/ and bridge/, so these know neither: move what they need into shared/.',
+      'Both sides use shared/ and bridge/, so these must not import from either. Move what they need to shared/.',
     ),
-    forbid('bridge-script', { path: '^bridge/page/' }, { path: '^(main|ui)/' }, MEET),
+    forbid('bridge-script', { path: '^bridge/page/' }, { path: '^(main|ui)/' }, USE_SHARED),
     forbid(
       'shell-to-application',
       { path: '^shell/', pathNot: TESTS },
       { path: '^(main|ui)/' },
-      'The shell knows no application: offer it through shell/contract.ts.',
+      'The shell must not depend on the application. Offer what the application needs through shell/contract.ts.',
     ),
     forbid(
       'node-in-page',
@@ -107,13 +108,13 @@ export default {
       'behind-the-contract',
       { path: '^(main|bridge)/', pathNot: '^main/main\\.ts$' },
       { path: '^shell/chromium/' },
-      'Only the entry knows which program draws the window: use shell/contract.ts.',
+      'Only main/main.ts may know which program draws the window. Use shell/contract.ts.',
     ),
     forbid(
       'not-found',
       {},
       { couldNotResolve: true },
-      'This import leads nowhere, so no rule can be checked for it: mend its path.',
+      'The imported file was not found, so no rule can be checked. Correct the path.',
     ),
   ],
   options: {

@@ -1,4 +1,4 @@
-// Finds files, dependencies and exports that nothing uses; `npm run lint` runs it.
+// Finds unused files, dependencies and exports. `npm run lint` runs this check.
 export default {
   // Programs that are built or started by their path.
   entry: [
@@ -22,11 +22,11 @@ export default {
   ignoreExportsUsedInFile: true,
   treatConfigHintsAsErrors: true,
   ignoreFiles: [
-    // Read by the compiler alone.
+    // Only the compiler reads these files.
     '**/*.d.mts',
   ],
-  // Only its font is used, by a url() of the theme.
+  // The theme uses only the package's font, with a url().
   ignoreDependencies: ['country-flag-emoji-polyfill'],
-  // Used where they are installed.
+  // These programs are used only if they are installed.
   ignoreBinaries: ['apt-get', 'openbox', 'rg', 'xdg-open', 'Xvfb'],
 };

@@ -1,4 +1,4 @@
-// How the page is built from ui/. scripts/bundles.mjs says into which folder, and how the other programs are built.
+// Builds the page from ui/. scripts/bundles.mjs sets the output folder and builds the other programs.
 import { cp, readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import tailwindcss from '@tailwindcss/vite';
@@ -11,8 +11,8 @@ const PAGE = `${root}/ui/index.html`;
 const DIAGRAM_FRAME = `${root}/ui/components/markdown/mermaid/frame/mermaid-frame.html`;
 
 /**
- * Has the two fonts on their way before the first text is drawn, so that no text changes its shape. In the head they
- * would hold up the first paint, which needs none.
+ * Loads the two fonts before the first text is drawn, so that no text changes its shape. The links are in the body,
+ * because in the head they would delay the first paint, which needs no fonts.
  */
 const preloadFonts = (): Plugin => ({
   name: 'preload-fonts',
@@ -29,7 +29,7 @@ const preloadFonts = (): Plugin => ({
   },
 });
 
-/** Of the list of emojis the page needs the characters only: the rest would add an eighth to what loads at the start. */
+/** Keeps only the characters of the emoji list. The rest would add an eighth to what the page loads at startup. */
 const slimEmojis = (): Plugin => ({
   name: 'slim-emojis',
   load: {
@@ -43,8 +43,8 @@ const slimEmojis = (): Plugin => ({
 });
 
 /**
- * The sandboxed frame's origin is "null", which any web page can give itself too. So the development server lets that
- * origin run its scripts, but not read them or any other file.
+ * The origin of the sandboxed frame is "null", but any web page can have that origin too. So the development server
+ * lets it run scripts, but not read them or any other file.
  */
 const serveSandboxedFrame = (): Plugin => ({
   name: 'serve-sandboxed-frame',
@@ -58,11 +58,11 @@ const serveSandboxedFrame = (): Plugin => ({
   },
 });
 
-/** What the reader of PDF files fetches by itself when a file needs it: fonts, colours, encodings and decoders. */
+/** The PDF library loads these files itself when it needs them: fonts, colours, encodings and decoders. */
 const PDF_FOLDERS = ['cmaps', 'standard_fonts', 'wasm', 'iccs'];
 const PDF_LIBRARY = new URL('node_modules/pdfjs-dist/', import.meta.url);
 
-/** Puts them below /pdf/, in the build and on the development server. */
+/** Provides them under /pdf/, in the build and on the development server. */
 const providePdfFolders = (): Plugin => ({
   name: 'provide-pdf-folders',
   writeBundle: async ({ dir }) => {
@@ -85,10 +85,10 @@ export default defineConfig({
   server: { fs: { allow: [root] } },
   build: {
     rolldownOptions: { input: { index: PAGE, 'mermaid-frame': DIAGRAM_FRAME } },
-    // The window is always a current Chromium.
+    // The window always uses a current Chromium.
     target: 'chrome120',
     modulePreload: { polyfill: false },
-    // Every asset stays a file: the page's policy allows few data addresses.
+    // Every asset remains a file, because the page's security policy allows only a few data URLs.
     assetsInlineLimit: 0,
     sourcemap: false,
     chunkSizeWarningLimit: 3200,

@@ -1,11 +1,11 @@
-// Unit tests stand beside their source; the end-to-end tests in test/e2e drive the real window.
+// Unit tests are next to their source files. The end-to-end tests in test/e2e drive the real window.
 import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 const alias = { '@': fileURLToPath(new URL('.', import.meta.url)).replace(/\/$/, '') };
 
-/** These take longest. If one of them began last, a run would wait for it alone. */
+/** The slowest files start first. Otherwise the run might have to wait for one of them at the end. */
 const LONG_FILES =
   /\/(lifecycle|signIn|growingTree|chatMemory|turns|reopening|packaged|accessibility|start|previews|quitting|workingDay)\.test/;
 
@@ -16,7 +16,7 @@ class LongFilesFirst extends BaseSequencer {
   }
 }
 
-/** Tests of `ui` that need a process of their own, since a context is slow at long computations and has its own bytes. */
+/** These tests need their own process: in a context, long computations are slow and byte arrays have other types. */
 const UI_IN_PROCESSES = [
   'ui/components/markdown/{Markdown,growingTree}.test.*',
   'ui/foundation/session/reopened.test.ts',
@@ -26,9 +26,10 @@ const UI_IN_PROCESSES = [
 export default defineConfig({
   resolve: { alias },
   test: {
-    // What the code under test prints is shown for failed tests only.
+    // Output of the code under test is shown only for failed tests.
     silent: 'passed-only',
-    // These only end what hangs. They are far more than a busy machine needs, so that no test measures its speed.
+    // These timeouts only end tests that hang. They are far longer than a busy machine needs, so that no
+    // test depends on its speed.
     testTimeout: 180_000,
     hookTimeout: 180_000,
     expect: { poll: { timeout: 60_000, interval: 10 } },
@@ -50,7 +51,8 @@ export default defineConfig({
           include: ['ui/**/*.test.{ts,tsx}', '{shell,bridge}/page/**/*.test.ts'],
           exclude: UI_IN_PROCESSES,
           environment: 'happy-dom',
-          // A worker loads the libraries once and gives each file a new context, which takes half the time of a new process.
+          // Each worker loads the libraries once and gives each file a new context. That takes half as
+          // long as a new process.
           pool: 'vmForks',
           setupFiles: 'test/support/patience.ts',
         },
@@ -62,9 +64,9 @@ export default defineConfig({
           include: ['test/e2e/**/*.test.ts'],
           environment: 'node',
           maxWorkers: 5,
-          // A worker loads the modules once, not again for each of its files, which would cost seconds every time.
+          // Each worker loads the modules only once, which saves several seconds per file.
           isolate: false,
-          // Projects with different numbers of workers cannot run side by side.
+          // Projects with different numbers of workers can't run at the same time.
           sequence: { groupOrder: 1 },
         },
       },

@@ -1,12 +1,12 @@
-// The scripted agent without the application: what a measurement that involves the agent is compared with.
+// Runs the scripted agent without the application, as the baseline for measurements that involve the agent.
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import { SCRIPTED_AGENT } from '@/test/e2e/application';
 
-/** Sends one request and reads lines until its answer; `onLine` sees those that come before. */
+/** Sends one request and waits for its response. `onLine` receives the lines that arrive before it. */
 export type Ask = (method: string, params: object, onLine?: (line: string) => void) => Promise<Record<string, unknown>>;
 
-/** Starts and initializes it, and ends it after the work. */
+/** Starts and initializes the agent, and ends it after the work. */
 export async function withBareAgent<T>(home: string, work: (ask: Ask) => Promise<T>): Promise<T> {
   const agent = spawn(SCRIPTED_AGENT, ['--mode', 'acp'], {
     env: { PATH: process.env.PATH, HOME: home },
@@ -21,7 +21,7 @@ export async function withBareAgent<T>(home: string, work: (ask: Ask) => Promise
       if (next.value.includes(mark)) return JSON.parse(next.value).result;
       onLine?.(next.value);
     }
-    throw new Error(`The agent ended without an answer to ${method}.`);
+    throw new Error(`The agent exited without a response to ${method}.`);
   };
   try {
     await ask('initialize', { protocolVersion: 1, clientCapabilities: {} });

@@ -1,10 +1,10 @@
-// What the road between main process and page carries: many small events, and one large reply.
+// Measures the bridge between the main process and the page: many small events, and one large reply.
 import { servePages } from '@/shell/chromium/testing/servePages';
 import { startShell } from '@/shell/chromium/testing/shellUnderTest';
 import { bestOf, type Measurement, timed } from './measurement';
 
 const EVENTS = 100_000;
-/** Single calls are slow, so fewer of them have to do. */
+/** Individual calls are slow, so a smaller number is measured. */
 const CALLS = EVENTS / 10;
 const REPLY_BYTES = 20 * 1024 * 1024;
 
@@ -63,9 +63,9 @@ export async function benchBridge(): Promise<Measurement[]> {
         name: '100,000 pushed events, in order',
         unit: 'ms',
         ...events,
-        note: `${Math.round(EVENTS / events.value)},000 a second; bare: a call for each`,
+        note: `${Math.round(EVENTS / events.value)},000 per second; baseline: one call each`,
       },
-      { name: 'a reply of 20 MB', unit: 'ms', ...replies, note: 'bare: fetched as a file' },
+      { name: 'a reply of 20 MB', unit: 'ms', ...replies, note: 'baseline: fetched as a file' },
     ];
   } finally {
     await end();

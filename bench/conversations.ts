@@ -1,4 +1,4 @@
-// Long conversations in the window: typing below them, and going from one to another.
+// Measures long conversations in the window: typing below them, and switching between them.
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { ChatMessage } from '@/shared/types/transcript';
@@ -8,7 +8,7 @@ import { inTemporaryFolder, median, type Measurement } from './measurement';
 import { openStores } from './storedSessions';
 import { bareNodeMemory, type Opened, pageMemory, residentMemory, withApplication, withBlankPage } from './windows';
 
-/** Prompts and replies by turns, such as a person has with an agent: half a screen each, with lists, tables and code. */
+/** Alternating prompts and replies as in real work. Each reply fills half a screen, with lists, tables and code. */
 function conversation(title: string, count: number): ChatMessage[] {
   const text = markdown(1_000 * 40);
   return Array.from({ length: count }, (_, index): ChatMessage => {
@@ -27,7 +27,7 @@ function conversation(title: string, count: number): ChatMessage[] {
   });
 }
 
-/** The application with these conversations as its open chats. */
+/** Runs the application with these conversations as its open chats. */
 function withConversations<T>(counts: Record<string, number>, work: (opened: Opened) => Promise<T>): Promise<T> {
   return inTemporaryFolder(async (dir) => {
     const { sessionStore: store } = await openStores(dir);
@@ -45,20 +45,20 @@ function withConversations<T>(counts: Record<string, number>, work: (opened: Ope
   });
 }
 
-/** Found by a selector: a search by role or text keeps hundreds of megabytes in the page that is being measured. */
+/** Uses a selector, because a search by role or text would keep hundreds of megabytes in the page that is measured. */
 const tabOf = (page: Page, title: string) => page.locator(`[role="tab"][title="${title}"]`);
 
 async function show(page: Page, title: string): Promise<void> {
   await tabOf(page, title).click();
   await page.evaluate(`frames(() => conversationText().includes('The end of ${title}.'), Boolean)`);
-  // What was put off at the first sight.
+  // Wait for work that is deferred until after the first frame.
   await delay(1500);
 }
 
 const KEYS = 40;
 const ROUNDS = 3;
 
-/** Milliseconds from each key to the end of the frame with its character. */
+/** Returns the milliseconds from each key press to the end of the frame that shows its character. */
 async function type(page: Page): Promise<number[]> {
   const field = page.locator('[role="textbox"]');
   await field.click();
@@ -80,7 +80,7 @@ async function type(page: Page): Promise<number[]> {
   );
   for (let key = 0; key < KEYS; key++) {
     await page.keyboard.press('abcdefgh'.charAt(key % 8));
-    // At no fixed place between two frames.
+    // Vary the time relative to the frames.
     await delay(30 + Math.random() * 20);
   }
   return typed();
@@ -98,22 +98,22 @@ export async function benchTyping(): Promise<Measurement[]> {
     }
     return [
       {
-        name: 'a key to its character below 2,000 messages',
+        name: 'typing a character below 2,000 messages',
         unit: 'ms',
         value: median(times.Long ?? []),
         base: median(times.Short ?? []),
         aim: { ratio: 1.2 },
-        note: 'bare: below two',
+        note: 'baseline: below two',
       },
       {
-        name: 'memory of the page after it',
+        name: 'memory of the page afterwards',
         unit: 'MB',
         value: await pageMemory(page),
         base: blank,
-        note: 'bare: a blank page',
+        note: 'baseline: a blank page',
       },
       {
-        name: 'memory of the main process after it',
+        name: 'memory of the main process afterwards',
         unit: 'MB',
         value: residentMemory(pid),
         base: await bareNodeMemory(),
@@ -124,7 +124,7 @@ export async function benchTyping(): Promise<Measurement[]> {
 
 const SWITCHES = 12;
 
-/** From the click on a tab to the end of the frame that shows the end of its conversation. */
+/** Measures the time from the click on a tab to the end of the frame that shows the end of its conversation. */
 export function benchSwitching(): Promise<Measurement> {
   return withConversations({ One: 500, Other: 500 }, async ({ page }) => {
     await show(page, 'One');
@@ -148,7 +148,7 @@ export function benchSwitching(): Promise<Measurement> {
       await delay(300);
     }
     return {
-      name: 'from one conversation of 500 messages to another',
+      name: 'switching between conversations of 500 messages',
       unit: 'ms',
       value: median(times),
       aim: { value: 100 },

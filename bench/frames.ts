@@ -1,9 +1,9 @@
-// What the window shows and since when, frame by frame: the page's half of the measurements.
+// Measures what the window shows in each frame, and when. This is the part of the measurements that runs in the page.
 import type { Page } from 'playwright-core';
 
 /**
- * `frames(look, take)` looks at the page in each frame once all that changes it has run, and hands over what it saw when
- * the frame is drawn, with the time (epoch milliseconds); until `take` answers true.
+ * `frames(look, take)` calls `look` in each frame after all code that changes the page. When the frame has been drawn,
+ * it passes the result and the time (epoch milliseconds) to `take`. It stops when `take` returns true.
  */
 const PROBE = `
 globalThis.frames = (look, take) => new Promise((resolve) => {
@@ -12,7 +12,7 @@ globalThis.frames = (look, take) => new Promise((resolve) => {
   const drawn = new MessageChannel();
   const seen = [];
   let done = false;
-  // Observers of sizes run last before a frame is painted, and this element has a new size in each.
+  // Resize observers run last before a frame is painted, so this element changes its size in every frame.
   const observer = new ResizeObserver(() => {
     seen.push(look());
     drawn.port2.postMessage(null);
@@ -39,7 +39,7 @@ globalThis.conversationText = () => document.querySelector('[aria-label="Convers
 
 export const installFrames = (page: Page): Promise<unknown> => page.evaluate(PROBE);
 
-/** Gives the milliseconds that the page's thread has worked so far; waiting for a busy machine does not count. */
+/** Returns a function that reads how long the page's thread has worked, without the time spent waiting. */
 export async function threadTime(page: Page): Promise<() => Promise<number>> {
   const session = await page.context().newCDPSession(page);
   await session.send('Performance.enable', { timeDomain: 'threadTicks' });
@@ -49,13 +49,13 @@ export async function threadTime(page: Page): Promise<() => Promise<number>> {
   };
 }
 
-/** Begins a measurement in the page; when this settles it is under way. The answer gives its result. */
+/** Starts a measurement in the page. Resolves when it is running, to a function that waits for the result. */
 export async function observe<T>(page: Page, script: string): Promise<() => Promise<T>> {
   await page.evaluate(`void (globalThis.observed = (async () => { ${script} })())`);
   return () => page.evaluate<T>('observed');
 }
 
-/** From the click, or another event that `act` leads to, to the end of the first frame in which `isShown` holds. */
+/** Measures the time from the event that `act` causes to the end of the first frame in which `isShown` is true. */
 export async function untilShown(
   page: Page,
   isShown: string,

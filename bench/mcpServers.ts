@@ -1,4 +1,4 @@
-// How soon the card of an MCP server says "Connected", against the same probes asked of the bare agent.
+// Measures how long it takes until MCP servers are "Connected", compared with the same probes by the agent alone.
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { EXT_PROBE_MCP_SERVER_METHOD } from '@/shared/acp/vendor';
@@ -10,10 +10,10 @@ import { bestOf, inTemporaryFolder, type Measurement, timed } from './measuremen
 import { withNewApplication } from './windows';
 
 const SERVERS = 10;
-/** What a start leaves to be done. */
+/** Time for the work that a start leaves behind. */
 const SETTLE_MS = 1500;
 
-/** From the click on the button to the end of the first frame in which so many cards are connected. */
+/** Measures the time from the click on the button to the end of the first frame with this many connected cards. */
 async function timeUntilConnected(page: Page, name: string, cards: number): Promise<number> {
   await delay(SETTLE_MS);
   await installFrames(page);
@@ -57,7 +57,7 @@ export async function benchAddingServer(): Promise<Measurement> {
     unit: 'ms',
     ...best,
     aim: { ratio: 1.5 },
-    note: 'bare: the agent started and asked for the probe',
+    note: 'baseline: starting the agent and probing the server',
   };
 }
 
@@ -78,6 +78,6 @@ export async function benchListingServers(): Promise<Measurement> {
     unit: 'ms',
     ...best,
     aim: { ratio: 1.2 },
-    note: 'bare: the probes, one by one',
+    note: 'baseline: the probes, one by one',
   };
 }

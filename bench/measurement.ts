@@ -1,4 +1,4 @@
-// What a measurement says, how it is taken, and the table in which it is printed.
+// Defines a measurement, takes it, and prints it as a row of a table.
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
@@ -7,14 +7,14 @@ export interface Measurement {
   name: string;
   value: number;
   unit: 'ms' | 'MB';
-  /** The bare thing on the same machine, a moment apart. */
+  /** The baseline, measured on the same machine at almost the same time. */
   base?: number;
-  /** What the value, or its ratio to the bare thing, should not exceed. */
+  /** The limit for the value, or for its ratio to the baseline. */
   aim?: { value: number } | { ratio: number };
   note?: string;
 }
 
-/** Milliseconds since 1970 with their fractions: comparable between the processes of one machine. */
+/** Returns milliseconds since 1970 with fractions, which are comparable between the processes of one machine. */
 export const wallClock = (): number => performance.timeOrigin + performance.now();
 
 export async function timed(work: () => unknown): Promise<number> {
@@ -30,7 +30,7 @@ export function percentile(values: readonly number[], share: number): number {
 
 export const median = (values: readonly number[]): number => percentile(values, 0.5);
 
-/** Both by turns, and the best of each: whatever else the machine does can only add to the time. */
+/** Runs both alternately and returns the best time of each, because other work on the machine can only add time. */
 export async function bestOf(
   runs: number,
   measured: () => Promise<number>,
@@ -45,7 +45,7 @@ export async function bestOf(
   return { value, base };
 }
 
-/** Two pieces of work in this process, with the ratio that the first should stay within. */
+/** Compares two pieces of work in this process. `aim` limits the ratio of their times. */
 export async function compare(
   name: string,
   aim: number,
@@ -73,12 +73,12 @@ export async function inTemporaryFolder<T>(work: (dir: string) => Promise<T>): P
 }
 
 function removeFolder(dir: string): void {
-  // A browser may still be writing when its window is gone.
+  // A browser may still be writing files after its window has closed.
   fs.rmSync(dir, { recursive: true, force: true, maxRetries: 10 });
   folders.delete(dir);
 }
 
-/** For a run that is cut short. */
+/** Called when a run is interrupted. */
 export const removeFolders = (): void => folders.forEach(removeFolder);
 
 const figure = (value: number | undefined, unit = ''): string =>
@@ -99,7 +99,7 @@ const row = ([name = '', ...cells]: string[]): string =>
     .join('')
     .trimEnd();
 
-export const TABLE_HEAD = row(['', 'value', 'bare', 'ratio', 'aim', '']);
+export const TABLE_HEAD = row(['', 'value', 'baseline', 'ratio', 'aim', '']);
 
 export function tableRow(measurement: Measurement): string {
   const { name, value, unit, base, aim, note = '' } = measurement;

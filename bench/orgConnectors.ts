@@ -1,4 +1,5 @@
-// How long the list of an organization's connectors takes over a slow network, against the pages of one of its two lists.
+// Measures how long the list of an organization's connectors takes over a slow network, compared with fetching one of
+// the two lists that it is made from.
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { ORGANIZATIONS } from '@/test/doubles/harness/accountFile';
@@ -36,10 +37,10 @@ export function benchOrgConnectors(): Promise<Measurement> {
               if (data.connectors.length !== ${CONNECTORS}) throw new Error('Some are missing');
               return performance.now() - start;
             })()`);
-          // The first one also asks for the organization.
+          // The first request also asks for the organization.
           await list();
           const times = await bestOf(8, list, () => timed(() => readPages(api.url, apiKey)));
-          const note = 'bare: the pages of one of its two lists';
+          const note = 'baseline: the pages of one of its two lists';
           return {
             name: `${CONNECTORS} connectors of an organization`,
             unit: 'ms',

@@ -1,4 +1,4 @@
-// How soon the work panel shows what it was asked for: the first diff of many changed files, and a long file.
+// Measures how quickly the work panel shows its content: the first diff of many changed files, and a long file.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -15,7 +15,7 @@ const codeLines = (count: number): string =>
     (_, index) => `export const value${index} = compute(${index}, 'a word'); // ${index}\n`,
   ).join('');
 
-/** The Code tab with a session for each folder, whose panel is still empty. */
+/** Opens the Code tab with a session for each folder. Their panels are still empty. */
 export function withSessions<T>(
   folders: Record<string, (folder: string) => void>,
   work: (page: Page, pid: number) => Promise<T>,
@@ -48,7 +48,7 @@ export const write = (folder: string, files: Record<string, string>) => {
 export async function turnTo(page: Page, title: string): Promise<void> {
   await page.locator(`nav [title="${title}"]`).click();
   await page.getByText(`About ${title}`).waitFor();
-  // What the panel asks about every folder.
+  // Wait for the panel's requests about the new folder.
   await delay(700);
 }
 
@@ -65,7 +65,7 @@ function changeFiles(folder: string, count: number): void {
   write(folder, files(text.replace('value40', 'changed')));
 }
 
-/** A diff is hidden until it stands as it will stay. */
+/** A diff is hidden until its layout is final. */
 const DIFF_SHOWS = `[...document.querySelectorAll('.monaco-diff-editor .line-insert')].some((line) =>
   line.checkVisibility({ visibilityProperty: true }))`;
 
@@ -86,25 +86,25 @@ export function benchChanges(): Promise<Measurement> {
       const row = page.getByRole('menuitem', { name: 'Changes' });
       await row.hover();
       const time = await untilShown(page, DIFF_SHOWS, () => row.click());
-      // The first one loads the editor.
+      // The first round loads the editor.
       if (title !== 'Warm') times.get(count)!.push(time);
     }
     return {
-      name: `opening Changes to the first diff, ${MANY} files`,
+      name: `first diff after opening the changes of ${MANY} files`,
       unit: 'ms',
       value: median(times.get(MANY)!),
       base: median(times.get(FEW)!),
       aim: { ratio: 2 },
-      note: `bare: ${FEW} files`,
+      note: `baseline: ${FEW} files`,
     };
   });
 }
 
 const LONG_FILE_LINES = 2000;
-/** A hand holds the button down at least so long; the file is being read meanwhile. */
+/** A user holds the button down for at least this long, and the file is read during that time. */
 const PRESS_MS = 50;
 
-/** Creates an editor over the one that shows, with nothing around it, and takes it away again. */
+/** Creates an editor without the application, on top of the visible one, and removes it again. */
 const bareEditor = (text: string) => `
   const loaded = [...document.querySelectorAll('link[rel=modulepreload]')].map(({ href }) => import(href));
   const library = (await Promise.all(loaded)).flatMap(Object.values).find((part) => part?.createDiffEditor);
@@ -126,14 +126,17 @@ const bareEditor = (text: string) => `
 interface OpenedFiles {
   names: string[];
   fill: (folder: string) => void;
-  /** An expression that is true once the file shows. */
+  /** An expression that is true when the file is visible. */
   isShown: (name: string) => string;
-  /** Does on the page what the application must do at least, and gives its time. */
+  /** A script that does the minimum of what the application must do, and returns its time. */
   bare: (name: string) => string;
   beforeEach?: (page: Page) => Promise<unknown>;
 }
 
-/** From a click in the tree to the file's content, one file after the other. The first one loads the viewer. */
+/**
+ * Measures the time from a click in the file tree to the file's content, for one file after the other. The first file
+ * is ignored, because it loads the viewer.
+ */
 export function timeOpening({ names, fill, isShown, bare, beforeEach }: OpenedFiles) {
   return withSessions({ Files: fill }, async (page) => {
     await turnTo(page, 'Files');
@@ -164,8 +167,8 @@ export async function benchOpeningFile(): Promise<Measurement> {
       isShown: (name) => `document.querySelector('.view-lines')?.textContent.includes('${name}')`,
       bare: (name) => bareEditor(textOf(name)),
     })),
-    name: 'a click in the tree to a file of 2,000 lines',
+    name: 'opening a file of 2,000 lines from the tree',
     aim: { ratio: 2 },
-    note: 'bare: an editor with the same text',
+    note: 'baseline: an editor with the same text',
   };
 }

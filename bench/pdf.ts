@@ -1,4 +1,4 @@
-// How soon a long PDF file shows its first page, against the library that reads and paints it with nothing around it.
+// Measures how quickly a long PDF file shows its first page, compared with the PDF library alone.
 import { copyFileSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Measurement } from './measurement';
@@ -7,7 +7,7 @@ import { timeOpening } from './panel';
 const LONG_PDF = path.join(import.meta.dirname, '../test/fixtures/samples/long.pdf');
 const ROUNDS = 8;
 
-/** The library is on the page since the first file was opened. */
+/** The library has been on the page since the first file was opened. */
 const barePage = `
   const bytes = Uint8Array.from(atob('${readFileSync(LONG_PDF, 'base64')}'), (char) => char.charCodeAt(0));
   const start = performance.timeOrigin + performance.now();
@@ -39,8 +39,8 @@ export async function benchOpeningPdf(): Promise<Measurement> {
       beforeEach: (page) =>
         page.evaluate(`document.querySelectorAll('${CANVAS}').forEach((canvas) => (canvas.id = 'last'))`),
     })),
-    name: 'a click in the tree to the first page of a long PDF',
+    name: 'first page after opening a long PDF from the tree',
     aim: { ratio: 1.3 },
-    note: 'bare: the library opens and paints the same bytes',
+    note: 'baseline: the library opens and paints the same bytes',
   };
 }

@@ -1,4 +1,4 @@
-// Work in a remote workspace over real sockets of this machine, against the same without the way there.
+// Measures work in a remote workspace over real connections on this machine, compared with the same work without them.
 import fs from 'node:fs';
 import path from 'node:path';
 import { constantCredentialSource } from '@/main/remote/api/credentialSources';
@@ -20,7 +20,7 @@ import { FILES, writeFiles } from './worktrees';
 const WORKSPACE = 'harbour';
 const KEY = 'bench';
 
-/** With both doubles. The web API's address is in the environment, and `KEY` opens it. */
+/** Starts both doubles. The environment contains the address of the web API, which accepts `KEY`. */
 async function withWorkspaces<T>(dir: string, work: () => Promise<T>): Promise<T> {
   const home = path.join(dir, 'home');
   const doubles = await Promise.all([startApi(dir, home), startWorkspaces(dir)]);
@@ -34,7 +34,7 @@ async function withWorkspaces<T>(dir: string, work: () => Promise<T>): Promise<T
   }
 }
 
-/** A clone is there already, as for every session but the first of a project. */
+/** The workspace already has a clone, as for every session of a project except the first. */
 export const benchRemoteWorktree = (): Promise<Measurement> =>
   inTemporaryFolder((dir) =>
     withWorkspaces(dir, async () => {
@@ -75,12 +75,12 @@ export const benchRemoteWorktree = (): Promise<Measurement> =>
         unit: 'ms',
         ...best,
         aim: { ratio: 2 },
-        note: 'bare: git fetch and git worktree add',
+        note: 'baseline: git fetch and git worktree add',
       };
     }),
   );
 
-/** The same agent at the other end of a worker's link, and on this side of it. */
+/** Uses the same agent twice: in a workspace, and locally. */
 export const benchRemoteFlood = (): Promise<Measurement> =>
   inTemporaryFolder((dir) =>
     withWorkspaces(dir, async () => {
@@ -114,7 +114,7 @@ export const benchRemoteFlood = (): Promise<Measurement> =>
         unit: 'ms',
         ...best,
         aim: { ratio: 1.5 },
-        note: 'bare: from the agent on this machine',
+        note: 'baseline: from the local agent',
       };
     }),
   );

@@ -1,4 +1,4 @@
-// What crash reports and usage counts cost the user, against a run that sends neither.
+// Measures the cost of crash reports and usage counts, compared with a run that sends neither.
 import { startIngest } from '@/test/doubles/ingest/start';
 import { bestOf, inTemporaryFolder, type Measurement } from './measurement';
 import { send, timeFlood } from './streaming';
@@ -15,7 +15,7 @@ function compareReporting(name: string, runs: number, work: Work): Promise<Measu
         () => withNewApplication(work, ingest.env),
         () => withNewApplication(work),
       );
-      return { name, unit: 'ms', ...times, aim: { ratio: 1.1 }, note: 'bare: reporting nothing' };
+      return { name, unit: 'ms', ...times, aim: { ratio: 1.1 }, note: 'baseline: reporting nothing' };
     } finally {
       await ingest.stop();
     }
@@ -26,6 +26,6 @@ export const benchReportingStart = (): Promise<Measurement> =>
   compareReporting('start to first painted content, reporting', 4, async ({ paintedAfter }) => paintedAfter);
 
 export const benchReportingFlood = (): Promise<Measurement> =>
-  compareReporting('100,000 tokens as fast as they are taken, reporting', 3, ({ page }) =>
+  compareReporting('100,000 tokens at full speed, reporting', 3, ({ page }) =>
     timeFlood(page, (text) => send(page, text)),
   );

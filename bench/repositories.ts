@@ -1,4 +1,4 @@
-// Git repositories to measure in.
+// Creates git repositories for measurements.
 import { execFileSync } from 'node:child_process';
 
 export function git(cwd: string, ...args: string[]): void {
@@ -6,7 +6,7 @@ export function git(cwd: string, ...args: string[]): void {
   execFileSync('git', [...author, ...args], { cwd, stdio: 'ignore' });
 }
 
-/** Makes the folder a repository whose branch `main` has all of its files. */
+/** Turns the folder into a repository whose branch `main` contains all of its files. */
 export function commitFolder(folder: string): void {
   git(folder, 'init', '--quiet', '--initial-branch=main');
   git(folder, 'add', '.');

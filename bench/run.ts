@@ -1,5 +1,5 @@
-// Runs the measurements and prints a table. Arguments choose those whose names contain one of them:
-// `npm run bench -- typing 'opening a'`.
+// Runs the measurements and prints a table. Arguments select the measurements whose names contain one of them: `npm run
+// bench -- typing 'opening a'`.
 import { setTimeout as delay } from 'node:timers/promises';
 import { benchBridge } from './bridge';
 import { benchSwitching, benchTyping } from './conversations';
@@ -73,7 +73,7 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
   'reading the session index': benchSessionIndex,
 };
 
-/** Far more than any of them needs. */
+/** Far more than any measurement needs. */
 const TIME_LIMIT_MS = 150_000;
 
 async function leaveNothing(): Promise<void> {

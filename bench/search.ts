@@ -1,4 +1,4 @@
-// How fast the composer's "@" lists the files that changed last.
+// Measures how quickly the composer's "@" lists the files that were changed last.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { SearchService } from '@/main/workspace/searchService';
@@ -26,7 +26,7 @@ export const benchFileSearch = (): Promise<Measurement> =>
     }
     const service = new SearchService(() => root);
     return compare(
-      'the newest of 5,000 entries, against reading them bare',
+      'the newest of 5,000 entries, against reading them',
       1.3,
       () => service.searchFiles(''),
       () => readBare(root),

@@ -1,4 +1,4 @@
-// How fast past conversations are found by their words: when their logs are in memory already, and for the first time.
+// Measures the search in past conversations, both when their logs are in memory and for the first time.
 import { execFileSync } from 'node:child_process';
 import fs from 'node:fs';
 import path from 'node:path';
@@ -10,12 +10,12 @@ import { bestOf, compare, inTemporaryFolder, type Measurement, timed } from './m
 const LOGS = 1000;
 const FOLDERS = 40;
 const TURNS = 10;
-/** In every conversation, and in one of fifty. */
+/** The first word is in every conversation, and the second in every fiftieth. */
 const WORDS = ['harbour', 'zebra'] as const;
 
 const SYLLABLES = ['ba', 'ko', 'ri', 'ten', 'mu', 'sal', 'do', 'ne', 'vi', 'lo', 'gar', 'pe'];
 
-/** Like those of a language: few are frequent, and most are rare. The same on every run. */
+/** Generates the same words in every run. As in a real language, few of them are common and most are rare. */
 function createWords() {
   let seed = 1;
   const random = () => (seed = (seed * 48_271) % 2_147_483_647) / 2_147_483_647;
@@ -30,7 +30,7 @@ function createWords() {
     Array.from({ length: count }, () => vocabulary[Math.floor(vocabulary.length * random() ** 3)]).join(' ');
 }
 
-/** Logs of some 100 KB each, of which a fifth is what was said. */
+/** Writes logs of about 100 KB each. A fifth of each log is the text of the conversation. */
 function writeLogs(root: string): void {
   const words = createWords();
   for (let log = 0; log < LOGS; log++) {
@@ -76,14 +76,14 @@ export const benchSessionSearch = (): Promise<Measurement[]> =>
     writeLogs(root);
     const search = async () => {
       const { hits } = await searchSessions(WORDS.join(' '), 15, { sessionsRoot: root, metas: [] });
-      if (hits.length < 15 || hits[0]?.matchedTerms.length !== 2) throw new Error('The search has not found it.');
+      if (hits.length < 15 || hits[0]?.matchedTerms.length !== 2) throw new Error('The search found the wrong logs.');
     };
     let age = 0;
     const first = await bestOf(
       5,
       () => {
         age++;
-        // Another time of change, or the texts would come from memory.
+        // Without a new modification time, the texts would come from the cache.
         for (const file of logsIn(root)) fs.utimesSync(file, 1_000_000 + age, 1_000_000 + age);
         return timed(search);
       },
@@ -99,10 +99,10 @@ export const benchSessionSearch = (): Promise<Measurement[]> =>
     const repeated = await compare('two words in 1,000 logs, against indexOf in their texts', 1.5, search, () => {
       for (const file of logsIn(root)) fs.statSync(file);
       const found = WORDS.map((word) => texts.filter((text) => text.indexOf(word) >= 0).length);
-      if (found.includes(0)) throw new Error('The texts lack a word.');
+      if (found.includes(0)) throw new Error('A word is missing in the texts.');
     });
     return [
       { ...repeated, note: ripgrepNote(root) },
-      { name: 'the same for the first time, against reading the logs', unit: 'ms', ...first, aim: { ratio: 1.3 } },
+      { name: 'the same without a cache, against reading the logs', unit: 'ms', ...first, aim: { ratio: 1.3 } },
     ];
   });

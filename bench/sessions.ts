@@ -1,4 +1,4 @@
-// How fast long conversations and long lists of them are read.
+// Measures how quickly long conversations and long lists of conversations are read.
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
@@ -9,7 +9,7 @@ import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
 import { compare, inTemporaryFolder, type Measurement } from './measurement';
 import { openStores, storeChats } from './storedSessions';
 
-/** A conversation like those of real work: prompts, thoughts, tool calls, and outputs of a few kilobytes. */
+/** A conversation as in real work: prompts, thoughts, tool calls, and outputs of a few kilobytes. */
 function* harnessLogLines(cwd: string, sessionId: string): Generator<string> {
   const start = Date.UTC(2025, 0, 1);
   let count = 0;
@@ -64,7 +64,7 @@ function* harnessLogLines(cwd: string, sessionId: string): Generator<string> {
   }
 }
 
-/** Reading and parsing a 50 MB harness log, against `JSON.parse` of its lines alone. */
+/** Measures reading and parsing a 50 MB agent log, compared with `JSON.parse` for its lines. */
 export function benchHarnessLogParse(): Promise<Measurement> {
   return inTemporaryFolder(async (dir) => {
     const cwd = '/home/ana/app';
@@ -81,10 +81,10 @@ export function benchHarnessLogParse(): Promise<Measurement> {
     fs.writeFileSync(file, `${lines.join('\n')}\n`);
     let age = 0;
     return compare(
-      'parse a 50 MB harness log',
+      'parsing a 50 MB agent log',
       3,
       async () => {
-        // Another time of change, or the parse would come from memory.
+        // Without a new modification time, the messages would come from the cache.
         fs.utimesSync(file, 1_000_000 + ++age, 1_000_000 + age);
         const { messages } = await readCliSessionMessagesAsync(cwd, sessionId, dir);
         if (messages.length < lines.length - 1) throw new Error('The log was not parsed.');
@@ -96,7 +96,7 @@ export function benchHarnessLogParse(): Promise<Measurement> {
   });
 }
 
-/** Filling the session lists from 10,000 files, against reading their first 4 KB each. */
+/** Measures filling the session lists from 10,000 files, compared with reading the first 4 KB of each. */
 export function benchSessionIndex(): Promise<Measurement> {
   const COUNT = 10_000;
   return inTemporaryFolder(async (dir) => {
@@ -106,7 +106,7 @@ export function benchSessionIndex(): Promise<Measurement> {
     const files = (await sessionStore.listFiles()).map((name) => path.join(sessionsDir, name));
     const head = Buffer.allocUnsafe(SESSION_HEAD_BYTES);
     return compare(
-      'fill the session index from 10,000 files',
+      'filling the session index from 10,000 files',
       2,
       async () => {
         const store = new SessionStore(sessionsDir, projectStore);

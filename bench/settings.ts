@@ -1,4 +1,4 @@
-// How soon the settings stand on the screen with their values.
+// Measures how quickly the settings appear with their values.
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import type { Measurement } from './measurement';
@@ -7,7 +7,7 @@ import { withNewApplication } from './windows';
 const OPENINGS = 13;
 const EMPTY_DIALOG_BUTTON = '[data-testid="gallery-dialog-empty"]';
 
-/** For each opening, the time from the click to the end of the first frame that has `shown` in it. */
+/** Returns the time from the click to the end of the first frame that contains `shown`, for each opening. */
 async function timeOpenings(page: Page, button: string, shown: string): Promise<number[]> {
   const times: number[] = [];
   for (let count = 0; count < OPENINGS; count++) {
@@ -32,7 +32,7 @@ async function timeOpenings(page: Page, button: string, shown: string): Promise<
 
 export function benchSettings(): Promise<Measurement> {
   return withNewApplication(async ({ page }) => {
-    // What a start leaves to be done.
+    // Wait for the work that a start leaves behind.
     await delay(2000);
     const settings = await timeOpenings(
       page,
@@ -44,7 +44,8 @@ export function benchSettings(): Promise<Measurement> {
     await page.evaluate(`location.hash = 'gallery'`);
     await page.reload();
     await page.locator(EMPTY_DIALOG_BUTTON).waitFor();
-    // A modal dialog restyles the page beneath it, so a copy of the application's page stands in the gallery's place.
+    // A modal dialog recalculates the styles of the page below it, so the gallery is replaced by a copy of
+    // the application's page.
     await page.evaluate(`{
       const root = document.getElementById('root');
       root.firstElementChild.style.display = 'none';

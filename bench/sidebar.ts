@@ -1,4 +1,4 @@
-// How soon the sidebar of the Code tab stands on the screen with everything that is stored.
+// Measures how quickly the sidebar of the Code tab appears with all stored sessions.
 import { writeFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { installFrames, untilShown } from './frames';
@@ -9,7 +9,7 @@ import { withApplication } from './windows';
 const PROJECTS = 20;
 const OPENINGS = 9;
 
-/** Half of the sessions are in the archive. */
+/** Half of the sessions are archived. */
 async function storeSessions(dir: string, count: number): Promise<void> {
   const { projectStore: projects, sessionStore: store } = await openStores(dir);
   for (let project = 0; project < PROJECTS; project++) {
@@ -23,13 +23,13 @@ async function storeSessions(dir: string, count: number): Promise<void> {
   }
 }
 
-/** The first one, which reads the lists, and the best of the others. */
+/** Returns the time of the first opening, which reads the lists, and the best time of the others. */
 function timeOpenings(count: number): Promise<{ first: number; later: number }> {
   return inTemporaryFolder(async (dir) => {
     await storeSessions(dir, count);
     return withApplication(dir, async ({ page }) => {
       await installFrames(page);
-      // What a start leaves to be done.
+      // Wait for the work that a start leaves behind.
       await delay(2000);
       const tab = (name: string) => page.getByRole('tab', { name, exact: true });
       const times: number[] = [];
@@ -50,11 +50,11 @@ export async function benchSidebar(): Promise<Measurement> {
   const few = await timeOpenings(100);
   const many = await timeOpenings(2000);
   return {
-    name: `a click on "Code" to 2,000 sessions, best of ${OPENINGS}`,
+    name: `opening "Code" with 2,000 sessions, best of ${OPENINGS}`,
     unit: 'ms',
     value: many.later,
     base: few.later,
     aim: { ratio: 2 },
-    note: `bare: 100; the first, which reads them: ${many.first.toFixed(0)} ms against ${few.first.toFixed(0)} ms`,
+    note: `baseline: 100; the first, which reads them: ${many.first.toFixed(0)} ms against ${few.first.toFixed(0)} ms`,
   };
 }

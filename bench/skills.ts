@@ -1,4 +1,4 @@
-// How soon the settings show a skill that another program has changed.
+// Measures how quickly the settings show a skill that another program has changed.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
@@ -9,13 +9,13 @@ import { withApplication } from './windows';
 
 const SKILLS = 200;
 const ROUNDS = 4;
-/** So long the folder must be quiet before it is read. */
+/** How long the folder must be quiet before it is read. */
 const QUIET_MS = 300;
 
 const writeSkill = (file: string, name: string, description: string): void =>
   writeFileSync(file, `---\nname: ${name}\ndescription: ${description}\n---\n${'Do it like this.\n'.repeat(100)}`);
 
-/** In the home of an application in this folder; gives their files. */
+/** Creates skills in the home of the application that uses this folder, and returns their files. */
 export function storeSkills(dir: string, count: number): string[] {
   return Array.from({ length: count }, (_, index) => {
     const name = `skill-${String(index).padStart(3, '0')}`;
@@ -37,7 +37,7 @@ export function benchSavingSkill(): Promise<Measurement> {
       await page.getByTitle('skill-000', { exact: true }).waitFor();
       let saved = 0;
       const save = async () => {
-        // At no fixed place in whatever comes round by itself.
+        // Vary the time relative to periodic work.
         await delay(1000 + Math.random() * 100);
         const description = `Saved ${++saved} times`;
         const isShown = `document.querySelector('td[title="${description}"]')`;
@@ -51,11 +51,11 @@ export function benchSavingSkill(): Promise<Measurement> {
       };
       const readBare = () => timed(() => Promise.all(files.map((file) => fs.readFile(file, 'utf8'))));
       return {
-        name: `from saving one of ${SKILLS} skills to its row`,
+        name: `showing a changed skill, one of ${SKILLS}`,
         unit: 'ms',
         ...(await bestOf(ROUNDS, save, async () => QUIET_MS + (await readBare()))),
         aim: { ratio: 1.3 },
-        note: `bare: ${QUIET_MS} ms of quiet, and reading them`,
+        note: `baseline: ${QUIET_MS} ms of waiting, and reading all`,
       };
     });
   });

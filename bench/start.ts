@@ -1,4 +1,4 @@
-// How long the user looks at an empty screen, and what the application costs while nothing happens.
+// Measures how long the user waits for the application to start, and what it costs while idle.
 import fs from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -22,7 +22,7 @@ import {
 const STARTS = 3;
 const PINGS = 300;
 
-/** From the start of the process, in a home that is in use, against the same browser with a blank page. */
+/** Measures the time from the start of the process, in a home that is in use. The baseline is a blank page. */
 export function benchStart(): Promise<Measurement[]> {
   return inTemporaryFolder(async (dir) => {
     const { sessionStore } = await openStores(dir);
@@ -38,20 +38,20 @@ export function benchStart(): Promise<Measurement[]> {
       });
     };
     const blank = () => withBlankPage(dir, async ({ paintedAfter }) => paintedAfter);
-    // The very first start makes the browser's profile.
+    // The very first start creates the browser's profile.
     await Promise.all([application(), blank()]);
     const painted = await bestOf(STARTS, application, blank);
     const kind = { unit: 'ms', aim: { ratio: 1.5 } } as const;
     return [
       { name: 'start to first painted content', ...painted, ...kind },
-      { name: 'start to a composer that takes keys', ...painted, value: Math.min(...readyAfter), ...kind },
+      { name: 'start to a composer that accepts typing', ...painted, value: Math.min(...readyAfter), ...kind },
     ];
   });
 }
 
 const MANY = 200;
 
-/** To the first painted content over much that was stored, against the same over nothing. */
+/** Measures the time to the first painted content with a lot of stored data, compared with none. */
 export function benchFullStart(): Promise<Measurement> {
   return inTemporaryFolder(async (dir) => {
     const [full, empty] = [path.join(dir, 'full'), path.join(dir, 'empty')];
@@ -66,12 +66,12 @@ export function benchFullStart(): Promise<Measurement> {
       () => paint(full),
       () => paint(empty),
     );
-    const name = `the same with ${MANY} tasks and skills and every connector`;
-    return { name, unit: 'ms', ...times, aim: { ratio: 1.05 }, note: 'bare: with none' };
+    const name = `start with ${MANY} tasks, skills and every connector`;
+    return { name, unit: 'ms', ...times, aim: { ratio: 1.05 }, note: 'baseline: with none' };
   });
 }
 
-/** An image that may have to go makes the application look through all sessions, which must not hold up the page. */
+/** If an image might be unused, the application searches all sessions for it, which must not delay the page. */
 export function benchStartWithSessions(): Promise<Measurement> {
   return inTemporaryFolder(async (dir) => {
     const { dataDir, sessionStore, attachmentBlobStore } = await openStores(dir);
@@ -91,16 +91,16 @@ export function benchStartWithSessions(): Promise<Measurement> {
         fs.renameSync(`${attachments}-away`, attachments);
       }
     });
-    const name = 'the same with 10,000 sessions and a stored image';
-    return { name, unit: 'ms', ...times, aim: { ratio: 1.05 }, note: 'bare: without the image' };
+    const name = 'start with 10,000 sessions and a stored image';
+    return { name, unit: 'ms', ...times, aim: { ratio: 1.05 }, note: 'baseline: without the image' };
   });
 }
 
-/** Asked at every frame inside the page: from outside, the pauses between the questions would be measured too. */
+/** Checks the condition in every frame inside the page. Checks from outside would add their own pauses. */
 const until = (condition: string) =>
   `(async () => { while (!(${condition})) await new Promise(requestAnimationFrame); })()`;
 
-/** When a composer takes keys, and a key proves it. */
+/** Returns the time when a composer accepts typing, which a key press then confirms. */
 async function readyAt({ page }: Pick<Opened, 'page'>): Promise<number> {
   await page.evaluate(until('document.activeElement?.isContentEditable'));
   const time = await page.evaluate<number>('performance.timeOrigin + performance.now()');
@@ -109,7 +109,7 @@ async function readyAt({ page }: Pick<Opened, 'page'>): Promise<number> {
   return time;
 }
 
-/** To a composer that takes keys while the agent is slow and the web API silent, against both answering at once. */
+/** Measures the time until typing works with a slow agent and a silent web API, compared with fast ones. */
 export function benchSlowPeers(): Promise<Measurement> {
   return inTemporaryFolder(async (dir) => {
     const api = await startApi(dir, path.join(dir, 'home'));
@@ -133,10 +133,10 @@ export function benchSlowPeers(): Promise<Measurement> {
   });
 }
 
-/** A small operation from the page to the main process and back, against one question of the debugging protocol. */
+/** Measures a small operation from the page to the main process and back. The baseline is the debugging protocol. */
 export function benchIdle(): Promise<Measurement[]> {
   return withNewApplication(async ({ page, pid }) => {
-    // What a start leaves to be done.
+    // Wait for the work that a start leaves behind.
     await delay(3000);
     const pings = await page.evaluate<number[]>(`(async () => {
       const times = [];

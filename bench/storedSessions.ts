@@ -1,5 +1,5 @@
-// The sessions of a home to measure in. The passes over what earlier versions stored have run there, as in every home
-// that is in use: the first start would otherwise read all that a measurement puts there.
+// Creates the stored sessions of a home for a measurement. The migrations of older versions have already run there, as
+// in every home that is in use. Otherwise the first start would read all files of the measurement.
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { migrateSessions } from '@/main/app/startupMaintenance';
@@ -21,7 +21,7 @@ export async function openStores(dir: string) {
   return { dataDir, ...stores };
 }
 
-/** Chats of ten prompts, in the order of their files neither the newest nor the oldest first. */
+/** Stores chats with ten prompts each. The order of their files doesn't match their ages. */
 export function storeChats(store: SessionStore, count: number): void {
   const messages = Array.from({ length: 10 }, () => ({
     role: 'user' as const,

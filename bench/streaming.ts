@@ -1,4 +1,4 @@
-// A reply on its way from the agent to the screen.
+// Measures the path of a reply from the agent to the screen.
 import type { Page } from 'playwright-core';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { DIAGRAMS, fenced } from '@/test/doubles/harness/scenes/diagrams';
@@ -8,7 +8,7 @@ import { installFrames, observe, threadTime } from './frames';
 import { inTemporaryFolder, median, type Measurement, percentile } from './measurement';
 import { withApplication, withNewApplication } from './windows';
 
-/** Begins a chat with the prompt that tells the scripted agent what to do. */
+/** Starts a chat with a prompt that tells the scripted agent what to do. */
 export async function send(page: Page, prompt: string): Promise<void> {
   await page.getByRole('textbox', { name: 'New chat prompt input' }).fill(prompt);
   await page.keyboard.press('Enter');
@@ -16,7 +16,7 @@ export async function send(page: Page, prompt: string): Promise<void> {
 
 const CHUNKS = 150;
 
-/** From a chunk leaving the agent to the end of the frame that shows it, and the time between frames. */
+/** Measures the time from the agent sending a chunk to the frame that shows it, and the time between frames. */
 export async function timeChunks(page: Page, prompt: (text: string) => Promise<void>) {
   await installFrames(page);
   const shown = await observe<{ delays: number[]; intervals: number[] }>(
@@ -44,7 +44,7 @@ export async function timeChunks(page: Page, prompt: (text: string) => Promise<v
 export function benchChunks(): Promise<Measurement[]> {
   return withNewApplication(async ({ page }) => {
     const { delays, intervals } = await timeChunks(page, (text) => send(page, text));
-    // With the first ones the reply itself comes into being.
+    // Ignore the first chunks, during which the reply is created.
     const steady = delays.slice(10);
     const base = median(intervals);
     const aim = { ratio: 2 };
@@ -55,7 +55,7 @@ export function benchChunks(): Promise<Measurement[]> {
         value: median(steady),
         base,
         aim,
-        note: 'bare: a frame',
+        note: 'baseline: a frame',
       },
       { name: 'the same, 95th percentile', unit: 'ms', value: percentile(steady, 0.95), base, aim },
     ];
@@ -66,7 +66,7 @@ const FLOOD = 100_000;
 
 const FLOOD_PROMPT = `flood ${FLOOD} 0`;
 
-/** From the first token that reaches the page to the frame that shows the last. */
+/** Measures the time from the first token that reaches the page to the frame that shows the last one. */
 export async function timeFlood(page: Page, prompt: (text: string) => Promise<void>): Promise<number> {
   const { length } = tokens(FLOOD).join('');
   await installFrames(page);
@@ -88,20 +88,20 @@ export async function timeFlood(page: Page, prompt: (text: string) => Promise<vo
   return shown();
 }
 
-/** Tokens as fast as they are taken, against a bare loop over the same agent's output. */
+/** Measures tokens at full speed, compared with a simple loop that reads the same agent's output. */
 export async function benchFlood(): Promise<Measurement> {
   const value = await withNewApplication(({ page }) => timeFlood(page, (text) => send(page, text)));
   const base = await inTemporaryFolder((dir) => readBare(FLOOD_PROMPT, dir));
   return {
-    name: '100,000 tokens as fast as they are taken',
+    name: '100,000 tokens at full speed',
     unit: 'ms',
     value,
     base,
-    note: 'bare: a loop that reads the lines',
+    note: 'baseline: a loop that reads the lines',
   };
 }
 
-/** From the first to the last chunk that the agent writes. */
+/** Measures the time from the first to the last chunk that the agent writes. */
 function readBare(prompt: string, home: string): Promise<number> {
   return withBareAgent(home, async (ask) => {
     const { sessionId } = await ask('session/new', { cwd: home, mcpServers: [] });
@@ -114,14 +114,14 @@ function readBare(prompt: string, home: string): Promise<number> {
 }
 
 const REPLY_LENGTH = 60_000;
-/** So much of it is measured at either end; what the reply is made of comes round once in it. */
+/** This many characters are measured at both ends of the reply. They contain each type of content once. */
 const SPAN = 1_500;
 const CHUNK_MS = 20;
 
 export const benchGrowth = (): Promise<Measurement> =>
-  measureGrowth('work for a chunk at the end of 60,000 characters', markdown(REPLY_LENGTH), 1.5);
+  measureGrowth('work per chunk at the end of 60,000 characters', markdown(REPLY_LENGTH), 1.5);
 
-/** One measurement for each reply that is a single block. */
+/** One measurement for each type of reply that is a single block. */
 export const SHAPE_BENCHES = Object.fromEntries(
   Object.entries(LONG_BLOCKS).map(([shape, line]) => [
     `streaming one block: ${shape}`,
@@ -133,13 +133,13 @@ export const SHAPE_BENCHES = Object.fromEntries(
   ]),
 );
 
-/** The same chunks near the start and at the end of one long reply. */
+/** Compares the same chunks near the start and at the end of one long reply. */
 async function measureGrowth(name: string, text: string, ratio: number): Promise<Measurement> {
   const [base, value = Number.NaN] = await workPerChunk(text, [SPAN, REPLY_LENGTH - SPAN]);
-  return { name, unit: 'ms', value, base, aim: { ratio }, note: 'bare: at their start' };
+  return { name, unit: 'ms', value, base, aim: { ratio }, note: 'baseline: at the start' };
 }
 
-/** The same chunks below ten diagrams and below ten paragraphs. */
+/** Compares the same chunks below ten diagrams and below ten paragraphs. */
 export async function benchDiagrams(): Promise<Measurement> {
   const below = async (block: (source: string) => string, ready?: (page: Page) => Promise<void>) => {
     const head = `${Object.values(DIAGRAMS).slice(0, 10).map(block).join('\n\n')}\n\n`;
@@ -147,21 +147,21 @@ export async function benchDiagrams(): Promise<Measurement> {
     return work;
   };
   const allDrawn = (page: Page) => page.locator('.markdown-diagram-picture').nth(9).waitFor();
-  // So long that both replies fill the window, and scroll as they grow.
+  // Long enough that both replies fill the window and scroll while they grow.
   const paragraph = () => 'A paragraph of plain words, such as most replies are made of. '.repeat(8);
   return {
-    name: 'work for a chunk below ten diagrams',
+    name: 'work per chunk below ten diagrams',
     unit: 'ms',
     value: await below(fenced, allDrawn),
     base: await below(paragraph),
     aim: { ratio: 1.2 },
-    note: 'bare: below ten paragraphs',
+    note: 'baseline: below ten paragraphs',
   };
 }
 
 /**
- * The page's work for a chunk in each span of a reply. Spans come at the pace of a model, and what lies before them at
- * once; the first one waits until the page is `ready`.
+ * Returns the page's work per chunk in each span of a reply. The spans arrive at the speed of a model, and the text
+ * between them immediately. The first span waits until the page is `ready`.
  */
 function workPerChunk(text: string, spans: number[], ready?: (page: Page) => Promise<void>): Promise<number[]> {
   return inTemporaryFolder((dir) => {

@@ -1,4 +1,4 @@
-// What it costs the page to follow a subagent that has done much already.
+// Measures the page's work for a subagent that has already done a lot.
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -7,9 +7,9 @@ import { inTemporaryFolder, type Measurement } from './measurement';
 import { send } from './streaming';
 import { withApplication } from './windows';
 
-/** The agent sends two words in an update. */
+/** The agent sends two words in each update. */
 const UPDATES = 20_000;
-/** So many make a reply, after which the subagent reads a file. Two replies are measured, at the pace of a model. */
+/** The number of words in a reply, after which the subagent reads a file. The first and last replies are measured. */
 const SPAN = 200;
 const UPDATE_MS = 30;
 
@@ -37,7 +37,7 @@ export const benchSubagent = (): Promise<Measurement> =>
       dir,
       async ({ page }) => {
         const worked = await threadTime(page);
-        // Settles when so many characters have come, with the number of updates until then.
+        // Resolves when this many characters have arrived, with the number of updates until then.
         await page.evaluate(`(() => {
           let length = 0, updates = 0;
           const waiting = new Map();
@@ -66,12 +66,12 @@ export const benchSubagent = (): Promise<Measurement> =>
         gate.open();
         const [base, value] = await measured;
         return {
-          name: "the last of a subagent's 20,000 updates, its tab open",
+          name: "work per update at the end of a subagent's 20,000",
           unit: 'ms',
           value,
           base,
           aim: { ratio: 1.5 },
-          note: 'bare: the first ones',
+          note: 'baseline: the first updates',
         };
       },
       { VEXEL_SCRIPT: script },

@@ -1,4 +1,4 @@
-// How soon a long table is sorted, against sorting its texts and showing them in a table with nothing around it.
+// Measures how quickly a long table is sorted, compared with sorting its texts and showing them in a plain table.
 import { setTimeout as delay } from 'node:timers/promises';
 import { observe, untilShown } from './frames';
 import { median, type Measurement } from './measurement';
@@ -10,7 +10,7 @@ const ROUNDS = 5;
 
 const SYLLABLES = ['ba', 'Lor', 'mi', 'ne', 'Sta', 'tu', 'vel', 'zo', 'en', 'Qui', 'ra'];
 
-/** Each another one, in no order. */
+/** Returns a different word for each index, in no particular order. */
 function word(index: number): string {
   let text = '';
   for (let rest = ROWS + ((index * 7919) % ROWS); rest > 0; rest = Math.floor(rest / SYLLABLES.length)) {
@@ -22,7 +22,7 @@ function word(index: number): string {
 const words = Array.from({ length: ROWS }, (_, index) => word(index));
 const sorted = [...words].sort(new Intl.Collator().compare);
 
-/** Sorts the same texts and shows as many in the place of the grid. */
+/** Sorts the same texts, and shows the same number of them in the place of the grid. */
 const plainTable = `
   const grid = document.querySelector('[data-testid$="-grid"]');
   const { left, top, width, height } = grid.getBoundingClientRect();
@@ -48,7 +48,7 @@ export const benchSortingTable = (): Promise<Measurement> =>
     await page.locator('[data-row="words.csv"]').click();
     const head = page.getByRole('columnheader', { name: 'Word' }).getByRole('button');
     await head.waitFor();
-    // The list of files lies over it.
+    // The list of files covers the table.
     await page.keyboard.press('Escape');
     await head.hover();
     const times: number[] = [];
@@ -62,11 +62,11 @@ export const benchSortingTable = (): Promise<Measurement> =>
       bare.push(await (await observe<number>(page, plainTable))());
     }
     return {
-      name: 'a click on a text column to 60,000 rows sorted',
+      name: 'sorting 60,000 rows by a text column',
       unit: 'ms',
       value: median(times),
       base: median(bare),
       aim: { ratio: 1.5 },
-      note: 'bare: the same texts sorted into a plain table',
+      note: 'baseline: the same texts in a plain table',
     };
   });

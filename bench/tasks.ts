@@ -1,4 +1,4 @@
-// How soon a scheduled task's run begins.
+// Measures how quickly the run of a scheduled task starts.
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
@@ -15,7 +15,7 @@ import { bestOf, type Measurement } from './measurement';
 import { withNewApplication } from './windows';
 
 const ROUNDS = 6;
-/** The agent's reply is the time at which the prompt came. */
+/** The agent's reply contains the time at which the prompt arrived. */
 const INSTRUCTIONS = 'ticks 1 0';
 
 const taskInput = (name: string, schedule: TaskSchedule): ScheduledTaskInput => ({
@@ -28,17 +28,17 @@ const taskInput = (name: string, schedule: TaskSchedule): ScheduledTaskInput => 
   retentionDays: TASK_RETENTION_DAYS_DEFAULT,
 });
 
-/** It does not come due while anything is measured. */
+/** A task that doesn't become due during a measurement. */
 export const waitingTask = (name: string): ScheduledTaskInput =>
   taskInput(name, { frequency: 'daily', time: `${String((new Date().getHours() + 12) % 24).padStart(2, '0')}:00` });
 
-/** For an application in this folder. */
+/** Stores tasks for the application that uses this folder. */
 export async function storeTasks(dir: string, count: number): Promise<void> {
   const store = new ScheduledTaskStore(path.join(dir, 'data/app-data/scheduled-tasks.json'));
   for (let index = 0; index < count; index++) await store.createTask(waitingTask(`Task ${index}`));
 }
 
-/** From the click or the key to the prompt's arrival at the agent. */
+/** Measures the time from the click or key press to the prompt's arrival at the agent. */
 async function untilReceived(page: Page, event: 'click' | 'keydown', act: () => Promise<void>): Promise<number> {
   const received = await observe<number>(
     page,
@@ -76,11 +76,11 @@ export function benchRunningTask(): Promise<Measurement> {
       return untilReceived(page, 'keydown', () => page.keyboard.press('Enter'));
     };
     return {
-      name: 'from "Run now" to the prompt at the agent',
+      name: 'from "Run now" to the agent receiving the prompt',
       unit: 'ms',
       ...(await bestOf(ROUNDS, runNow, beginChat)),
       aim: { ratio: 1.3 },
-      note: 'bare: the first message of a new chat',
+      note: 'baseline: the first message of a new chat',
     };
   });
 }

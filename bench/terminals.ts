@@ -1,4 +1,5 @@
-// A terminal beside a conversation: how fast it takes a program's output, and how soon Ctrl+C ends one.
+// Measures a terminal beside a conversation: how quickly it shows a program's output, and how quickly
+// Ctrl+C ends a program.
 import { setTimeout as delay } from 'node:timers/promises';
 import { spawn } from '@lydell/node-pty';
 import type { Page } from 'playwright-core';
@@ -11,7 +12,7 @@ const LAST_LINE = 1_000_000;
 const COUNT = `seq 1 ${LAST_LINE}`;
 const PROMPT = 'ready';
 
-/** What stands on the screen, line by line. */
+/** The visible lines of the terminal. */
 const LINES = `[...document.querySelectorAll('.xterm-rows > div')].map((row) => row.textContent.trim())`;
 const COUNTED = `${LINES}.includes('${LAST_LINE}')`;
 const PROMPTED = `${LINES}.findLast(Boolean) === '${PROMPT}'`;
@@ -35,7 +36,10 @@ async function runCount(page: Page): Promise<number> {
   return untilShown(page, COUNTED, () => page.keyboard.press('Enter'), 'keydown');
 }
 
-/** Until the last line has come: the program waits then, since the library loses the end of one that is gone. */
+/**
+ * Stops when the last line has arrived. The program keeps running until then, because the library loses the last output
+ * of a program that has exited.
+ */
 const readBare = (): Promise<number> =>
   timed(async () => {
     const terminal = spawn('sh', ['-c', `${COUNT}; read -r line`], { cols: 80, rows: 24 });
@@ -49,7 +53,7 @@ const readBare = (): Promise<number> =>
     terminal.kill();
   });
 
-/** The same widget over the one that shows, with nothing around it. */
+/** Writes the text to the same widget without the application, on top of the visible one. */
 const WRITE_BARE = `
   const [shown] = __terminals.values();
   const { cols, rows, options: { fontFamily, fontSize, scrollback } } = shown;
@@ -71,7 +75,7 @@ const WRITE_BARE = `
 
 export function benchTerminalOutput(): Promise<Measurement> {
   return withTerminal(async (page) => ({
-    name: `"${COUNT}" in a terminal to its last line`,
+    name: `showing the output of "${COUNT}"`,
     unit: 'ms',
     ...(await bestOf(
       ROUNDS,
@@ -79,11 +83,11 @@ export function benchTerminalOutput(): Promise<Measurement> {
       async () => (await readBare()) + (await (await observe<number>(page, WRITE_BARE))()),
     )),
     aim: { ratio: 2.5 },
-    note: 'bare: reading it, and writing it into a widget',
+    note: 'baseline: reading it, and writing it to a widget',
   }));
 }
 
-/** From Ctrl+C to the prompt, when the program has run for a while. */
+/** Measures the time from Ctrl+C to the prompt after the program has run for a while. */
 async function interrupt(page: Page, command: string, forMs: number): Promise<number> {
   await page.keyboard.type(`${command}\n`);
   await delay(forMs);
@@ -95,7 +99,7 @@ async function interrupt(page: Page, command: string, forMs: number): Promise<nu
 
 export function benchInterrupting(): Promise<Measurement> {
   return withTerminal(async (page) => ({
-    name: 'Ctrl+C to the prompt after 5 s of "yes"',
+    name: 'from Ctrl+C to the prompt, after 5 s of "yes"',
     unit: 'ms',
     ...(await bestOf(
       ROUNDS,
@@ -103,6 +107,6 @@ export function benchInterrupting(): Promise<Measurement> {
       () => interrupt(page, 'sleep 60', 1000),
     )),
     aim: { ratio: 5 },
-    note: 'bare: during "sleep"',
+    note: 'baseline: during "sleep"',
   }));
 }

@@ -1,4 +1,5 @@
-// How long an update takes from its offer until it can be installed, against the same archive fetched and unpacked.
+// Measures how long an update takes until it can be installed, compared with downloading and
+// unpacking the same archive.
 import { execFileSync } from 'node:child_process';
 import { createWriteStream, mkdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
@@ -15,7 +16,7 @@ export function benchUpdate(): Promise<Measurement> {
     const feedDir = path.join(dir, 'feed');
     mkdirSync(feedDir);
     const publisher = createPublisher(feedDir);
-    // By far the largest file of a packaged build.
+    // This is by far the largest file of a packaged build.
     const files = { [ENTRY_FILE]: '', node: readFileSync(process.execPath) };
     const archive = path.basename(publisher.publish('2.0.0', {}, files));
     const feed = await startFeed(feedDir, dir);
@@ -51,11 +52,11 @@ export function benchUpdate(): Promise<Measurement> {
     };
     try {
       return {
-        name: 'from the offer of an update until it can be installed',
+        name: 'downloading and preparing an update',
         unit: 'ms',
         ...(await bestOf(5, update, fetchAndUnpack)),
         aim: { ratio: 1.5 },
-        note: 'bare: the archive fetched, then unpacked',
+        note: 'baseline: the archive downloaded, then unpacked',
       };
     } finally {
       await feed.stop();

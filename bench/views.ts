@@ -1,4 +1,5 @@
-// Embedded views: how soon the window shows what their pages draw, and whether the conversation notices them.
+// Measures embedded views: how quickly the window shows what their pages draw, and whether they slow
+// down the conversation.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
@@ -40,15 +41,15 @@ async function withSite<T>(work: (url: string) => Promise<T>): Promise<T> {
 
 interface Shown {
   load(url: string): Promise<unknown>;
-  /** Gets the browser's own input. */
+  /** Receives the browser's own input events. */
   session: Session;
-  /** Called for each picture that has come. */
+  /** Called for each frame that arrives. */
   onFrame: () => void;
 }
 
 interface Figures {
   key: number;
-  /** Between two pictures. */
+  /** The time between two frames. */
   frame: number;
 }
 
@@ -79,7 +80,7 @@ async function measure(shown: Shown, url: string): Promise<Figures> {
   return { key: median(times), frame: SCROLLING_MS / frames };
 }
 
-/** A page in the same kind of browser, whose pictures nobody draws. */
+/** Measures a page in the same browser, but doesn't draw its frames. */
 const measureBare = (url: string): Promise<Figures> =>
   inTemporaryFolder(async (dir) => {
     const process = await BrowserProcess.start({
@@ -105,8 +106,8 @@ const measureBare = (url: string): Promise<Figures> =>
     }
   });
 
-/** At the end of the window's own frame. */
-const TELL_OF_DRAWING = `{
+/** Reports each drawn frame at the end of the window's own frame. */
+const REPORT_DRAWING = `{
   const { drawImage } = CanvasRenderingContext2D.prototype;
   CanvasRenderingContext2D.prototype.drawImage = function (...drawn) {
     drawImage.apply(this, drawn);
@@ -124,7 +125,7 @@ async function measureView(url: string): Promise<Figures> {
     const view = shell.views.create(window);
     const shown: Shown = { session, load: async (to) => view.load(to), onFrame: () => {} };
     shell.channels.on('drawn', () => shown.onFrame());
-    await page.evaluate(TELL_OF_DRAWING);
+    await page.evaluate(REPORT_DRAWING);
     view.setBounds({ x: 20, y: 20, ...SIZE });
     view.show();
     await delay(500);
@@ -140,10 +141,10 @@ export const benchViewInput = (): Promise<Measurement[]> =>
   withSite(async (url) => {
     const bare = await measureBare(url);
     const view = await measureView(url);
-    const note = 'bare: the picture arrives, and nobody draws it';
+    const note = 'baseline: the frame arrives, but is not drawn';
     return [
       {
-        name: 'a key in a view to its character in the window',
+        name: 'typing a character in an embedded view',
         unit: 'ms',
         value: view.key,
         base: bare.key,
@@ -151,7 +152,7 @@ export const benchViewInput = (): Promise<Measurement[]> =>
         note,
       },
       {
-        name: 'from one picture of a scrolling view to the next',
+        name: 'time between two frames of a scrolling view',
         unit: 'ms',
         value: view.frame,
         base: bare.frame,
@@ -161,7 +162,7 @@ export const benchViewInput = (): Promise<Measurement[]> =>
     ];
   });
 
-/** A chunk's way to the screen, in a chat whose work panel shows this address. */
+/** Measures the time until a chunk is on the screen, in a chat whose work panel shows this address. */
 const timeBeside = (url?: string): Promise<number> =>
   withNewApplication(async ({ page }) => {
     const prompt = async (text: string) => {
@@ -184,10 +185,10 @@ const timeBeside = (url?: string): Promise<number> =>
 
 export const benchBesideView = (): Promise<Measurement> =>
   withSite(async (url) => ({
-    name: 'a chunk from the agent to the screen beside a scrolling view',
+    name: 'a chunk to the screen beside a scrolling view',
     unit: 'ms',
     base: await timeBeside(),
     value: await timeBeside(`${url}#scroll`),
     aim: { ratio: 1.3 },
-    note: 'bare: beside an empty tab',
+    note: 'baseline: beside an empty tab',
   }));

@@ -1,4 +1,4 @@
-// The built application in its real window, and the bare browser that it is compared with.
+// Starts the built application with its real window, or the browser alone as a baseline.
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import path from 'node:path';
@@ -13,9 +13,9 @@ import { inTemporaryFolder, wallClock } from './measurement';
 
 export interface Opened {
   page: Page;
-  /** The application's main process; of a bare browser, the browser. */
+  /** The application's main process or, without the application, the browser. */
   pid: number;
-  /** From the start of the first process to the first content on the screen. */
+  /** The time from the start of the first process to the first content on the screen. */
   paintedAfter: number;
   dataDir: string;
   home: string;
@@ -23,7 +23,7 @@ export interface Opened {
 
 const running = new Set<() => Promise<unknown>>();
 
-/** For a run that is cut short. */
+/** Called when a run is interrupted. */
 export const endWindows = (): Promise<unknown> => Promise.all([...running].map((end) => end()));
 
 async function whileRunning<T>(end: () => Promise<unknown>, work: () => Promise<T>): Promise<T> {
@@ -37,7 +37,7 @@ async function whileRunning<T>(end: () => Promise<unknown>, work: () => Promise<
 }
 
 const SCREEN = { width: 1280, height: 800 };
-/** Text on it, since an empty page never counts as painted. */
+/** The page contains text, because an empty page never counts as painted. */
 const BLANK_PAGE = 'data:text/html,<title>Blank</title>.';
 
 const FIRST_CONTENT = `new Promise((resolve) => {
@@ -48,7 +48,7 @@ const FIRST_CONTENT = `new Promise((resolve) => {
   }).observe({ type: 'paint', buffered: true });
 })`;
 
-/** Attaches once the page is there, and asks so seldom that the start is not held up. */
+/** Connects when the page exists. Checks so rarely that the startup isn't delayed. */
 async function attach(
   findAddress: () => string | undefined,
   isPage: (url: string) => boolean,
@@ -64,7 +64,7 @@ async function attach(
       }[];
       if (targets.some(({ type, url }) => type === 'page' && isPage(url))) break;
     } catch (error) {
-      if (Date.now() > until) throw new Error('No window came.', { cause: error });
+      if (Date.now() > until) throw new Error('No window appeared.', { cause: error });
     }
   }
   const browser = await chromium.connectOverCDP(address);
@@ -73,7 +73,7 @@ async function attach(
   return { browser, page };
 }
 
-/** Opens the application, lets it be used, and ends it. A folder that was used before makes it a later start. */
+/** Runs the application during the work. If the folder was used before, this isn't the application's first start. */
 export async function withApplication<T>(
   dir: string,
   work: (opened: Opened) => Promise<T>,
@@ -85,7 +85,7 @@ export async function withApplication<T>(
   return whileRunning(end, async () => {
     const { browser, page } = await Promise.race([
       attach(windowAddress, (url) => url.startsWith('https:')),
-      ended.then(() => Promise.reject(new Error(`The application ended by itself.\n${output()}`))),
+      ended.then(() => Promise.reject(new Error(`The application exited unexpectedly.\n${output()}`))),
     ]);
     const paintedAfter = (await page.evaluate<number>(FIRST_CONTENT)) - startedAt;
     try {
@@ -96,7 +96,7 @@ export async function withApplication<T>(
   });
 }
 
-/** The same browser with the same switches, showing next to nothing. */
+/** Starts the same browser with the same options and an almost empty page. */
 export async function withBlankPage<T>(
   dir: string,
   work: (opened: Pick<Opened, 'page' | 'pid' | 'paintedAfter'>) => Promise<T>,
@@ -131,16 +131,16 @@ export async function withBlankPage<T>(
   );
 }
 
-/** For measurements that need one application and nothing of an earlier one. */
+/** For measurements that need a newly started application without any stored data. */
 export const withNewApplication = <T>(work: (opened: Opened) => Promise<T>, env?: Record<string, string>): Promise<T> =>
   inTemporaryFolder((dir) => withApplication(dir, work, env));
 
-/** Megabytes that a process has in memory. */
+/** Returns the megabytes that a process has in memory. */
 export function residentMemory(pid: number): number {
   return Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;
 }
 
-/** The same of the process that draws the page; spare ones are small. */
+/** Does the same for the process that draws the page, which is the largest: spare processes are small. */
 export async function pageMemory(page: Page): Promise<number> {
   const session = await page.context().browser()?.newBrowserCDPSession();
   const answer = await session?.send('SystemInfo.getProcessInfo');
@@ -149,7 +149,7 @@ export async function pageMemory(page: Page): Promise<number> {
   return Math.max(...renderers.map(({ id }) => residentMemory(id)));
 }
 
-/** A Node.js that has nothing to do. */
+/** Starts a Node.js process that does nothing. */
 export async function withBareNode<T>(work: (pid: number) => T): Promise<Awaited<T>> {
   const child = spawn(process.execPath, ['-e', 'console.log(); setInterval(() => {}, 1000)'], {
     stdio: ['ignore', 'pipe', 'ignore'],

@@ -1,4 +1,4 @@
-// How soon a new session has a worktree of its own, against git alone.
+// Measures how quickly a new session gets its worktree, compared with git alone.
 import fs from 'node:fs';
 import path from 'node:path';
 import type { IpcResult } from '@/bridge/operations';
@@ -46,7 +46,7 @@ export function benchWorktrees(): Promise<Measurement> {
         unit: 'ms',
         ...best,
         aim: { ratio: 1.5 },
-        note: 'bare: git worktree add --detach',
+        note: 'baseline: git worktree add --detach',
       };
     });
   });

@@ -1,17 +1,21 @@
-// Builds what `npm start` runs, into dist/: the main process, the page, the script that gives the page
-// its bridge, and the doubles. Only what is named on the command line ("doubles" names all of them), or everything.
+// Builds what `npm start` runs into dist/: the main process, the page, the script that gives the page its
+// bridge, and the test doubles. Arguments select what to build ("doubles" means all doubles). Without
+// arguments, everything is built.
 import { chmod, copyFile, mkdir, readlink, rename, stat, symlink } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { build } from 'vite';
 import { bundles, nodeProgram, root } from './bundles.mjs';
 
-/** Shared by several programs, which are built side by side. */
+/** All doubles are built into this folder, at the same time. */
 const DOUBLES = 'dist/doubles';
 
-/** The application gives its children the login shell's PATH, on which this Node.js may not be: name it where a script can. */
+/** Names this Node.js by its full path, because the login shell's PATH may not contain it.. */
 const RUN_WITH_NODE = /\s/.test(process.execPath) ? '#!/usr/bin/env node' : `#!${process.execPath}`;
 
-/** Connectors run on the Node.js in resources/. Here that is the one that runs this; Windows lets few users make links. */
+/**
+ * Connectors run on the Node.js in resources/. In a checkout, that is the Node.js that runs this script. Windows needs
+ * a copy, because most users can't create links there.
+ */
 async function provideNode() {
   const isWindows = process.platform === 'win32';
   const place = `${root}/resources/node-bin/${process.platform}-${process.arch}/node${isWindows ? '.exe' : ''}`;
@@ -29,7 +33,7 @@ async function provideLink(target, place) {
   await rename(`${place}.${process.pid}`, place);
 }
 
-/** Its chunks bear its name: one called like another double would take that one's place. */
+/** The names of the chunks contain the double's name, so that no double overwrites the chunks of another. */
 const double = (name, banner) =>
   build(
     nodeProgram({ [name]: `test/doubles/${name}/main.ts` }, DOUBLES, { chunkFileNames: `${name}-[name].js`, banner }),
@@ -40,7 +44,7 @@ const doubles = {
   harness: async () => {
     await double('harness', RUN_WITH_NODE);
     await chmod(`${root}/${DOUBLES}/harness.js`, 0o755);
-    // Where a packaged build has its agent's program.
+    // A packaged build expects its agent's program at this path.
     if (process.platform === 'linux') await provideLink('../harness.js', `${root}/${DOUBLES}/bin/vexel`);
   },
   api: () => double('api'),

@@ -1,4 +1,4 @@
-// The bundles that the application consists of. A checkout runs them from dist/, a packaged build from its own folder.
+// The bundles that make up the application. A checkout runs them from dist/, a packaged build from its own folder.
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -6,10 +6,10 @@ import { build } from 'vite';
 
 export const root = fileURLToPath(new URL('..', import.meta.url)).replace(/\/$/, '');
 
-/** They find their own native halves beside them, so no bundle holds them. */
+/** These packages load native files from their own folders, so they can't be bundled. */
 export const EXTERNAL_PACKAGES = ['@parcel/watcher', '@sentry/node-cpu-profiler', '@lydell/node-pty', 'koffi', 'ssh2'];
 
-/** On a busy machine the first start would begin with tables of which plugin took how long. */
+/** On a busy machine, the first start would otherwise begin with warnings about slow plugins. */
 const checks = { bundlerTimings: false };
 
 const common = { configFile: false, root, logLevel: 'warn', resolve: { alias: { '@': root } } };
@@ -32,7 +32,7 @@ export const nodeProgram = (entry, outDir, { chunkFileNames = '[name].js', banne
   },
 });
 
-/** A single script that runs in a document before the document's own. */
+/** A single script that runs in a document before the document's own scripts. */
 const pageScript = (entry, outDir, name, global, define) => ({
   ...common,
   define,
@@ -45,7 +45,7 @@ const pageScript = (entry, outDir, name, global, define) => ({
   },
 });
 
-/** When each file in a folder was written. */
+/** Returns the modification time of each file in a folder. */
 async function writeTimes(dir) {
   const entries = await readdir(dir, { recursive: true, withFileTypes: true }).catch(() => []);
   const files = entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name));
@@ -53,8 +53,8 @@ async function writeTimes(dir) {
 }
 
 /**
- * Replaces a folder's files one by one and deletes the old ones last. An application that was started from the folder
- * may still be reading it, so it is never empty.
+ * Replaces the files in a folder one by one and deletes outdated files last. An application that was started from the
+ * folder may still be reading it, so the folder must never be empty.
  */
 async function rebuild(config) {
   const { outDir } = config.build;
@@ -65,7 +65,7 @@ async function rebuild(config) {
   await Promise.all(old.map((file) => rm(file, { force: true })));
 }
 
-/** Each puts its bundles into folders of their own in `outDir`; `define` is what the packaging tools tell them. */
+/** Each function writes its bundles to separate folders in `outDir`. `define` contains settings for packaged builds. */
 export const bundles = (outDir, define) => ({
   ui: () =>
     rebuild({
@@ -75,7 +75,7 @@ export const bundles = (outDir, define) => ({
       build: { outDir: `${outDir}/ui`, rolldownOptions: { checks } },
     }),
   main: () => rebuild(nodeProgram('main/main.ts', `${outDir}/main`, { define })),
-  // Into one target: the page and the embedded views are drawn by one shell.
+  // One target builds both, because one shell draws the page and the embedded views.
   bridge: () =>
     Promise.all([
       rebuild(pageScript('bridge/page/bridge.ts', outDir, 'bridge', 'vexelBridge', define)),

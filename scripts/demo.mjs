@@ -1,6 +1,6 @@
-// Starts the application with doubles in place of the agent, the web API, remote workspaces and MCP servers, and with
-// data and a home of its own in .demo/, so that everything can be tried without touching anything.
-// With "--live" the page reloads as you edit. With "--packaged" an installed version runs, and is offered a newer one.
+// Starts the application with test doubles in place of the agent, the web API, remote workspaces and MCP servers. Its
+// data and home folder are in .demo/, so that you can try everything without changing your own files. With "--live" the
+// page reloads as you edit. With "--packaged" an installed version runs, and is offered an update.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
@@ -11,24 +11,24 @@ import { tsImport } from 'tsx/esm/api';
 import { provideDemoData } from './demoData.mjs';
 import { buildApplication, IS_RUNNING, run } from './freshBuild.mjs';
 
-// A full disk or a folder that may not be written is no fault in this script, so its stack would help nobody.
+// A full disk or a read-only folder isn't a fault of this script, so its stack trace would not help.
 process.on('uncaughtException', (error) => {
-  console.error(error.syscall ? `The demo cannot go on: ${error.message}` : error);
+  console.error(error.syscall ? `The demo cannot continue: ${error.message}` : error);
   process.exit(1);
 });
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const home = `${root}.demo/home`;
 const isPackaged = process.argv.includes('--packaged');
-/** Prints only what goes wrong. */
+/** Prints only errors. */
 const isQuiet = process.argv.includes('--quiet');
-/** The same at every start, since saved servers name it. */
+/** The port must stay the same, because saved servers contain it. */
 const MCP_PORT = '47615';
 
 /**
- * The browser of the demo's home on Linux. The scripted agent's sign-in completes by itself, and that of the MCP
- * double with one request, so their addresses need no browser, which the machine may lack. Every other address goes on
- * to the user's own.
+ * Creates the browser of the demo's home on Linux. The scripted agent's sign-in completes by itself, and that of the
+ * MCP double needs a single request. So these addresses need no browser, which the machine may not have. All other
+ * addresses open in the user's own browser.
  */
 function provideBrowser() {
   const program = `${root}.demo/browser`;
@@ -56,9 +56,9 @@ function provideBrowser() {
 }
 
 const env = {
-  // The key to the display lies in the real home.
+  // The key for the display is in the real home.
   XAUTHORITY: `${homedir()}/.Xauthority`,
-  // A packaged build knows no stand-in for the web API, against which a sign-in could complete.
+  // A packaged build doesn't use the double of the web API, without which this sign-in could not complete.
   VEXEL_SCRIPT: isPackaged ? '{}' : JSON.stringify({ regions: ['us', 'eu'], sso: 'organizations' }),
   ...process.env,
   HOME: home,
@@ -81,7 +81,7 @@ if (await handOver(env.VEXEL_USER_DATA_DIR, { argv: process.argv, cwd: process.c
 const applicationBuilt = buildApplication();
 await run(['scripts/build.mjs', 'doubles']);
 
-/** Gives the double's origin. It ends when this process does. */
+/** Returns the origin of the double. The double exits with this process. */
 async function serve(name, { args = [], ...options } = {}) {
   const stdio = ['pipe', 'pipe', 'inherit'];
   const double = spawn(process.execPath, [`${root}dist/doubles/${name}.js`, ...args], { stdio, env, ...options });
@@ -93,7 +93,7 @@ const [apiOrigin, mcpOrigin, ingestOrigin] = await Promise.all([
   serve('api'),
   serve('mcp', { args: [MCP_PORT] }),
   serve('ingest', { env: { ...env, VEXEL_INGEST_DIR: `${root}.demo/reports` } }),
-  // The agents there need no signing in.
+  // The agents in the workspaces need no sign-in.
   serve('workspace', { env: { ...env, VEXEL_SCRIPT: undefined } }),
 ]);
 env.VEXEL_TEST_NORVEX_API_URL = apiOrigin;
@@ -104,7 +104,7 @@ env.VEXEL_TEST_ANALYTICS_HOST = ingestOrigin;
 const { MCP_DOUBLE_TOKEN, REFERENCE_SERVER } = await tsImport('../test/doubles/mcp/facts.ts', import.meta.url);
 const { provideConnectorResources } = await tsImport('../test/doubles/connectors/resources.ts', import.meta.url);
 const { changeAccount, ORGANIZATIONS } = await tsImport('../test/doubles/harness/accountFile.ts', import.meta.url);
-// The first demo begins as if somebody had signed in before.
+// In a new demo, the user is already signed in.
 if (!isPackaged && !existsSync(`${home}/.config/vexel`))
   changeAccount({ method: 'vexel-sso', org: ORGANIZATIONS[0] }, home);
 env.VEXEL_TEST_CONNECTOR_RESOURCES = provideConnectorResources(
@@ -112,8 +112,8 @@ env.VEXEL_TEST_CONNECTOR_RESOURCES = provideConnectorResources(
   `${root}dist/doubles/connectors.js`,
 );
 provideDemoData({ home, dataDir: `${env.VEXEL_USER_DATA_DIR}/app-data`, referenceServer: REFERENCE_SERVER, mcpOrigin });
-// A packaged build heeds only the address that it was built with, and this one has none.
-if (!isPackaged && !isQuiet) console.log(`What the application reports is kept in ${root}.demo/reports`);
+// A packaged build only uses the address that it was built with, and this one has none.
+if (!isPackaged && !isQuiet) console.log(`Reports from the application are stored in ${root}.demo/reports`);
 if (!isQuiet)
   console.log(`MCP servers to add in the settings:
   local process   command ${REFERENCE_SERVER.command}
@@ -130,7 +130,7 @@ if (process.argv.includes('--live')) {
   server = await createServer({ configFile: `${root}vite.config.ts`, server: { host: '127.0.0.1' } });
   await server.listen();
   env.VEXEL_DEV_SERVER_URL = server.resolvedUrls.local[0];
-  // The server would end this process at once, and leave the application behind.
+  // Vite's server would end this process immediately and leave the application running.
   process.removeAllListeners('SIGTERM');
 }
 
@@ -141,9 +141,9 @@ if (isPackaged) {
   const script = `${dir}/feed.json`;
   rmSync(dir, { recursive: true, force: true });
   mkdirSync(dir, { recursive: true });
-  // So slow that the progress shows.
+  // Slow enough to see the progress.
   writeFileSync(script, '{ "*": { "bytesPerSecond": 4000000 } }');
-  console.log(`Packaging two versions. How the update feed answers stands in ${script}`);
+  console.log(`Packaging two versions. ${script} controls the update feed.`);
   const feedUrl = await serve('feed', { args: [`${dir}/feed`], env: { ...env, VEXEL_FEED_SCRIPT: script } });
   command = [(await installOlderVersion(dir, feedUrl)).launcher];
 }
@@ -156,8 +156,8 @@ for (const signal of ['SIGINT', 'SIGTERM'])
     if (!app.kill(signal)) process.exit();
   });
 app.on('exit', (code) => {
-  // The version that an update has started still looks at the feed.
-  if (isPackaged && code === 0 && !isEnding) return console.log('The update feed is there until you press Ctrl+C.');
+  // The new version that an update has started still uses the feed.
+  if (isPackaged && code === 0 && !isEnding) return console.log('The update feed runs until you press Ctrl+C.');
   void server?.close();
   process.exit(code ?? 1);
 });

@@ -1,2 +1,2 @@
-/** Fills a home and a data directory for the demo. Files that are there already stay as they are. */
+/** Fills a home and a data folder for the demo. Existing files are not changed. */
 export function provideDemoData(places: { home: string; dataDir: string }): void;

@@ -1,4 +1,4 @@
-// What a fresh demo holds, so that there is something to try. A file that exists is left as the user made it.
+// Creates the data of a new demo, so that there is something to try. Existing files are not changed.
 import { execFileSync } from 'node:child_process';
 import {
   existsSync,
@@ -17,7 +17,7 @@ import { demoOldSessions } from './demoOldSessions.mjs';
 
 const SAMPLES = fileURLToPath(new URL('../test/fixtures/samples', import.meta.url));
 
-/** More rows than a table shows at once. */
+/** Creates more rows than a table shows at once. */
 function berths(count) {
   const rows = Array.from({ length: count }, (_, index) => {
     const fee = ((index * 7919) % 90_000) / 10 + 40;
@@ -26,7 +26,7 @@ function berths(count) {
   return ['Berth,Fee,State', ...rows, ''].join('\n');
 }
 
-/** To mention with "@"; the last three are never offered. */
+/** Files to mention with "@". The last three are ignored and never offered. */
 const HOME_FILES = {
   'notes/Ideas for spring.md': '# Ideas for spring\n\n- A shed for the bicycles\n- Beans along the fence\n',
   'notes/reading list.txt': 'The Long Harbor\nA Field Guide to Lanterns\n',
@@ -61,7 +61,7 @@ flowchart LR
 
 const skill = (name, description) => `---\nname: ${name}\ndescription: ${description}\n---\n\n${description}.\n`;
 
-/** To add in the settings. Of the team's, one holds a link; the last ones are no skills. */
+/** Skills to add in the settings. One of the team's skills contains a link, and the last two files aren't valid. */
 const SKILL_FILES = {
   'meeting notes.md': skill('meeting-notes', 'Turns the notes of a meeting into tasks'),
   'team/README.md': '# Skills of the team\n\nAdd this whole folder.\n',
@@ -73,10 +73,10 @@ const SKILL_FILES = {
   'just text.md': 'No skill, only a text.\n',
 };
 
-/** A project with changes of every kind to look at. `/script change files` makes more. */
+/** A project with all types of changes. `/script change files` makes more. */
 const PROJECT_FILES = {
   '.gitignore': 'node_modules/\n.env\n',
-  // What the agent leaves aside until the user trusts the project.
+  // The agent ignores this file until the user trusts the project.
   '.vexel/skills/price-check/SKILL.md':
     '---\nname: price-check\ndescription: Compares the prices with those of last week\n---\n\nRead `docs/notes.md` first.\n',
   'README.md': '# Shop\n\nWhat the cart costs, and why.\n',
@@ -98,14 +98,14 @@ export function total(cart: Cart): number {
   'docs/checkout.md': '# Checkout\n\nThe cart is frozen before it is paid for.\n',
 };
 
-/** Ignored by git; a session's worktree has links to them. */
+/** Git ignores these files, and a session's worktree contains links to them. */
 const DEPENDENCIES = { 'node_modules/rounding/index.js': 'export default Math.round;\n', '.env': 'SHOP_PORT=4000\n' };
 
 const REMOTE = 'git@example.invalid:team/shop.git';
 
 const project = (id, name, folderPath) => ({ id, name, repository: '', folderPath, createdAt: 0, updatedAt: 0 });
 
-/** Committed, and in a folder that can be its origin. Gives what the project goes on with. */
+/** Creates a repository with one commit, and a folder that can be its origin. Returns functions for further changes. */
 function beginProject(folder, origin, files) {
   const git = (...args) =>
     execFileSync('git', ['-c', 'user.name=Demo', '-c', 'user.email=demo@example.invalid', ...args], {
@@ -126,7 +126,7 @@ function beginProject(folder, origin, files) {
   return { git, write };
 }
 
-/** Its origin is a plain folder, which the double of the remote workspaces can clone too. */
+/** The origin is a local folder, which the double of the remote workspaces can clone too. */
 function makeRemoteProject(folder, origin) {
   const { git, write } = beginProject(folder, origin, { 'README.md': '# Tides\n\nWhen the water is high.\n' });
   git('remote', 'add', 'origin', origin);
@@ -141,7 +141,7 @@ function makeRemoteProject(folder, origin) {
   git('branch', '--set-upstream-to=origin/main', 'main');
 }
 
-/** A branch with a commit of its own, something staged, and something that is not. */
+/** Creates a branch with its own commit, staged changes and unstaged changes. */
 function makeProject(folder, origin) {
   const { git, write } = beginProject(folder, origin, PROJECT_FILES);
   git('remote', 'add', 'origin', REMOTE);
@@ -154,7 +154,7 @@ function makeProject(folder, origin) {
     write({ [file]: `${PROJECT_FILES[file]}\n${line}\n` });
     git('commit', '--no-gpg-sign', '--all', `--message=${message}`);
   };
-  // One branch is behind its remote one, one is there only, and one is ahead.
+  // One branch is behind its remote branch, one exists only remotely, and one is ahead.
   git('checkout', '-b', 'discounts');
   commit('README.md', 'Every tenth cart is cheaper.', 'Discounts');
   git('push', 'origin', 'discounts:receipts');
@@ -172,7 +172,7 @@ function makeProject(folder, origin) {
   });
 }
 
-/** A start that ended in the middle has left no project that this one would take for a whole one. */
+/** Creates the project under a temporary name, so that an interrupted start never leaves an incomplete project. */
 function provideProject(make, folder, origin) {
   if (existsSync(folder)) return;
   const unfinished = `${folder}.unfinished`;
@@ -187,11 +187,11 @@ function provideSkills(folder) {
   try {
     symlinkSync('../../meeting notes.md', link);
   } catch {
-    // It is there already, or this system lets nobody make one.
+    // The link already exists, or this system doesn't allow creating one.
   }
 }
 
-/** The older connectors file, whose servers the settings offer to import. */
+/** The connectors file of older versions. The settings offer to import its servers. */
 const olderConnectors = ({ referenceServer, mcpOrigin }) => ({
   'older-local': { type: 'mcp-stdio', ...referenceServer, env: { OLD_SECRET: 'never-imported' }, color: 'green' },
   'older-remote': { type: 'mcp-http', url: `${mcpOrigin}/open`, headers: { 'X-Team': 'never-imported' } },
@@ -200,7 +200,7 @@ const olderConnectors = ({ referenceServer, mcpOrigin }) => ({
 function provide(file, content) {
   if (existsSync(file)) return;
   mkdirSync(dirname(file), { recursive: true });
-  // A full disk leaves an empty file, which the next start would keep.
+  // On a full disk, writing creates an empty file, which the next start would keep.
   writeFileSync(`${file}.unfinished`, content);
   renameSync(`${file}.unfinished`, file);
 }
@@ -208,12 +208,12 @@ function provide(file, content) {
 export function provideDemoData({ home, dataDir, ...servers }) {
   for (const [name, text] of Object.entries(HOME_FILES)) provide(join(home, name), text);
   for (const name of readdirSync(SAMPLES)) provide(join(home, 'harbour', name), readFileSync(join(SAMPLES, name)));
-  // The questions of the first run count as answered, so that a conversation can begin at once.
+  // Skips the onboarding, so that a conversation can start immediately.
   const onboarding = { tavrinOnboardingSeenAt: '2026-01-01T00:00:00.000Z' };
   provide(join(home, '.config/vexel/config.json'), JSON.stringify({ onboarding }));
   provideSkills(join(home, 'skills to add'));
   for (const { name, text } of demoLogs(home)) provide(join(home, '.config/vexel/harness/sessions', name), text);
-  // They are taken over once, and what came later would stay where it is.
+  // The application migrates these files only once, so files that are added later would stay there.
   if (!existsSync(join(dataDir, 'sessions'))) {
     const files = demoOldSessions(readFileSync(join(SAMPLES, 'gradient.png')));
     for (const [name, content] of Object.entries(files)) provide(join(dataDir, name), JSON.stringify(content));

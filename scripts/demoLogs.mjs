@@ -1,9 +1,9 @@
-// Conversations that somebody had with the agent before there was this application: only the search finds them.
+// Conversations that the user had with the agent before the application existed. Only the search finds them.
 import { join } from 'node:path';
 
 const HOUR_MS = 3_600_000;
 
-/** Old enough to lie far up, and broken where a line ends. */
+/** This text is far up in its conversation and contains a line break. */
 const LAMP_ORDER = `The lamp of the old lighthouse burns whale oil
 no longer: order paraffin for the winter.`;
 
@@ -27,7 +27,7 @@ const conversations = (home) => [
     daysAgo: 6,
     messages: [
       'Three cities for a slow week in April, please.',
-      // The accent is a character of its own.
+      // The accents are separate characters.
       'İstanbul for the ferries, 東京都 for the gardens, and Lie\u0301ge for a cafe\u0301 by the river.',
       'And how do I get there without a plane?',
       'To the first and the last by night train. The one in between wants a ship and much patience.',
@@ -51,7 +51,7 @@ const conversations = (home) => [
   },
 ];
 
-/** The names and texts of their files. */
+/** Returns the names and texts of the log files. */
 export function demoLogs(home) {
   return conversations(home).map(({ id, title, cwd, daysAgo, messages }) => {
     const end = Date.now() - daysAgo * 24 * HOUR_MS;
@@ -67,7 +67,7 @@ export function demoLogs(home) {
     const texts = lines.map((line, index) =>
       JSON.stringify({ ...line, timestamp: new Date(end - (lines.length - index) * 1000).toISOString() }),
     );
-    // As when the agent was killed in the middle of a line.
+    // Simulates an agent that was killed while it wrote a line.
     texts.splice(-1, 0, '{"type":"message","id":"cut off');
     const folder = `--${(cwd ?? '/lost').replace(/^[\\/]/, '').replace(/[\\/:]/g, '-')}--`;
     return { name: join(folder, `demo_${id}.jsonl`), text: `${texts.join('\n')}\n` };

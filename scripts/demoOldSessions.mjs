@@ -1,10 +1,10 @@
-// Conversations and tasks as the first version of the application stored them: the first start takes them over.
+// Conversations and tasks in the format of the application's first version. The first start migrates them.
 
 const DAY_MS = 86_400_000;
 
 const daysAgo = (days) => new Date(Date.now() - days * DAY_MS).toISOString();
 
-/** The names of the files in the data directory, and what they hold. `picture` is a PNG file's content. */
+/** Returns the names of files in the data folder, and their contents. `picture` is the content of a PNG file. */
 export function demoOldSessions(picture) {
   const attachment = { path: 'dusk.png', mimeType: 'image/png', data: picture.toString('base64') };
   return {

@@ -1,4 +1,4 @@
-// What the starters share: they build the application, and prepare the rest meanwhile.
+// The common parts of the start scripts, which prepare other things while the application is built.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { text } from 'node:stream/consumers';
@@ -7,7 +7,7 @@ import './ensure-browser.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 
-/** Runs a script in a process of its own, so that nothing of a build stays in memory. A failure ends this one too. */
+/** Runs a script in a separate process, so that a build doesn't stay in memory. Exits if the script fails. */
 export async function run(args, stdout = 'ignore') {
   const script = spawn(process.execPath, args, { cwd: root, stdio: ['ignore', stdout, 'inherit'] });
   const [output, [status]] = await Promise.all([script.stdout && text(script.stdout), once(script, 'exit')]);
@@ -16,10 +16,10 @@ export async function run(args, stdout = 'ignore') {
   process.exit(1);
 }
 
-/** Not while the application runs: it loads much of what it was built of only when that is needed. */
+/** Don't call this while the application is running, because it loads many of its files only when they are needed. */
 export function buildApplication() {
   console.log('Building the application …');
   return run(['scripts/build.mjs', 'main', 'ui', 'bridge']);
 }
 
-export const IS_RUNNING = 'The application is running already. To start a newer version, quit it first.';
+export const IS_RUNNING = 'The application is already running. To start a newer version, quit it first.';

@@ -1,5 +1,5 @@
-// Runs scripts of package.json at the same time: `node scripts/parallel.mjs types lint`. Prints the output of each in one
-// piece when it ends, and fails if any of them fails.
+// Runs scripts of package.json at the same time, for example `node scripts/parallel.mjs types lint`. Prints the output
+// of each script when it has finished, and fails if any script fails.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 

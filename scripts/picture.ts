@@ -1,5 +1,5 @@
-// Lets the scripted agent do a piece of work in the real window, which needs no display, and prints the conversation.
-// The picture that it takes in the middle, into the file that the command line names, is also that of the README.
+// Lets the scripted agent work in the real window, which needs no display, and prints the conversation. Also takes a
+// picture of the window and writes it to the given file. The README uses the same picture.
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';

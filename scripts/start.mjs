@@ -1,5 +1,5 @@
-// What `npm start` runs: the application with the agent of this machine, or the demo if there is none. Without a
-// display, the scripted agent does a piece of work in a window that nobody sees, and the conversation is printed.
+// The script for `npm start`. Runs the application with the installed agent, or the demo if there is none. Without a
+// display, the scripted agent works in a hidden window, and the conversation is printed.
 import { fileURLToPath } from 'node:url';
 import { buildApplication, IS_RUNNING, run } from './freshBuild.mjs';
 
@@ -8,7 +8,7 @@ const plan = (await run(['--import', 'tsx', 'scripts/startPlan.ts'], 'pipe')).tr
 if (plan === 'application') {
   await buildApplication();
   const program = new URL('../dist/main/main.js', import.meta.url);
-  // The application restarts itself by this path.
+  // The application uses this path to restart itself.
   process.argv[1] = fileURLToPath(program);
   await import(program);
 } else if (plan === 'running') {

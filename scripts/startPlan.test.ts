@@ -39,17 +39,21 @@ it.each<[plan: string, machine: string, prepare: () => unknown]>([
   ],
   [
     'application',
-    'with an agent that only the configuration names',
+    'with an agent that is only in the configuration',
     () => {
       provide('tools/my-agent', '');
       provide('data/app-data/config.json', '{ "vexel": { "executablePath": "$HOME/tools/my-agent" } }');
     },
   ],
-  ['application', 'where VEXEL_CLI_PATH leads nowhere', () => vi.stubEnv('VEXEL_CLI_PATH', path.join(dir(), 'lost'))],
   [
-    // Nothing is built then: that would replace what the running application has yet to load.
+    'application',
+    'where the file in VEXEL_CLI_PATH does not exist',
+    () => vi.stubEnv('VEXEL_CLI_PATH', path.join(dir(), 'lost')),
+  ],
+  [
+    // A build would replace files that the running application still has to load.
     'running',
-    'where the application runs already',
+    'where the application is already running',
     () => {
       vi.stubEnv('VEXEL_CLI_PATH', path.join(dir(), 'vexel'));
       return running.take(path.join(dir(), 'data'), { argv: [], cwd: dir() });

@@ -1,5 +1,5 @@
-// Decides what `npm start` starts, and prints it as one word. It finds an agent exactly as the application does. Where
-// the application runs already, its window comes to the front, and there is nothing to build or to start.
+// Decides what `npm start` starts, and prints it as one word. It finds an agent in the same way as the application. If
+// the application is already running, its window comes to the front, and nothing is built or started.
 import { existsSync, readFileSync } from 'node:fs';
 import { parseConfig } from '@/main/core/config/parseConfig';
 import { initPath } from '@/main/core/loginPath';
@@ -22,7 +22,7 @@ async function hasAgent(): Promise<boolean> {
 
 async function choose(): Promise<'application' | 'demo' | 'picture'> {
   if (!isDisplayNamed() && process.env.VEXEL_HEADLESS !== '1') return 'picture';
-  // The application reports a path that leads nowhere, and a configuration that cannot be read.
+  // The application itself reports a wrong path or an unreadable configuration.
   if (process.env.VEXEL_CLI_PATH) return 'application';
   return (await hasAgent().catch(() => true)) ? 'application' : 'demo';
 }
