@@ -208,7 +208,7 @@ export interface PermissionToolCall extends JsonRecord {
 
 export interface CancelledPermissions {
   toolCallIds: string[];
-  /** The cancelled tool calls that belong to a subagent's session, by that session's id. */
+  /** The cancelled tool calls that link to a subagent's session, by that session's id. */
   childToolCallIds: Map<string, string[]>;
 }
 

@@ -25,8 +25,7 @@ let fingerprint: string | undefined;
 export async function bundleDouble(
   name: 'harness' | 'api' | 'mcp' | 'connectors' | 'feed' | 'ingest' | 'workspace',
 ): Promise<string> {
-  // The programs need a folder in which they find the libraries with native parts, which can't be bundled, and which no
-  // other user can write to.
+  // Here the programs find the native libraries, which can't be bundled, and no other user can replace them.
   const folder = join(root, 'node_modules/.cache/doubles', `${name}-${(fingerprint ??= readFingerprint())}`);
   const program = join(folder, `${name}.mjs`);
   if (existsSync(folder)) return program;

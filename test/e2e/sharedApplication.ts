@@ -24,7 +24,7 @@ const DELETE_CONVERSATIONS = `(async () => {
   for (const { id } of (await vexel.listScheduledTasks()).data) await vexel.deleteScheduledTask(id);
 })()`;
 
-/** The page stores some of its state when it is closed. */
+/** The page stores some of its state when it is closed, so this also prevents further writes. */
 const FORGET_DRAFTS = 'localStorage.clear(); Storage.prototype.setItem = () => {};';
 
 /** Removes the user's files and everything that the agent remembers. */

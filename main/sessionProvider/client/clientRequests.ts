@@ -130,7 +130,7 @@ export async function handlePermissionRequest(
   }
 }
 
-/** Adds a link to the subagent's session that asks for the permission. */
+/** Adds a link to the session of the subagent that asks. */
 function permissionToolCall(toolCall: PermissionToolCall, childSessionId: string): PermissionToolCall {
   const content = Array.isArray(toolCall.content) ? toolCall.content : [];
   const linked = content.some((item) => readSubagentSessionLink([item]) === childSessionId);

@@ -146,7 +146,7 @@ export class HarnessConnection {
         isExperimental: !isPackaged && process.env.VEXEL_ENABLE_EXPERIMENTAL_FEATURES === '1',
         additionalSkillsPaths: await prepareSkillsDirs(userSkillsDir),
       },
-      onStatus: (status) => tell('cliStatus', () => onCliStatus(status)),
+      onStatus: (status) => notify('cliStatus', () => onCliStatus(status)),
       buildClient,
       signal,
     });
@@ -163,7 +163,7 @@ export class HarnessConnection {
 
   private setReady(ready: boolean): void {
     this.ready = ready;
-    tell('readiness', () => this.deps.onReadiness(ready));
+    notify('readiness', () => this.deps.onReadiness(ready));
   }
 
   // ---- Ending
@@ -185,7 +185,7 @@ export class HarnessConnection {
 
   handleConnectionLoss(): void {
     log.warn('the agent exited by itself');
-    tell('connection loss', this.deps.onLost);
+    notify('connection loss', this.deps.onLost);
     void this.dispose();
   }
 
@@ -194,7 +194,7 @@ export class HarnessConnection {
     this.startController?.abort(new Error(SHUT_DOWN));
     this.setReady(false);
     log.info('dispose');
-    tell('close', this.deps.onClosed);
+    notify('close', this.deps.onClosed);
     const child = this.peer?.process;
     this.peer = null;
     if (child) this.stopped = Promise.all([this.stopped, stopProcess(child)]).then((gone) => gone.every(Boolean));
@@ -206,7 +206,7 @@ export class HarnessConnection {
 }
 
 /** An error in a listener must neither make a start fail nor leave a process running. */
-function tell(what: string, listener: () => void): void {
+function notify(what: string, listener: () => void): void {
   try {
     listener();
   } catch (error) {

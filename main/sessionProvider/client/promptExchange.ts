@@ -86,7 +86,7 @@ export async function runSendMessageFlow(
     forgetTracker();
     reportFailure(callbacks, error);
   } finally {
-    // After any turn an agent may continue by itself, and not every agent announces that.
+    // Later updates belong to the session: an agent may continue by itself, and not every agent announces that.
     const endLateUpdates = () => {
       if (streamRouter.lookup(sessionId) === turn) streamRouter.completePromptBag(sessionId);
     };

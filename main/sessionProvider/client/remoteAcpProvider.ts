@@ -80,7 +80,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   releaseAll(): void {
     this.releaseRequests();
     this.deps.requestHandlersBySession.clear();
-    for (const sessionId of this.deps.streamRouter.sessionIds) this.tellRunEnd(sessionId, 'error');
+    for (const sessionId of this.deps.streamRouter.sessionIds) this.reportRunEnd(sessionId, 'error');
     for (const id of this.compactions.sessionIds) this.compactions.end(id, { errorMessage: RUN_ENDED });
   }
 
@@ -92,7 +92,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.isMidTurn = isRunning;
     if (!this.deps.streamRouter.hasActiveRouting(sessionId)) return;
     if (isRunning) this.showTurn(sessionId);
-    else this.tellRunEnd(sessionId);
+    else this.reportRunEnd(sessionId);
   }
 
   private showTurn(sessionId: string): void {
@@ -104,14 +104,14 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.remoteTurn.resume(streamRouter.lookup(sessionId));
   }
 
-  private tellRunEnd(sessionId: string, stopReason = 'end_turn'): void {
+  private reportRunEnd(sessionId: string, stopReason = 'end_turn'): void {
     this.deps.callbacks.onExtNotification(sessionId, EXT_BACKGROUND_RUN_END_NOTIFICATION, { sessionId, stopReason });
   }
 
   override attachSessionStream(sessionId: string, callbacks: StreamCallbacks): void {
     super.attachSessionStream(
       sessionId,
-      this.remoteTurn.follow(callbacks, () => this.tellRunEnd(sessionId)),
+      this.remoteTurn.follow(callbacks, () => this.reportRunEnd(sessionId)),
     );
     if (this.isMidTurn) this.showTurn(sessionId);
   }

@@ -129,7 +129,7 @@ export class LocalHarness {
     queueMicrotask(() => {
       for (const acpSessionId of registry.trackedIds()) endings.forget(acpSessionId);
       registry.clearDiscovery();
-      // The lost agent can no longer end the commands that it was running here.
+      // End the commands that the lost agent was running here, because nothing else would.
       terminalManager.cleanup();
     });
   }
@@ -174,7 +174,7 @@ export class LocalHarness {
     permissions.cancelLocal();
 
     const cancels = acpSessionIds.map((id) => settledWithin(DISPOSE_TIMEOUT_MS, provider.cancel(id)));
-    // The agent's commands end with it, and before a new agent can have started any.
+    // End the agent's commands with it, before a new agent can start any.
     terminalManager.cleanup();
     await Promise.all(cancels);
     await settledWithin(DISPOSE_TIMEOUT_MS, provider.dispose());

@@ -9,7 +9,7 @@ import type { ApprovalPrompt } from './handlerTypes';
 const log = createLogger('acpHandler.requestHandler');
 
 /** A request as the agent sent it. */
-interface Asked {
+interface AgentRequest {
   toolCall: PermissionToolCall;
   options: PermissionOption[];
 }
@@ -17,7 +17,7 @@ interface Asked {
 interface OpenRequest {
   /** The session that asked; for a subagent, its own id. */
   acpSessionId: string;
-  asked: Asked;
+  asked: AgentRequest;
   prompt: ApprovalPrompt;
   /** Answers the request with the kind of option that the user chose, or cancels it if there is none. */
   settle(kind?: PermissionOptionKind): void;
@@ -54,7 +54,7 @@ export class PermissionRequests {
   /** Shows the prompt and waits until it is answered or cancelled. */
   ask(
     acpSessionId: string,
-    asked: Asked,
+    asked: AgentRequest,
     card: Omit<ApprovalPrompt, 'approvalId'>,
     show: (prompt: ApprovalPrompt) => void,
   ): Promise<RequestPermissionOutcome> {

@@ -150,10 +150,10 @@ export class RestartGate {
 
   setPendingRestart(): void {
     this.pendingRestart = true;
-    if (this.isBusy()) this.tellDeferred();
+    if (this.isBusy()) this.reportDeferred();
   }
 
-  private tellDeferred(): void {
+  private reportDeferred(): void {
     this.deps.onRestartDeferred?.(this.isBusyBesidesProbes() ? 'task' : 'server');
   }
 
@@ -169,7 +169,7 @@ export class RestartGate {
   /** Call this whenever some work has ended. Never rejects. */
   async maybeFirePendingRestart(): Promise<void> {
     if (!this.pendingRestart) return;
-    if (this.isBusy()) return this.tellDeferred();
+    if (this.isBusy()) return this.reportDeferred();
     this.pendingRestart = false;
     try {
       if ((await this.restart()) === 'busy') {

@@ -24,7 +24,7 @@ export interface Installation {
   isPackaged: boolean;
   /** The folder of the installed resources; only packaged builds have one. */
   resourcesPath: string;
-  /** The application's own directory. */
+  /** The application's own folder. */
   appPath: string;
   userDataDir: string;
   version: string;
@@ -126,7 +126,7 @@ function isRunnable(file: string, platform: NodeJS.Platform = process.platform):
   }
 }
 
-// ---- The harness's version
+// ---- The agent's version
 
 export type HarnessFeature = 'multi-model-flag';
 

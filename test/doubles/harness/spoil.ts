@@ -3,7 +3,7 @@
 
 const nested = (depth: number) => `${'{"a":['.repeat(depth / 2)}${']}'.repeat(depth / 2)}`;
 
-/** Used at every place. Undefined removes the member. The record can't be converted to a string. */
+/** Used at every place. Undefined removes the member. The last value can't even be converted to a string. */
 const ALWAYS = [undefined, 'null', 'true', '{"toString":1}'];
 /** At every place, one value of each group is used. */
 const DRAWN = [

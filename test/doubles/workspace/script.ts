@@ -13,7 +13,7 @@ export interface WorkspaceScript {
   http?: Refusal;
   session?: Refusal;
   ssh?: Refusal;
-  /** Applied once to all open connections when the file is written. A number closes the sessions' with this code. */
+  /** Applied to all open connections when the file is written. A number closes those of sessions with that code. */
   now?: 'cut' | 'silent' | number;
 }
 
