@@ -9,7 +9,7 @@ import { withApplication } from './windows';
 
 /** The agent sends two words in each update. */
 const UPDATES = 20_000;
-/** The number of words in a reply, after which the subagent reads a file. The first and last replies are measured. */
+/** The number of updates in a reply, after which the subagent reads a file. The first and last replies are measured. */
 const SPAN = 200;
 const UPDATE_MS = 30;
 
