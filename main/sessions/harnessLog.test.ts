@@ -30,9 +30,9 @@ it.each([
   ['/home/u/a:b/c', '--home-u-a-b-c--'],
   ['proj/x', '--proj-x--'],
   ['//srv/x', '---srv-x--'],
-])('keeps the logs of %s in %s', (cwd, folder) => expect(encodeCwdDir(cwd)).toBe(folder));
+])('stores the logs of %s in %s', (cwd, folder) => expect(encodeCwdDir(cwd)).toBe(folder));
 
-it('finds a log by its session id, behind any prefix, but no link and no other session', async () => {
+it('finds a log by its session id after any prefix, but ignores links and other sessions', async () => {
   const other = put('xabc.jsonl');
   fs.symlinkSync(other, path.join(path.dirname(other), 'abc.jsonl'));
   expect(await resolveCliSessionPath(CWD, 'abc', root)).toBeNull();
@@ -44,15 +44,15 @@ it('finds a log by its session id, behind any prefix, but no link and no other s
 
 const timestamp = '2025-01-01T00:00:00.000Z';
 it.each<[string, object | string, object | null]>([
-  ['no JSON', '{"type": "mess', null],
+  ['invalid JSON', '{"type": "mess', null],
   [
-    'a record behind one that was cut off',
+    'a record after one that was cut off',
     `{"type":"message","message":{"content":[{"type":"text","text":"x"}],"ti${JSON.stringify({ type: 'custom', timestamp, customType: 'x' })}`,
     { customType: 'x' },
   ],
-  ['no date', { type: 'message', timestamp: 'soon' }, null],
+  ['an invalid date', { type: 'message', timestamp: 'soon' }, null],
   ['null as data', { type: 'custom', timestamp, customType: 'x', data: null }, { customType: 'x', data: null }],
-  ['a text for a number', { type: 'compaction', timestamp, tokensBefore: '9' }, { tokensBefore: undefined }],
+  ['a text instead of a number', { type: 'compaction', timestamp, tokensBefore: '9' }, { tokensBefore: undefined }],
   [
     'unknown values in a message',
     { type: 'message', timestamp, message: { role: 'assistant', content: 'x', stopReason: 'tired', model: 'auto' } },
@@ -67,7 +67,7 @@ it.each<[string, object | string, object | null]>([
 describe('a title', () => {
   const lines = (file: string) => fs.readFileSync(file, 'utf8').split('\n');
 
-  it('is added as a line that follows the last one, however quickly two come', async () => {
+  it('is added as a line that follows the last one, even if two titles come at the same time', async () => {
     const file = put('abc.jsonl', `${JSON.stringify({ type: 'session', id: 'abc', timestamp })}\n`);
     await Promise.all([
       appendCliSessionInfo(CWD, 'abc', 'One', root),
@@ -88,8 +88,8 @@ describe('a title', () => {
 
   it.each([
     ['cut off', '{"type": "mess'],
-    ['longer than what is searched', JSON.stringify({ id: 'x', text: 'y'.repeat(70_000) })],
-  ])('starts a line of its own after one that is %s', async (_name, last) => {
+    ['longer than the part that is searched', JSON.stringify({ id: 'x', text: 'y'.repeat(70_000) })],
+  ])('starts a new line after one that is %s', async (_name, last) => {
     const file = put('abc.jsonl', last);
     await appendCliSessionInfo(CWD, 'abc', 'Title', root);
     const [before, title] = lines(file);
@@ -97,7 +97,7 @@ describe('a title', () => {
     expect(JSON.parse(title!)).not.toHaveProperty('parentId');
   });
 
-  it('creates no log', async () => {
+  it('creates no log for a title', async () => {
     await appendCliSessionInfo(CWD, 'abc', 'Title', root);
     expect(fs.readdirSync(root)).toEqual([]);
   });

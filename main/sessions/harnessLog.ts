@@ -1,5 +1,5 @@
-// The harness's own session logs: where they lie, what one line says, and the one kind of line that is added here.
-// The harness owns the files and appends to them at any time.
+// The agent's own session logs: where they are, how a line is read, and the only record that the application adds (a
+// title). The agent owns the files and may append to them at any time.
 import { randomUUID } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import fs from 'node:fs/promises';
@@ -12,7 +12,7 @@ import { asEpochMs } from '@/shared/utils/timestamps';
 import { isTooDeep } from '@/shared/utils/tolerant';
 import { asText, isRecord } from '@/shared/utils/unknownValues';
 
-/** So much of a log's end is searched for its last line. */
+/** How much of the end of a log is read to find its last line. */
 const TAIL_BYTES = 65_536;
 
 const logLocks = new KeyedWriteQueue();
@@ -28,7 +28,10 @@ export const encodeCwdDir = (cwd: string): string => `--${cwd.replace(/^[\\/]/, 
 const cliSessionDir = (cwd: string, sessionsRoot = harnessSessionsRoot()): string =>
   path.join(sessionsRoot, encodeCwdDir(cwd));
 
-/** The logs of a working directory; a link is none. `isWanted` chooses by name, before any file is looked at. */
+/**
+ * Lists the logs of a working directory, without symbolic links. `isWanted` filters by name, which saves a look at
+ * every other file.
+ */
 export async function listCliSessionJsonlFiles(
   cwd: string,
   sessionsRoot?: string,
@@ -104,22 +107,27 @@ const readMessage = (raw: Record<string, unknown>, role: string): HarnessMessage
   timestamp: asEpochMs(raw.timestamp),
 });
 
-/** How the harness begins a record. Within a text the quotes would be escaped. */
+/** How the agent begins a record. Inside a string, the quotes would be escaped. */
 const RECORD_START = '{"type":"';
 
-/** A full disk or a kill can cut a record off; then the harness puts the next one, which is whole, on the same line. */
+/**
+ * If a full disk or a kill cuts a record off, the agent writes its next record, which is complete, on the same line.
+ */
 export function parseLastRecord(line: string): unknown {
   for (let start = 0; start >= 0; start = line.indexOf(RECORD_START, start + 1)) {
     try {
       return JSON.parse(line.slice(start));
     } catch {
-      // It is cut off, or begins within another.
+      // This record is cut off, or `start` is inside another one.
     }
   }
   return undefined;
 }
 
-/** One line of a log; null for a line that is too deep, no JSON, or without type or time, as while it is written. */
+/**
+ * Parses one line of a log. Returns null if the line is not JSON (it may still be being written), is nested too deeply,
+ * or has no type or time.
+ */
 export function parseEvent(line: string): HarnessLogEvent | null {
   const raw = parseLastRecord(line);
   if (!isRecord(raw) || typeof raw.type !== 'string' || typeof raw.timestamp !== 'string') return null;
@@ -152,7 +160,7 @@ export function parseEvent(line: string): HarnessLogEvent | null {
 
 // ---- Whole logs
 
-/** The log as it lies on the disk; null when there is none or it cannot be read. */
+/** Returns the log as stored on disk, or null if there is none or it can't be read. */
 export async function readCliSessionJsonlRaw(
   cwd: string,
   acpSessionId: string,
@@ -162,14 +170,14 @@ export async function readCliSessionJsonlRaw(
   return file === null ? null : fs.readFile(file).catch(() => null);
 }
 
-/** Adds a title to the log of a session that the harness has not open; without a log nothing is written. */
+/** Adds a title to the log of a session, if there is a log. The agent must not have the session open. */
 export function appendCliSessionInfo(
   cwd: string,
   acpSessionId: string,
   title: string,
   sessionsRoot?: string,
 ): Promise<void> {
-  // Looking for the file is part of the queued work: of two titles the later one must come last.
+  // The file is looked up inside the queue, so that the later of two titles is always written last.
   return logLocks.enqueue(path.join(cliSessionDir(cwd, sessionsRoot), acpSessionId), async () => {
     const file = await resolveCliSessionPath(cwd, acpSessionId, sessionsRoot);
     if (file) await appendTitle(file, title);
@@ -179,7 +187,7 @@ export function appendCliSessionInfo(
 async function appendTitle(file: string, title: string): Promise<void> {
   let handle: fs.FileHandle;
   try {
-    // Not "a+": that would create a log that the harness removed meanwhile.
+    // Not "a+", which would create the log again if the agent has just removed it.
     handle = await fs.open(file, fs.constants.O_RDWR | fs.constants.O_APPEND);
   } catch (error) {
     if (isEnoent(error)) return;

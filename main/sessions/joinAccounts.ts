@@ -1,5 +1,5 @@
-// Joins the two accounts of a conversation: the harness's log and the session's record. An item that is in both keeps
-// the log's values and takes from the record what the log lacks. An item that only the record has is added where it
+// Merges the two versions of a conversation: the agent's log and the session's record. An item that is in both keeps
+// the log's values, and the record fills in what the log lacks. An item that only the record has is inserted where it
 // belongs.
 import type { Session } from '@/shared/types/session';
 import type { ToolTranscriptItem, TranscriptItem, UserTranscriptItem } from '@/shared/types/transcript';
@@ -32,15 +32,15 @@ export function withoutTakenBack(
 }
 
 /**
- * The log may lack whole turns: a conversation that could not be loaded continues in a new log, and a crash can come
- * before the harness has written a line.
+ * The log may lack whole turns: a conversation that could not be loaded continues in a new log, and the agent may crash
+ * before it has written a line.
  */
 export function joinAccounts(logged: readonly TranscriptItem[], stored: readonly TranscriptItem[]): TranscriptItem[] {
   const storedTurns = splitTurns(stored);
   const loggedTurns = splitTurns(logged);
   const twins = pairTurns(storedTurns, loggedTurns);
   const places = placeTurns(storedTurns, loggedTurns, twins);
-  /** What a log has before its first prompt belongs to that turn. */
+  /** Anything in the log before its first prompt belongs to the first turn. */
   const startOf = (place: number) => (place === 0 ? 0 : (loggedTurns[place]?.index ?? logged.length));
   const joined: TranscriptItem[] = [];
   let taken = 0;
@@ -138,7 +138,10 @@ const callId = (item: TranscriptItem): string | undefined =>
 const wordsOf = (item: TranscriptItem): string =>
   item.type === 'assistant' ? item.content : isThought(item) ? item.result : '';
 
-/** Joins the replies of one turn. The harness logs only complete replies, so the record alone has one that was cut off. */
+/**
+ * Joins the replies of one turn. The agent logs only complete replies, so a reply that was cut off is only in the
+ * record.
+ */
 function joinReplies(logged: readonly TranscriptItem[], stored: readonly TranscriptItem[]): TranscriptItem[] {
   const twins = findTwins(logged, stored);
   const joined = new Set(twins);
@@ -146,9 +149,9 @@ function joinReplies(logged: readonly TranscriptItem[], stored: readonly Transcr
   const added = new Map<number, TranscriptItem[]>();
   let next = 0;
   /**
-   * Finds the place of an item that only the record has. It is where the log breaks off, or else after the last item
-   * that both have. Undefined for words where the log has a reply that the record does not know: that is the same reply,
-   * and complete.
+   * Returns the position for an item that only the record has: where the log breaks off, or else after the last item
+   * that both have. Returns undefined for text if the log has a reply there that the record doesn't know: it is the
+   * same reply, and the log has all of it.
    */
   const placeFor = (item: TranscriptItem): number | undefined => {
     let last: 'break' | 'shared reply' | 'unknown reply' =
@@ -180,7 +183,7 @@ function joinReplies(logged: readonly TranscriptItem[], stored: readonly Transcr
   return [...items, undefined].flatMap((item, place) => [...(added.get(place) ?? []), ...(item ? [item] : [])]);
 }
 
-/** The place of a call whose id occurs twice in its turn, so that the id does not say which call is meant. */
+/** Marks a call whose id occurs twice in its turn, so that the id doesn't say which call is meant. */
 const AMBIGUOUS = -1;
 
 /** The index of each call of a turn, by its bare id. */
@@ -219,7 +222,9 @@ function isSameReply(logged: TranscriptItem, stored: TranscriptItem): boolean {
   return logged.id === thoughtId(stored.id, 0) || isSameText(logged, stored);
 }
 
-/** Either side may have only a part of the text: the agent may have continued after the application lost it. */
+/**
+ * Either side may have only part of the text: the agent may have continued after the application lost the connection.
+ */
 function isSameText(logged: TranscriptItem, stored: TranscriptItem): boolean {
   const words = [logged, stored].map(wordsOf);
   if (words[0] === words[1]) return words[0] !== '';

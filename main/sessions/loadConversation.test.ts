@@ -47,16 +47,16 @@ const shown = async (record: Session) =>
   (await loadNonStreamingMessages(record, root)).messages.map((item) => ('content' in item ? item.content : item.type));
 
 describe('a conversation', () => {
-  it('is the stored one while there is no log', async () => {
+  it('uses the stored messages while there is no log', async () => {
     const messages = turn(0, 'hi', 'hello');
     expect(await shown(session({ messages }))).toEqual(['hi', 'hello']);
     expect(await shown(session({ messages, acpSessionId: undefined }))).toEqual(['hi', 'hello']);
   });
 
-  it('shows every turn once when the log began anew after a failed load, and a crash cut off its end', async () => {
+  it('shows every turn once if the log was restarted after a failed load and a crash cut off its end', async () => {
     const messages = [
       ...turn(0, 'go on', 'lost with the old log'),
-      // Sent while the harness was still starting, so before the first line of the log that holds it.
+      // Sent while the agent was still starting, so before the first line of the log.
       ...turn(98, 'go on', 'stored'),
       ...turn(110, 'cut off', 'half a rep'),
       ...turn(120, 'never logged', 'stored only'),
@@ -99,19 +99,19 @@ describe('a conversation', () => {
 
   it.each<[string, ChatMessage[], string[], string[]]>([
     [
-      'keeps its last turn when the new log has only a prompt that failed',
+      'keeps its last turn if the new log has only a prompt that failed',
       [...turn(0, 'a', 'A'), ...turn(5, '/b', 'B')],
       [says(7, 'user', 'failed')],
       ['a', 'A', '/b', 'B', 'failed'],
     ],
     [
-      'shows no turn twice when the clock of the log is behind',
+      "shows no turn twice if the log's clock is slow",
       [...turn(10, 'a', 'A'), ...turn(20, 'b', 'B')],
       [...logs(9, 'a', 'A'), ...logs(19, 'b', 'B')],
       ['a', 'A', 'b', 'B'],
     ],
     [
-      'tells equal prompts apart by their replies when that clock is far off',
+      'distinguishes equal prompts by their replies if that clock is far off',
       [...turn(3600, 'on', 'A'), ...turn(3610, 'on', 'B')],
       logs(10, 'on', 'B'),
       ['on', 'A', 'on', 'B'],
@@ -123,25 +123,25 @@ describe('a conversation', () => {
       ['a', 'A', 'b', 'B', 'c', 'C'],
     ],
     [
-      'knows a command that the harness expanded by its reply',
+      'recognises a command that the agent expanded by its reply',
       turn(0, '/review', 'Fine'),
       logs(60, 'Look at the changes', 'Fine'),
       ['Look at the changes', 'Fine'],
     ],
     [
-      'ends with a reply that was cut off, behind the steer that it answers',
+      'ends with a reply that was cut off, after the steer that it answers',
       [...turn(0, 'a', 'A'), { role: 'assistant', content: 'I un', messageId: 'm' }],
       [...logs(0, 'a', 'A'), says(2, 'user', 'a steer')],
       ['a', 'A', 'a steer', 'I un'],
     ],
     [
-      'keeps a reply that was cut off before the agent went on in a terminal',
+      'keeps a reply that was cut off before the user continued in a terminal',
       turn(0, 'a', 'Half a rep'),
       [says(0, 'user', 'a'), ...logs(9, 'in a terminal', 'T')],
       ['a', 'Half a rep', 'in a terminal', 'T'],
     ],
     [
-      'begins with what was said to the agent elsewhere',
+      'begins with what was said to the agent in a terminal',
       turn(50, 'here', 'H'),
       logs(0, 'in a terminal', 'T'),
       ['in a terminal', 'T', 'here', 'H'],
@@ -152,9 +152,9 @@ describe('a conversation', () => {
   });
 
   it.each([
-    ['keeps the words that were cut off after a tool', 'It says', ['go', 'I look.', 'tool', 'It says', 'next']],
-    ['does not repeat those before a tool that still ran', 'I look.', ['go', 'I look.', 'tool', 'next']],
-    ['does not repeat those after which the agent was lost sight of', 'I lo', ['go', 'I look.', 'tool', 'next']],
+    ['keeps text that was cut off after a tool call', 'It says', ['go', 'I look.', 'tool', 'It says', 'next']],
+    ['does not repeat text before a tool call that was still running', 'I look.', ['go', 'I look.', 'tool', 'next']],
+    ['does not repeat text that was only partly received', 'I lo', ['go', 'I look.', 'tool', 'next']],
   ])('%s', async (_name, lastWords, expected) => {
     const content = [
       { type: 'text', text: 'I look.' },
@@ -169,7 +169,7 @@ describe('a conversation', () => {
     expect(await shown(session({ messages: [...turn(0, 'go', lastWords), ...turn(9, 'next')] }))).toEqual(expected);
   });
 
-  it('shows a reply once when the agent was left in a terminal while it used a tool', async () => {
+  it('shows a reply once if the terminal was closed during a tool call', async () => {
     const content = [
       { type: 'text', text: 'I look.' },
       { type: 'toolCall', id: 'c', name: 'read' },
@@ -181,7 +181,7 @@ describe('a conversation', () => {
   });
 });
 
-it('shows prompts of the log as typed, with their attachments, however long the harness took to start', async () => {
+it('shows prompts from the log as typed, with their attachments, however long the agent took to start', async () => {
   const [prompt] = turn(0, 'look') as [ChatMessage];
   const attachments = [{ path: 'a.txt', content: 'all of the file' }];
   writeLog(
@@ -196,8 +196,8 @@ it('shows prompts of the log as typed, with their attachments, however long the 
   expect(messages).toMatchObject([{ type: 'user', content: 'look', attachments }, { type: 'assistant' }]);
 });
 
-describe('the settings that come with it', () => {
-  it('are those of the log where it has them', async () => {
+describe('the settings of a loaded conversation', () => {
+  it('come from the log if it has them', async () => {
     writeLog(
       's',
       line(0, 'session', { cwd: CWD }),
@@ -224,15 +224,15 @@ describe('the settings that come with it', () => {
   });
 
   it.each([
-    ['tell of an agent that died before it could log that', 2, { text: 'It has stopped' }],
-    ['forget that once the log has a later prompt', 4, undefined],
+    ['include the failure of an agent that died before it could log it', 2, { text: 'It has stopped' }],
+    ['drop that failure once the log has a later prompt', 4, undefined],
   ])('%s', async (_, promptedAt, turnError) => {
     writeLog('s', line(0, 'session', { cwd: CWD }), says(promptedAt, 'user', 'hi'));
     const record = session({ turnError: { text: 'It has stopped', occurredAt: iso(3) } });
     expect((await loadNonStreamingMessages(record, root)).context).toMatchObject({ turnError });
   });
 
-  it('are those of the record where they were chosen after the log was written', async () => {
+  it('come from the record if they were chosen after the log was written', async () => {
     writeLog(
       's',
       line(0, 'custom', { customType: 'permission_mode', data: { mode: 'auto' } }),
@@ -248,13 +248,13 @@ describe('the settings that come with it', () => {
     expect(await settings()).toMatchObject({ permissionMode: 'plan', modelId: 'p/chosen' });
   });
 
-  it('have the mode that a patch of the record chose', async () => {
+  it('include the mode that was set by a patch of the record', async () => {
     writeLog('s', line(0, 'custom', { customType: 'permission_mode', data: { mode: 'auto' } }), says(1, 'user', 'hi'));
     const patched = await store.updateSession('', session().id, { permissionMode: 'plan' });
     expect((await loadNonStreamingMessages(patched!, root)).context.permissionMode).toBe('plan');
   });
 
-  it('rename the session after its log, but not the run of a scheduled task', async () => {
+  it('rename the session to its title in the log, except for runs of scheduled tasks', async () => {
     const scheduledRun = {
       taskId: 't',
       taskName: 'T',
@@ -274,7 +274,7 @@ describe('the settings that come with it', () => {
 describe('parsed logs', () => {
   const read = (id: string) => readCliSessionMessagesAsync(CWD, id, root);
 
-  it('are kept until the file changes or four others were read', async () => {
+  it('are cached until the file changes or four others were read', async () => {
     const files = ['a', 'b', 'c', 'd', 'e'].map((id) => writeLog(id, says(0, 'user', id)));
     const first = await read('a');
     expect(await read('a')).toBe(first);
@@ -287,7 +287,7 @@ describe('parsed logs', () => {
     expect(await read('b')).toBe(b);
   });
 
-  it('are whole for lines and characters that cross the pieces in which they are read', async () => {
+  it('are complete for lines and characters that cross chunk boundaries', async () => {
     const long = 'ä€🚀'.repeat(300_000);
     writeLog('long', says(0, 'user', `x${long}`), says(1, 'assistant', long), says(2, 'user', 'end'));
     const { messages } = await read('long');
@@ -295,7 +295,7 @@ describe('parsed logs', () => {
     expect(messages[1]?.content === long).toBe(true);
   });
 
-  it('are not kept when the log grew while it was read', async () => {
+  it('are not cached if the log grew while it was read', async () => {
     const file = writeLog('growing', says(0, 'user', 'x'));
     const finish = vi.spyOn(SessionLogParser.prototype, 'finish');
     finish.mockImplementationOnce(function (this: SessionLogParser) {
@@ -307,7 +307,7 @@ describe('parsed logs', () => {
     expect((await read('growing')).messages).toHaveLength(2);
   });
 
-  it('are not kept while a character is cut off', async () => {
+  it('are not cached if a character is cut off', async () => {
     const file = writeLog('cut', says(0, 'user', 'x'));
     fs.appendFileSync(file, Buffer.from('€').subarray(0, 2));
     expect(await read('cut')).not.toBe(await read('cut'));

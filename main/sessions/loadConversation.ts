@@ -1,5 +1,6 @@
-// What a session shows when it is opened. The harness's log comes first: it has thoughts, results and subagents that
-// the record has not. The record gives what the log never holds, and every turn that the log does not know.
+// Builds what a session shows when it is opened. The agent's log has priority, because it contains thoughts, results
+// and subagents that the session's record lacks. The record adds what is never logged, and every turn that is missing
+// from the log.
 import { createLogger } from '@/main/core/logging';
 import {
   type LoadMessagesContext,
@@ -58,10 +59,10 @@ export const storedSnapshotResult = (session: Session): LoadedTranscript => ({
   context: convToContext(session),
 });
 
-/** `sessionsRoot` replaces the folder of the harness's logs. */
+/** `sessionsRoot` replaces the folder of the agent's logs. */
 export async function loadNonStreamingMessages(session: Session, sessionsRoot?: string): Promise<LoadedTranscript> {
   const { acpSessionId } = session;
-  // The log of a remote session lies in its workspace.
+  // The log of a remote session is in its workspace.
   const cwd = localCwd(session);
   if (!acpSessionId || !cwd) return storedSnapshotResult(session);
   return joinWithLog(session, await readCliSessionMessagesAsync(cwd, acpSessionId, sessionsRoot));
@@ -70,14 +71,14 @@ export async function loadNonStreamingMessages(session: Session, sessionsRoot?: 
 export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTranscript {
   const stored = convToContext(session);
   const promptedAt = parsed.messages.findLast((entry) => entry.role === 'user')?.timestamp ?? 0;
-  // In the agent's own interface, which leaves no trace in the record.
-  const hasGoneOn = promptedAt > Date.parse(stored.turnError?.occurredAt ?? '');
+  // The user has continued in the agent's own interface, which doesn't update the record.
+  const hasContinued = promptedAt > Date.parse(stored.turnError?.occurredAt ?? '');
   const context = {
     ...stored,
-    turnError: currentTurnError(parsed.turnError, session) ?? (hasGoneOn ? undefined : stored.turnError),
+    turnError: currentTurnError(parsed.turnError, session) ?? (hasContinued ? undefined : stored.turnError),
   };
   if (parsed.messages.length === 0) return { messages: toTranscriptItems(session.messages), context };
-  /** What was chosen while the harness had the session not open is only on the record. */
+  /** A choice that was made while the agent didn't have the session open is only in the record. */
   const isLogNewer = (choice: 'model' | 'permissionMode') =>
     (parsed.chosenAt[choice] ?? 0) >= (session.chosenAt?.[choice] ?? 0);
   const ids = new Set<string>();
@@ -96,7 +97,7 @@ export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTran
   };
 }
 
-/** A failure is over once the user has sent again. */
+/** A failure no longer counts once the user has sent another prompt. */
 function currentTurnError(turnError: TurnError | undefined, { lastUserPromptAt }: Session): TurnError | undefined {
   const failedAt = turnError?.occurredAt;
   const sentAgain = lastUserPromptAt && failedAt && compareTimestamps(lastUserPromptAt, failedAt) > 0;
@@ -117,7 +118,7 @@ export function buildEmitContext({ context }: LoadedTranscript): LoadMessagesCon
   };
 }
 
-/** Gives the session the title that the harness gave it; the runs of scheduled tasks keep their own. */
+/** Gives the session the title that the agent chose. Runs of scheduled tasks keep their own title. */
 export async function maybeSyncSessionTitle(
   { sessionStore }: { sessionStore: Pick<SessionStore, 'update'> },
   session: Session,
@@ -128,7 +129,7 @@ export async function maybeSyncSessionTitle(
     await sessionStore.update(session.id, { title });
     session.title = title;
   } catch (error) {
-    // A full disk must not keep the conversation shut. The log has the title for the next opening.
+    // A full disk must not prevent the conversation from opening. The log still has the title next time.
     log.warn({ sessionId: session.id }, 'the title could not be stored', error);
   }
 }

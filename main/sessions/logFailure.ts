@@ -1,17 +1,19 @@
-// Finds in a harness log the failure that ended the last turn, and the words in which to tell it.
+// Finds the failure that ended the last turn of an agent's log, and the message to show for it.
 import { TURN_ERROR_CLASSIFICATION } from '@/shared/acp/sessionLog';
 import { parseTurnErrorData, type TurnError } from '@/shared/types/turnError';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { HarnessLogEvent } from './harnessLog';
 
-/** How many lines a failure and the reply that it ended may lie apart. */
+/** How many lines may separate a failure from the reply that it ended. */
 const MAX_PAIR_DISTANCE = 3;
 
-/** What a line says of a failure: the final error of a reply, nothing, or that another turn begins here. */
+/** What a line contributes: the final error of a reply, nothing, or the start of another turn. */
 type LineNote = string | undefined | typeof TURN_BOUNDARY;
 const TURN_BOUNDARY = Symbol('turn boundary');
 
-/** Watches the lines go by for the last failure that no prompt followed, and for the replies around it. */
+/**
+ * Reads the events of a log in order, and remembers the last failure that no prompt followed and the lines around it.
+ */
 export class LastFailure {
   private recent: LineNote[] = [];
   private found: { event: HarnessLogEvent; before: LineNote[]; after: LineNote[] } | undefined;
@@ -44,13 +46,13 @@ export class LastFailure {
   }
 }
 
-/** The error of an assistant line, unless it only says that the harness tries again. */
+/** Returns the error of an assistant line, unless it only says that the agent is retrying. */
 function finalError({ type, message }: HarnessLogEvent): string | undefined {
   if (type !== 'message' || message?.role !== 'assistant' || !message.errorMessage) return undefined;
   return /^\s*Retrying/.test(message.errorMessage) ? undefined : message.errorMessage;
 }
 
-/** Some providers' errors arrive as a JSON envelope around the message that a person can read. */
+/** Some providers send errors as a JSON envelope around the readable message. */
 function visibleRawMessage(rawMessage: unknown): string | undefined {
   if (typeof rawMessage !== 'string') return undefined;
   if (rawMessage.trimStart().startsWith('{')) {
@@ -58,7 +60,7 @@ function visibleRawMessage(rawMessage: unknown): string | undefined {
       const { error } = JSON.parse(rawMessage) as { error?: unknown };
       if (isRecord(error) && typeof error.message === 'string') return error.message;
     } catch {
-      // Not an envelope: the text itself is the message.
+      // Not an envelope, so the text itself is the message.
     }
   }
   return rawMessage;

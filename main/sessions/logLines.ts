@@ -1,4 +1,4 @@
-// Reads a log line by line, in pieces, so that a long one keeps nothing else waiting.
+// Reads a log line by line, in chunks, so that a long log doesn't block other work.
 import { isUtf8 } from 'node:buffer';
 import type fs from 'node:fs/promises';
 
@@ -6,8 +6,8 @@ const PIECE_BYTES = 1024 * 1024;
 const NEWLINE = 10;
 
 /**
- * `take` gets one line after the other, with the positions in the file at which it begins and ends. When it answers false,
- * the reading ends without a result. `valid` tells whether the bytes were whole characters.
+ * Calls `take` with each line and the positions in the file at which the line begins and ends. If `take` returns false,
+ * reading stops without a result. `valid` says whether the whole file was valid UTF-8.
  */
 export async function readLines(
   handle: fs.FileHandle,
@@ -17,13 +17,13 @@ export async function readLines(
   let valid = true;
   let buffer = Buffer.allocUnsafe(pieceBytes);
   let filled = 0;
-  /** Where the buffer begins in the file. */
+  /** The buffer's position in the file. */
   let position = 0;
   for (;;) {
     if (filled === buffer.length) buffer = Buffer.concat([buffer], buffer.length * 2);
     const { bytesRead } = await handle.read(buffer, filled, buffer.length - filled, position + filled);
     const read = buffer.subarray(0, filled + bytesRead);
-    // Only whole lines are taken: the last one may go on in the next piece.
+    // Only complete lines are passed on: the last one may continue in the next chunk.
     let start = 0;
     for (let end = read.indexOf(NEWLINE, filled); end >= 0; end = read.indexOf(NEWLINE, start)) {
       if (!take(read.toString('utf8', start, end), position + start, position + end)) return undefined;

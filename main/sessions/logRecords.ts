@@ -1,5 +1,5 @@
-// Reads what single lines of a harness log carry: the blocks of a message, ratings, routing, artifacts, subagents.
-// What has not the expected form is passed over.
+// Reads the contents of single lines of an agent's log: message blocks, ratings, routing, artifacts, subagents.
+// Anything without the expected form is ignored.
 import { fileUriFromPath } from '@/shared/acp/content';
 import { canonicalModelRef, canonicalModelRefOf } from '@/shared/constants/models';
 import type {

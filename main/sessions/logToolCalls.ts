@@ -1,23 +1,26 @@
-// The tool calls of a harness log: their ids, which of them got a result, and how long they took. The harness may use
-// an id again in another turn, but the page finds calls by id: each gets the number of its assistant line as a prefix.
+// The tool calls of an agent's log: their ids, which of them have a result, and how long they took. The agent may reuse
+// an id in another turn, but the page finds calls by id, so each id gets the number of its assistant line as a prefix.
 import type { ChatToolCall } from '@/shared/types/transcript';
 import type { HarnessLogEvent } from './harnessLog';
 
 export class LoggedToolCalls {
-  /** In milliseconds, by the new ids. */
+  /** Durations in milliseconds, by new id. */
   readonly durations = new Map<string, number>();
 
   private readonly calls = new Map<string, { start: number; answered: boolean }>();
   private unanswered = 0;
-  /** The new id of each logged one where it came first. */
+  /** For each logged id, the new id of the first call that had it. */
   private readonly firstOf = new Map<string, string>();
   private assistantLines = 0;
-  /** The number of an assistant line by the line's id. */
+  /** The numbers of the assistant lines, by line id. */
   private readonly lineNumbers = new Map<string, number>();
-  /** The calls of replies that have both thoughts and others. */
+  /** The calls of replies that have both thoughts and other calls. */
   private readonly thoughtful: { thinkCalls: readonly ChatToolCall[]; calls: readonly ChatToolCall[] }[] = [];
 
-  /** Takes every assistant line, also one without calls, and gives its `calls` their new ids. */
+  /**
+   * Gives the `calls` their new ids. Must be called for every assistant line, even one without calls, because the lines
+   * are counted.
+   */
   addReply(
     lineId: string | undefined,
     start: number,
@@ -36,7 +39,10 @@ export class LoggedToolCalls {
     if (thinkCalls.length > 0 && calls.length > 0) this.thoughtful.push({ thinkCalls, calls });
   }
 
-  /** The new id of the call that a line names: that of the line's parent, else where the id came first. */
+  /**
+   * Returns the new id of the call that a line refers to: the call in the line's parent, or else the first one with
+   * that id.
+   */
   idFor({ parentId = '' }: HarnessLogEvent, loggedId: string): string | undefined {
     const ofParent = `loaded-${this.lineNumbers.get(parentId)}-${loggedId}`;
     return this.calls.has(ofParent) ? ofParent : this.firstOf.get(loggedId);
@@ -50,7 +56,7 @@ export class LoggedToolCalls {
     if (at > call.start) this.durations.set(id, at - call.start);
   }
 
-  /** Those of the calls that have no result; from here on they count as answered. */
+  /** Returns those of the calls that have no result, and marks them as answered. */
   takeUnanswered(calls: readonly ChatToolCall[] = []): ChatToolCall[] {
     if (this.unanswered === 0) return [];
     return calls.filter(({ id }) => {
@@ -61,7 +67,7 @@ export class LoggedToolCalls {
     });
   }
 
-  /** The log has no times for thoughts: they count as long as the first of the reply's other calls took to answer. */
+  /** The log has no times for thoughts, so a thought gets the duration of the reply's fastest other call. */
   measureThinking(): void {
     for (const { thinkCalls, calls } of this.thoughtful) {
       let shortest = Infinity;

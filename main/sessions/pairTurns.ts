@@ -1,9 +1,10 @@
-// Finds the turns of a session's record in the harness's log. Either may have turns that the other lacks, texts repeat,
-// and the log's clock may be another machine's: so order and text decide, and time only where they leave a choice.
+// Matches the turns of a session's record with those of the agent's log. Either side may have turns that the other
+// lacks, texts repeat, and the log's clock may be that of another machine. So order and text decide, and the time only
+// breaks ties.
 import type { AssistantTranscriptItem, TranscriptItem, UserTranscriptItem } from '@/shared/types/transcript';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 
-/** A prompt and its twin in the log are close when they lie no further apart. */
+/** A prompt and its twin in the log count as close if they are no further apart than this. */
 const PAIR_TIMESTAMP_TOLERANCE_MS = 10_000;
 
 export interface Turn {
@@ -11,12 +12,12 @@ export interface Turn {
   replies: readonly TranscriptItem[];
 }
 
-/** What a turn is known by. */
+/** The features by which turns are compared. */
 interface Marks {
   prompt: UserTranscriptItem;
-  /** The prompt as the harness gets it. */
+  /** The prompt as the agent receives it. */
   text: string;
-  /** The first words of the agent; empty when it said none. */
+  /** The agent's first text; empty if it wrote none. */
   answer: string;
 }
 
@@ -27,13 +28,13 @@ function marksOf({ prompt, replies }: Turn): Marks {
   return { prompt, text: imageReferenceWireText(prompt.content), answer };
 }
 
-/** Whether this is what the harness got for the prompt: attached files follow the text, each on a line of its own. */
+/** Whether `logged` is what the agent received for the prompt. Attached files follow the text, each on its own line. */
 export function isSentForm(logged: string, { content, attachments }: UserTranscriptItem): boolean {
   const sent = imageReferenceWireText(content);
   return logged === sent || (!!attachments?.length && logged.startsWith(`${sent}\n`));
 }
 
-/** Either side may have only the beginning. */
+/** Either side may have only the beginning of the answer. */
 const isSameAnswer = ({ answer: a }: Marks, { answer: b }: Marks): boolean =>
   a !== '' && b !== '' && (a.startsWith(b) || b.startsWith(a));
 
@@ -45,7 +46,7 @@ const isClose = (a: Marks, b: Marks): boolean => timeBetween(a, b) <= PAIR_TIMES
 const isSameText = (stored: Marks, logged: Marks): boolean =>
   logged.text.startsWith(stored.text) && isSentForm(logged.text, stored.prompt);
 
-/** The harness may add to a prompt, and puts other words in the place of a command. That takes a second sign. */
+/** The agent may add text to a prompt, and replaces a command with other text. Such a match needs further evidence. */
 function isExpanded(stored: Marks, logged: Marks): boolean {
   const isCommand = stored.text.startsWith('/');
   if (isSameAnswer(stored, logged)) return isCommand || logged.text.includes(stored.text);
@@ -55,17 +56,17 @@ function isExpanded(stored: Marks, logged: Marks): boolean {
   return isAddedTo || (isCommand && !stored.answer && !logged.answer);
 }
 
-/** 0 for two turns that cannot be the same. The text weighs most, then the answer, then the time. */
+/** Returns 0 if the two can't be the same turn. The text weighs most, then the answer, then the time. */
 function likeness(stored: Marks, logged: Marks): number {
   const text = isSameText(stored, logged) ? 8 : isExpanded(stored, logged) ? 4 : 0;
   return text && text + (isSameAnswer(stored, logged) ? 2 : 0) + 1 / (1 + timeBetween(stored, logged) / 1000);
 }
 
-/** By the index of a stored turn, that of its twin among the logged ones. Pairs never cross. */
+/** Maps the index of each stored turn to the index of its twin among the logged turns. Pairs never cross. */
 export function pairTurns(storedTurns: readonly Turn[], loggedTurns: readonly Turn[]): Map<number, number> {
   const [stored, logged] = [storedTurns.map(marksOf), loggedTurns.map(marksOf)];
   const twins = new Map<number, number>();
-  // Most conversations agree in everything, and are spared the comparison of each turn with each.
+  // Most conversations agree completely, so this avoids comparing every turn with every other.
   const agree = (a?: Marks, b?: Marks) => a && b && isSameText(a, b) && isSameAnswer(a, b) && isClose(a, b);
   let start = 0;
   for (; agree(stored[start], logged[start]); start++) twins.set(start, start);
@@ -74,7 +75,7 @@ export function pairTurns(storedTurns: readonly Turn[], loggedTurns: readonly Tu
     for (const [a, b] of bestPairs(stored.slice(nextStored, storedEnd), logged.slice(nextLogged, loggedEnd)))
       twins.set(nextStored + a, nextLogged + b);
   };
-  // The others are compared only between the turns that cannot be mistaken.
+  // The remaining turns are compared only in the sections between turns that occur just once.
   const loggedOnce = uniqueTurns(logged);
   for (const [key, a] of uniqueTurns(stored)) {
     const b = loggedOnce.get(key);
@@ -87,7 +88,9 @@ export function pairTurns(storedTurns: readonly Turn[], loggedTurns: readonly Tu
   return twins;
 }
 
-/** By prompt and answer, in their order, the places of the answered turns that a conversation has only once. */
+/**
+ * Maps prompt and answer to the turn's index, in order, for answered turns that occur only once in the conversation.
+ */
 function uniqueTurns(turns: readonly Marks[]): Map<string, number> {
   const places = new Map<string, number>();
   const repeated = new Set<string>();
@@ -103,7 +106,7 @@ function uniqueTurns(turns: readonly Marks[]): Map<string, number> {
 
 const [SKIP_STORED, SKIP_LOGGED, PAIR] = [0, 1, 2];
 
-/** The common subsequence with the greatest likeness in all. */
+/** Finds the common subsequence with the greatest total likeness. */
 function* bestPairs(stored: readonly Marks[], logged: readonly Marks[]): Generator<[number, number]> {
   const width = logged.length;
   const steps = new Uint8Array(stored.length * width);
@@ -114,7 +117,7 @@ function* bestPairs(stored: readonly Marks[], logged: readonly Marks[]): Generat
       const like = likeness(stored[a]!, logged[b]!);
       const paired = like > 0 ? like + below[b + 1]! : -1;
       const best = (row[b] = Math.max(below[b]!, row[b + 1]!, paired));
-      // Of equal stored turns the later one is paired: what a log has lost is its beginning.
+      // Of equal stored turns the last one is paired, because logs lose their beginning, not their end.
       steps[a * width + b] = best === below[b] ? SKIP_STORED : best === paired ? PAIR : SKIP_LOGGED;
     }
     below = row;

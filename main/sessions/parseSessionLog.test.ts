@@ -4,7 +4,7 @@ import { emptyParsedSession, parseSessionJsonl } from './parseSessionLog';
 
 const START = Date.UTC(2025, 0, 1);
 
-/** A log whose lines come a second apart; `at` moves a line to another second. */
+/** A log with one second between the lines; `at` moves a line to another second. */
 function parse(...lines: ({ at?: number; type: string } & Record<string, unknown>)[]) {
   const text = lines.map(({ at, ...line }, index) =>
     JSON.stringify({ timestamp: new Date(START + (at ?? index) * 1000).toISOString(), ...line }),
@@ -35,11 +35,11 @@ const shapes = ({ messages }: ReturnType<typeof parse>) =>
       : `${entry.role}:${entry.content ?? ''}`,
   );
 
-it('reads nothing from an empty or broken text', () => {
+it('returns an empty result for an empty or broken text', () => {
   expect(parseSessionJsonl(' \n{"type":\n[]\n')).toEqual(emptyParsedSession());
 });
 
-it('reads lines in the order of their times, and what they say of the session', () => {
+it("reads lines in chronological order, and the session's properties", () => {
   const parsed = parse(
     { type: 'session', id: 's', cwd: '/app' },
     { ...user('second'), at: 5 },
@@ -117,7 +117,7 @@ describe('tool calls', () => {
   });
 });
 
-it('gives a rating to the last reply with text of the same turn, and only the first one', () => {
+it('applies only the first rating to the last reply with text in the same turn', () => {
   const rating = (sentiment: string) => custom('feedback-summary', { sentiment });
   const { messages } = parse(
     rating('negative'),
@@ -133,7 +133,7 @@ it('gives a rating to the last reply with text of the same turn, and only the fi
   ).toEqual(['positive']);
 });
 
-it('notes each change of the model where it happened', () => {
+it('records each change of the model at its position', () => {
   const change = (modelId: string, line: object = {}) => ({ type: 'model_change', provider: 'p', modelId, ...line });
   const { modelHistory } = parse(
     change('a'),
@@ -152,7 +152,7 @@ it('notes each change of the model where it happened', () => {
   ]);
 });
 
-it('puts the other entries where they came, and a subagent with its last state where it started', () => {
+it('keeps the other entries in place, and a subagent with its latest state where it started', () => {
   const subagent = (status: string, fields: object = {}) =>
     custom('vexel-subagent-record', { id: 's1', status, toolCallId: 't1', startedAt: START, ...fields });
   const { messages, backgroundSettles } = parse(
@@ -181,17 +181,17 @@ describe('the failure of the last turn', () => {
   const reply = (errorMessage?: string) => message('assistant', [], { errorMessage });
   it.each([
     [
-      'takes the text of the reply that it ended',
+      'has the text of the reply that it ended',
       [user('x'), reply('Too many requests'), failed({ reason: 'rate_limit', retryAtMs: 5 })],
       { text: 'Too many requests', kind: 'rate_limit', retryAtMs: 5 },
     ],
     [
-      'passes over notes of a retry',
+      'ignores messages about a retry',
       [reply('old'), user('x'), failed({ reason: 'auth' }), reply(' Retrying (1)'), reply('Gone')],
       { text: 'Gone' },
     ],
     [
-      'does not search far',
+      'does not search more than three lines away',
       [reply('old'), result('a'), result('b'), result('c'), failed({ rawMessage: '{"error": {"message": "inner"}}' })],
       { text: 'inner' },
     ],
@@ -200,7 +200,7 @@ describe('the failure of the last turn', () => {
       [failed({ reason: 'new_kind', rawMessage: '{"oops": 1}' })],
       { text: '{"oops": 1}' },
     ],
-    ['is over after another prompt', [reply('x'), failed({ rawMessage: 'x' }), user('again')], undefined],
+    ['is cleared by another prompt', [reply('x'), failed({ rawMessage: 'x' }), user('again')], undefined],
     ['needs a text', [failed({ reason: 'rate_limit' })], undefined],
   ])('%s', (_name, lines, expected) => {
     const occurredAt = expect.any(String) as string;

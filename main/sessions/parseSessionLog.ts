@@ -1,5 +1,6 @@
-// Turns the text of a harness session log into a clean, ordered conversation, with what else the log knows of the
-// session. The log is another program's: ids repeat, results are missing, ratings and subagent states come later.
+// Turns the text of an agent's session log into a clean, ordered conversation, and reads what else the log says about
+// the session. Another program writes the log: ids repeat, results are missing, and ratings and subagent states come
+// later.
 import { canonicalModelRef, MULTI_MODEL_ID } from '@/shared/constants/models';
 import {
   BASH_BACKGROUND_SETTLE,
@@ -41,20 +42,20 @@ export interface BackgroundSettle {
   isError: boolean;
 }
 
-/** Shared by everybody who reads the same log, so nobody changes it. */
+/** Every reader of the same log shares this object, so it must not be changed. */
 export interface ParsedSession {
   messages: ChatEntry[];
   modelHistory: ModelHistoryEntry[];
   permissionMode?: PermissionMode;
-  /** When the log last noted them, in epoch milliseconds. */
+  /** When the log last recorded each choice, in epoch milliseconds. */
   chosenAt: { model?: number; permissionMode?: number };
-  /** By the ids that the messages carry. */
+  /** By the ids in the messages. */
   toolCallDurations: Map<string, number>;
   /** The session-wide list after the last successful todo call. */
   todos?: TodoItem[];
-  /** The failure that ended the last turn, when no prompt followed it. */
+  /** The failure that ended the last turn, if no prompt followed it. */
   turnError?: TurnError;
-  /** Background commands that finished, by the call id as logged. */
+  /** Background commands that finished, by the call's id in the log. */
   backgroundSettles: Map<string, BackgroundSettle>;
   title?: string;
   createdAt?: string;
@@ -72,7 +73,7 @@ export const emptyParsedSession = (): ParsedSession => ({
 
 const messageTime = (event: HarnessLogEvent): number => event.message?.timestamp ?? event.time;
 
-/** The id that a reply's thought gets, by the reply and the thought's place in it. */
+/** The id of a thought, made from the reply's id and the thought's index in the reply. */
 export const thoughtId = (replyId: string, index: number): string => `think-${replyId}-${index}`;
 
 export function parseSessionJsonl(log: string): ParsedSession {
@@ -82,8 +83,8 @@ export function parseSessionJsonl(log: string): ParsedSession {
 }
 
 /**
- * Takes the lines of a log one after the other. Nearly every log is in the order of its times, and then nothing but
- * the conversation is kept of it. One that is not has to be taken again from its start, by a parser that sorts.
+ * Reads the lines of a log one by one. Nearly every log is in chronological order, so that only the conversation has to
+ * stay in memory. A log that isn't must be read again from the start by a parser that sorts.
  */
 export class SessionLogParser {
   private readonly builder = new ConversationBuilder();
@@ -92,7 +93,7 @@ export class SessionLogParser {
 
   constructor(private readonly sorts = false) {}
 
-  /** False for a line that is older than the one before; then this parser is of no more use. */
+  /** Returns false if the line is older than the previous one. The parser can't be used any further then. */
   add(line: string): boolean {
     const trimmed = line.trim();
     const event = trimmed ? parseEvent(trimmed) : null;
@@ -108,32 +109,32 @@ export class SessionLogParser {
   }
 
   finish(): ParsedSession {
-    // Lines of the same time stay in the file's order.
+    // The sort is stable: lines with the same time stay in the file's order.
     for (const event of this.events.sort((a, b) => a.time - b.time)) this.builder.add(event);
     return this.builder.finish();
   }
 }
 
-/** Stands among the messages until their final places are known. */
+/** A placeholder among the messages, until their final positions are known. */
 interface ModelChange {
   role: 'model-change';
   id?: string;
-  /** The model, unless several shared the session. */
+  /** Ignored if several models shared the session. */
   modelId?: string;
   multiModel: boolean;
 }
 
-/** Puts a conversation together from the lines of its log, given in the order of their times. */
+/** Builds a conversation from the events of its log, which must be in chronological order. */
 class ConversationBuilder {
   private readonly result = emptyParsedSession();
   private readonly entries: (ChatEntry | ModelChange)[] = [];
   private readonly failure = new LastFailure();
   private readonly calls = new LoggedToolCalls();
-  /** Points what came before its call to it, once all calls are known. */
+  /** Corrects the ids of entries that come before the call they belong to, once all calls are known. */
   private readonly lateRepairs: (() => void)[] = [];
 
   private readonly subagents = new Map<string, SubagentItem>();
-  /** The reply that the next rating belongs to. */
+  /** The reply that the next rating applies to. */
   private ratingTarget: AssistantChatMessage | undefined;
   private multiModel = false;
   private readonly multiModelByChange = new Map<string, boolean>();
@@ -293,7 +294,7 @@ class ConversationBuilder {
     }
   }
 
-  /** A subagent has one entry, where it started, which shows its latest state. */
+  /** A subagent has a single entry, at the place where it started, which shows its latest state. */
   private addSubagent(event: HarnessLogEvent, subagent: SubagentRecord | undefined): void {
     if (!subagent) return;
     const { toolCallId } = subagent;
@@ -311,10 +312,13 @@ class ConversationBuilder {
     this.entries.push(item);
   }
 
-  /** Gives calls without a result a failed one, or they would look as if they still ran, and notes the models. */
+  /**
+   * Adds a failed result to each call without one, because it would otherwise look as if it were still running. Also
+   * collects the model changes.
+   */
   private placeMessages(): void {
     const { messages } = this.result;
-    /** Other entries than chat messages don't count. */
+    /** Counts only chat messages, not other entries. */
     let messageCount = 0;
     for (const entry of this.entries) {
       if (entry.role === 'model-change') {

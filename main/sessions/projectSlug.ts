@@ -1,13 +1,13 @@
-// The id that a project gets from its name.
+// Derives a project's id from its name.
 import { createHash } from 'node:crypto';
 import { HOME_PROJECT_ID } from '@/shared/types/project';
 
-/** Ids are keys of plain records, and every such record seems to hold "constructor" already. */
+/** Ids are used as keys of plain objects, and every plain object already seems to contain "constructor". */
 const RESERVED_IDS = [HOME_PROJECT_ID, 'constructor'];
 
 /**
- * Letters and digits of every script in lower case, with single hyphens between the words. A name without any, and
- * one that would take a reserved id, is told apart by a digest.
+ * Returns the name's letters and digits (of any script) in lower case, with single hyphens between the words. If there
+ * are none, or if the result is a reserved id, a hash of the name is appended.
  */
 export function projectSlug(name: string): string {
   const words =

@@ -31,12 +31,12 @@ const ids = async (...names: string[]) => {
 };
 
 describe('ids', () => {
-  it('come from the name in any script, and tell apart names without a letter', async () => {
+  it('come from the name in any script, and differ for names without letters', async () => {
     expect(await ids('My  Cool App!', 'Проект', '设计')).toEqual(['my-cool-app', 'проект', '设计']);
     expect(new Set(await ids('🚀', '🌍', '🚀')).size).toBe(2);
   });
 
-  it('are shared only by the same name, also after a renaming', async () => {
+  it('are shared only by the same name, even after a project was renamed', async () => {
     const [plus, sharp, again] = await ids('C++', 'C#', ' C# ');
     expect(sharp).not.toBe(plus);
     expect(again).toBe(sharp);
@@ -46,11 +46,11 @@ describe('ids', () => {
     expect(renamed).toBe(plus);
   });
 
-  it('are never a key that a plain record has by itself', async () => {
+  it('are never a key that every plain object has', async () => {
     expect((await store.createProject({ name: 'Constructor' })).id in {}).toBe(false);
   });
 
-  it('keep "home" for the default project', async () => {
+  it('reserve "home" for the default project', async () => {
     const home = await store.createProject({ name: 'Home', isDefault: true });
     const own = await store.createProject({ name: 'Home', folderPath: '/work/home' });
     expect(home).toMatchObject({ id: 'home', isDefault: true });
@@ -59,7 +59,7 @@ describe('ids', () => {
   });
 });
 
-it('creates side by side without losing one, also while the missing file is first read', async () => {
+it('loses no project when several are created at the same time, even during the first read', async () => {
   const names = ['a', 'b', 'c', 'd', 'e'];
   await Promise.all([
     store.listProjects(),
@@ -69,7 +69,7 @@ it('creates side by side without losing one, also while the missing file is firs
   expect(onDisk()).toMatchObject({ version: 2, projects: names.map((id) => ({ id })) });
 });
 
-it('completes an existing project from a creation under its name, and overwrites nothing', async () => {
+it('fills in what an existing project lacks when one with the same name is created, and overwrites nothing', async () => {
   await store.createProject({ name: ' App ', repository: 'none', instructions: ' Be brief. ' });
   const second = await store.createProject({
     name: 'App',
@@ -86,13 +86,13 @@ it('completes an existing project from a creation under its name, and overwrites
   expect(fs.statSync(file).ino, 'nothing was written').toBe(written);
 });
 
-it('says what to do when even the first list cannot be stored', async () => {
+it('says what to do if even the first list cannot be stored', async () => {
   vi.spyOn(fs.promises, 'rename').mockRejectedValueOnce(new Error('EROFS: read-only file system'));
   await expect(store.createProject({ name: 'One' })).rejects.toThrow('The projects could not be stored. Check that');
   expect(await ids('One')).toEqual(['one']);
 });
 
-it('updates, tells whether anything changed, and hands out copies', async () => {
+it('updates a project, reports whether anything changed, and returns copies', async () => {
   const { id, updatedAt } = await store.createProject({ name: 'App', instructions: 'x', contextFiles: ['/a.md'] });
   expect(await store.updateProject(id, { name: ' App ', contextFiles: ['/a.md', ' '] })).toMatchObject({
     changed: false,
@@ -113,13 +113,13 @@ it.each<[string, () => Promise<unknown>]>([
   ],
   ['Project "nobody" not found', () => store.renameProject('nobody', 'x')],
   ['Project name cannot be empty', async () => store.updateProject((await ids('x'))[0]!, { name: ' ' })],
-])('refuses: %s', async (message, change) => {
+])('rejects: %s', async (message, change) => {
   await expect(change()).rejects.toThrow(message);
   expect(await ids('after')).toEqual(['after']);
 });
 
-describe('a file that is there already', () => {
-  it('of the first form is readable at once, and rewritten by the migration', async () => {
+describe('an existing file', () => {
+  it('in the first format can be read immediately, and is rewritten by the migration', async () => {
     put([{ id: 'app', name: 'App', repoPath: '/app', defaultBaseRef: 'main', createdAt: 5, note: 'kept' }, 'junk']);
     expect(await store.listProjects()).toEqual([
       { id: 'app', name: 'App', repository: '', folderPath: '/app', createdAt: 5, updatedAt: 0 },
@@ -132,7 +132,7 @@ describe('a file that is there already', () => {
   });
 
   it.each(['{"version": 2, "projects": [{"id": "app"', '{"projects": "none"}'])(
-    'and cannot be read is kept: %s',
+    'that cannot be read is kept: %s',
     async (text) => {
       vi.spyOn(console, 'error').mockImplementation(() => {});
       put(text);

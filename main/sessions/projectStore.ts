@@ -1,5 +1,5 @@
-// Owns the projects file: the list of all projects, kept in memory after the first read and changed by one caller at a
-// time. Callers get copies. The store announces nothing.
+// Owns the projects file. The list of projects stays in memory after the first read, and changes run one at a time.
+// Callers receive copies. The store doesn't notify anybody of changes.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
@@ -24,7 +24,7 @@ export const PROJECTS_SCHEMA_VERSION = 2;
 type RawProject = Record<string, unknown>;
 type ProjectSetup = Pick<Project, 'instructions' | 'contextFiles'>;
 
-/** What the file holds, in its current or its first form; nothing for a value of neither. */
+/** Reads the file's content in its current or its first format. Returns undefined for anything else. */
 function readForm(value: unknown): { version: number; projects: RawProject[] } | undefined {
   if (Array.isArray(value)) return { version: 1, projects: value.filter(isRecord) };
   if (!isRecord(value) || typeof value.version !== 'number' || !Array.isArray(value.projects)) return undefined;
@@ -43,14 +43,14 @@ function requireAbsolute(paths: readonly string[] | undefined): void {
   if (relative !== undefined) throw new Error(`Context file path must be absolute: ${relative}`);
 }
 
-/** Instructions and context files as a project holds them: what is empty has no key. */
+/** Returns the instructions and context files as a project stores them: empty values are left out. */
 function cleanSetup(setup: ProjectSetup): ProjectSetup {
   const instructions = cleanText(setup.instructions);
   const contextFiles = cleanPaths(setup.contextFiles);
   return { ...(instructions && { instructions }), ...(contextFiles && { contextFiles }) };
 }
 
-/** One project from a stored record of any age. */
+/** Reads a project from a stored record of any version. */
 function backfillLegacy(raw: RawProject): Project {
   const id = asText(raw.id) ?? '';
   const contextFiles = Array.isArray(raw.contextFiles)
@@ -78,7 +78,7 @@ const sameSetup = (current: Project, next: Project): boolean =>
   current.instructions === next.instructions &&
   sameStringList(current.contextFiles, next.contextFiles);
 
-/** What an existing project takes over from a creation under the same name: only what it lacks. */
+/** Returns what an existing project takes from a new one with the same name: only values that it lacks. */
 function collisionUpgrades(existing: Project, input: CreateProjectInput): Partial<Project> {
   const folderPath = existing.folderPath ? undefined : cleanText(input.folderPath);
   return {
@@ -97,16 +97,16 @@ export class ProjectStore {
 
   constructor(
     private readonly projectsFile: string,
-    /** Gets a message for the user. */
+    /** Receives a message for the user. */
     private readonly onUnreadable: (notice: string) => void = () => {},
   ) {}
 
-  /** Runs after every earlier change has settled, whatever came of it. */
+  /** Runs after all earlier changes have settled, even if they failed. */
   private runMutation<T>(operation: () => Promise<T>): Promise<T> {
     return this.mutationQueue.enqueue(this.projectsFile, operation);
   }
 
-  /** The parsed file; undefined when there is none, or when it is no JSON. Any other failure reaches the caller. */
+  /** Parses the file. `value` is undefined if the file is missing or not JSON. Any other error is thrown. */
   private async readJson(): Promise<{ exists: boolean; value?: unknown }> {
     let stored: string;
     try {
@@ -136,7 +136,7 @@ export class ProjectStore {
     this.cache = Promise.resolve(projects);
   }
 
-  /** The store's own records, read from the file once; everybody who asks meanwhile waits for the same read. */
+  /** The store's own records, read from the file once. Callers that come during the read share it. */
   private load(): Promise<Project[]> {
     if (!this.cache) {
       const loading = this.readProjectsFile();
@@ -157,7 +157,7 @@ export class ProjectStore {
     return [];
   }
 
-  /** A file that this version cannot read may still be mended by hand, so it is never overwritten. */
+  /** The user may still be able to repair a file that this version can't read, so it is never overwritten. */
   private async keepUnreadable(): Promise<void> {
     const { dir, name, ext } = path.parse(this.projectsFile);
     const kept = path.join(dir, `${name}.unreadable-${new Date().toISOString().replaceAll(':', '-')}${ext}`);
@@ -170,7 +170,7 @@ export class ProjectStore {
     return (await this.load()).map(copyRecord);
   }
 
-  /** Rewrites a file of the first form once; runs at start-up, before anything lists projects. */
+  /** Rewrites a file that has the first format. Runs once at startup, before anything lists projects. */
   async migrate(): Promise<void> {
     if (this.migrationRan) return;
     const form = readForm((await this.readJson()).value);
@@ -186,7 +186,7 @@ export class ProjectStore {
     this.migrationRan = true;
   }
 
-  /** Under a name that exists already this gives the existing project, completed by what it lacked. */
+  /** If a project with this name exists, fills in what it lacks and returns it. */
   async createProject(input: CreateProjectInput): Promise<Project> {
     requireAbsolute(input.contextFiles);
     return this.runMutation(() => this.doCreateProject(input));
@@ -229,7 +229,7 @@ export class ProjectStore {
     });
   }
 
-  /** `changed` tells whether anything was written. */
+  /** `changed` says whether anything was written. */
   async updateProject(id: string, patch: UpdateProjectPatch): Promise<{ project: Project; changed: boolean }> {
     requireAbsolute(patch.contextFiles);
     return this.runMutation(async () => {
@@ -262,13 +262,13 @@ export class ProjectStore {
     return copyRecord(next);
   }
 
-  /** The next read goes to the file again. */
+  /** The next call reads the file again. */
   dispose(): void {
     this.cache = undefined;
   }
 }
 
-/** Different names can have one slug, as "C++" and "C#" do, and a renamed project keeps its id. */
+/** Different names can have the same slug, such as "C++" and "C#", and a renamed project keeps its id. */
 function freeId(projects: readonly Project[], slug: string): string {
   let id = slug;
   for (let number = 2; projects.some((project) => project.id === id); number++) id = `${slug}-${number}`;

@@ -1,5 +1,5 @@
-// Keeps the session records: each in its file, and in memory as long as its file does not have it. That is a draft until
-// its first write, and later what the disk did not take.
+// Keeps the session records, each in its own file. A record also stays in memory while its file doesn't have it: a
+// draft until its first write, and any record whose write failed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
@@ -13,7 +13,7 @@ import { messagesLast } from './sessionRecord';
 
 const log = createLogger('sessionStore');
 
-/** So many records are remembered for a disk that stops answering in the middle of their turns. */
+/** How many recently used records are remembered, in case the disk stops responding during their turns. */
 const LAST_SEEN_COUNT = 8;
 
 export class RecordKeeper {
@@ -21,7 +21,7 @@ export class RecordKeeper {
   private readonly pending = new Map<string, Session>();
   /** Newer than their files, because a write failed. */
   private readonly unsaved = new Map<string, Session>();
-  /** As their files hold them, the least recently used first. */
+  /** The records as their files contain them, least recently used first. */
   private readonly lastSeen = new Map<string, Session>();
   writesBegun = 0;
 
@@ -40,7 +40,7 @@ export class RecordKeeper {
     this.metaIndex.updateIndexEntry(toMeta(session));
   }
 
-  /** Only for tasks of the id's own queue, like every other method that waits. */
+  /** Call this only from the session's own write queue. The same applies to every other asynchronous method. */
   async getUnqueued(id: string): Promise<Session | null> {
     const held = this.unsaved.get(id) ?? this.pending.get(id);
     if (held) return held;
@@ -67,7 +67,7 @@ export class RecordKeeper {
     this.metaIndex.updateIndexEntry(toMeta(record));
   }
 
-  /** Null when the record could not be written; the failure is in the log. */
+  /** Returns null if the record could not be written. The error is logged. */
   async persistToDisk(record: Session): Promise<Session | null> {
     try {
       await this.writeSessionFile(record);
@@ -100,7 +100,7 @@ export class RecordKeeper {
     if (record) await this.persistToDisk(record);
   }
 
-  /** Moving a session onto the file of another one would lose that conversation. */
+  /** Moving a session to the file of another one would destroy that conversation. */
   async requireFreeId(id: string): Promise<void> {
     if (!isSessionId(id)) throw new Error(`Not a session id: ${JSON.stringify(id)}`);
     const taken =

@@ -10,7 +10,7 @@ import { makeRemoteSessionTranscriptReader, type RemoteExec } from './remoteTran
 const home = useTempDir();
 const CWD = "/home/ana/it's $HOME here";
 
-/** Runs the command here, in a home of its own, whose programs come first. */
+/** Runs the command locally in its own home directory, which is also first in the PATH. */
 const shell: RemoteExec = {
   exec: (_workspaceId, [program, ...args]) =>
     new Promise((resolve) => {
@@ -38,20 +38,20 @@ const read = async (id: string, exec = shell) => {
   return parsed && parsed.messages.map(({ content }) => content);
 };
 
-it('finds the log of a session by its folder and id, whatever order its lines have', async () => {
+it('finds the log of a session by its folder and id, whatever the order of its lines', async () => {
   writeLog('2025_other.jsonl', 'not this one');
   writeLog('2025_a-b.jsonl', 'later', 'earlier');
   expect(await read('a-b')).toEqual(['earlier', 'later']);
   expect(await read('b')).toBeNull();
 });
 
-it('knows nothing of a log that cannot be had', async () => {
+it('returns null for a log that cannot be read', async () => {
   expect(await read('none')).toBeNull();
   expect(await read('a', { exec: () => Promise.reject(new Error('unreachable')) })).toBeNull();
   expect(await read('a', { exec: async () => ({ stdout: '{"type":', stderr: '' }) })).toBeNull();
 });
 
-it('logs why a workspace could not print the log, and not what the folder is called', async () => {
+it('logs why a workspace could not print the log, but not the name of the folder', async () => {
   const logged = vi.fn();
   onTestFinished(registerLogSink(logged));
   writeLog('a.jsonl', 'unreadable');

@@ -1,4 +1,4 @@
-// Reads the harness's log of a session that runs in a remote workspace, through a command there.
+// Reads the agent's log of a session in a remote workspace, by running a command there.
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { takingTurns } from '@/main/core/takingTurns';
@@ -9,10 +9,10 @@ const log = createLogger('remoteWorkspaces.transcript');
 
 export const REMOTE_TRANSCRIPT_MAX_BYTES = 128 * 1024 * 1024;
 
-/** A workspace may print anything. */
+/** Limits logged output, because a workspace may print anything. */
 const MAX_LOGGED_CHARS = 1000;
 
-/** What runs a command in a workspace; a signal that ended it leaves no exit code. */
+/** Runs a command in a workspace. There is no exit code if a signal ended the command. */
 export interface RemoteExec {
   exec(
     workspaceId: string,
@@ -22,8 +22,8 @@ export interface RemoteExec {
 }
 
 /**
- * Prints the log of the session $2 in the folder $1 of the logs. It goes into that folder first, so that an error does
- * not name it: the message is logged, and the folder is called like the user's project.
+ * Prints the log of session $2 from the folder $1. The script changes into that folder first, so that error messages
+ * don't contain its name: they are logged, and the name contains the path of the user's project.
  */
 const readSessionScript = `
 cd "$HOME/.config/vexel/harness/sessions/$1" 2>/dev/null || exit 1
@@ -35,7 +35,7 @@ for file in ./*.jsonl; do
 done
 exit 1`;
 
-/** Answers null when there is no log there, or it cannot be had. That may take as long as a command there may run. */
+/** Returns null if there is no log or it can't be read. This may take as long as any command in the workspace. */
 export const makeRemoteSessionTranscriptReader = (shell: RemoteExec, workspaceId: string) => ({
   async read(cwd: string, acpSessionId: string): Promise<ParsedSession | null> {
     const failed = (why: object) => {

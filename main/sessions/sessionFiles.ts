@@ -1,4 +1,4 @@
-// Reading session files: a whole record, its stored text, or only what the lists show of it.
+// Reads session files: a whole record, its stored text, or only what the lists show of it.
 import fs from 'node:fs';
 import fsp from 'node:fs/promises';
 import path from 'node:path';
@@ -12,7 +12,7 @@ import { isRecord } from '@/shared/utils/unknownValues';
 const log = createLogger('sessionStore');
 
 export const SESSION_HEAD_BYTES = 4096;
-/** So many files are read before other work gets its turn. */
+/** How many files are read before other work can run. */
 const READ_BATCH = 500;
 
 const MESSAGES_KEY = Buffer.from('"messages"');
@@ -20,18 +20,18 @@ const SPACE = 0x20;
 const COMMA = 0x2c;
 const CLOSING_BRACE = 0x7d;
 
-/** Their names. Markers and files that are being written lie beside them. */
+/** Returns the files' names, without the markers and unfinished files in the same folder. */
 export async function listSessionFiles(sessionsDir: string): Promise<string[]> {
   return (await fsp.readdir(sessionsDir)).filter((name) => name.endsWith('.json') && !/^[_.]/.test(name));
 }
 
 /**
- * A session is found under its file's name, whatever id the record holds: that of a copy made by hand is another
- * session's, and some old records hold two.
+ * The file's name identifies a session, whatever id the record contains: a copy made by hand contains the id of another
+ * session, and some old records contain two.
  */
 const idOfFile = (file: string): string => path.basename(file, '.json');
 
-/** Null for a file that is missing or cannot be read. `lastSeen` stands in for one that the disk does not give. */
+/** Returns null if the file is missing or invalid. If the disk can't read an existing file, returns `lastSeen`. */
 export async function readSessionFile(file: string, lastSeen?: Session): Promise<Session | null> {
   try {
     const raw = JSON.parse(await fsp.readFile(file, 'utf8')) as RawSession;
@@ -45,7 +45,7 @@ export async function readSessionFile(file: string, lastSeen?: Session): Promise
   }
 }
 
-/** Null only for a file that is missing. */
+/** Returns null only if the file is missing. */
 export async function readSessionText(file: string): Promise<string | null> {
   try {
     return await fsp.readFile(file, 'utf8');
@@ -55,7 +55,7 @@ export async function readSessionText(file: string): Promise<string | null> {
   }
 }
 
-/** An old board entry holds no conversation of its own, but names the file of the one it belongs to. */
+/** An old board entry has no conversation of its own, but contains the id of the session that has it. */
 export function conversationIdOfStub(text: string): string | undefined {
   const { messages, acpSessionId } = parseRecord(text) ?? {};
   return Array.isArray(messages) && messages.length === 0 && isSessionId(acpSessionId) ? acpSessionId : undefined;
@@ -71,8 +71,8 @@ function parseRecord(text: string): RawSession | undefined {
 }
 
 /**
- * The metas of the named files, in their order. One file is open at a time, however many there are; those that cannot
- * be read are left out and counted in the log.
+ * Returns the metadata of the named files, in the same order. Only one file is open at a time. Files that can't be read
+ * are left out, and the log says how many.
  */
 export async function readMetas(dir: string, names: readonly string[]): Promise<SessionMeta[]> {
   const buffer = Buffer.allocUnsafe(SESSION_HEAD_BYTES);
@@ -95,17 +95,17 @@ export async function readMetas(dir: string, names: readonly string[]): Promise<
 }
 
 /**
- * Reads without waiting: for a few kilobytes, handing the work to another thread and back costs several times the read
+ * Reads synchronously: for a few kilobytes, handing the work to another thread and back costs several times the read
  * itself.
  */
 function extractMetaFromFile(file: string, buffer: Buffer): SessionMeta | undefined {
   const head = readHead(file, buffer);
-  // Where there is none before the conversation, what follows it may say that the session runs elsewhere.
+  // If there is no environment before the conversation, there may be one after it, so the whole file is read.
   const raw = head && 'environment' in head ? head : (JSON.parse(fs.readFileSync(file, 'utf8')) as RawSession);
   return readListedSession(raw);
 }
 
-/** Closes the record where its conversation begins, when that is within the first bytes. */
+/** Returns the members before the conversation, if the conversation begins within the first bytes. */
 function readHead(file: string, head: Buffer): RawSession | undefined {
   const descriptor = fs.openSync(file, 'r');
   let length: number;
@@ -115,7 +115,7 @@ function readHead(file: string, head: Buffer): RawSession | undefined {
     fs.closeSync(descriptor);
   }
   const key = head.indexOf(MESSAGES_KEY);
-  // Behind the length stands what was read before.
+  // The buffer is reused: anything after `length` comes from an earlier file.
   if (key < 0 || key + MESSAGES_KEY.length > length) return undefined;
   let end = key - 1;
   while (end > 0 && (head[end]! <= SPACE || head[end] === COMMA)) end--;

@@ -1,11 +1,11 @@
-// What lists know of the sessions, and the index that holds it.
+// What the lists show of each session, and the index that contains it.
 import { isDeepStrictEqual } from 'node:util';
 import type { Session, SessionMeta } from '@/shared/types/session';
 import { LISTED_MEMBERS } from '@/shared/types/storedSession';
 import { timestampMs } from '@/shared/utils/timestamps';
 
 /**
- * Keys without a value are left out: JSON knows no undefined, and writing it out for thousands of sessions costs the page
+ * Leaves out keys without a value. JSON has no undefined, and encoding it for thousands of sessions would cost the page
  * more than the rest of the list.
  */
 export const toMeta = (session: Session): SessionMeta =>
@@ -13,17 +13,17 @@ export const toMeta = (session: Session): SessionMeta =>
     LISTED_MEMBERS.flatMap((key) => (session[key] === undefined ? [] : [[key, session[key]]])),
   ) as unknown as SessionMeta;
 
-/** Every turn changes these often, and lists get them with the next change of another member. */
+/** These members change often during a turn, so a change in them alone doesn't update the lists. */
 const withoutProgress = (meta: SessionMeta) => ({ ...meta, updatedAt: undefined, usage: undefined });
 
-/** Every session's meta, the latest activity first. */
+/** The metadata of every session, with the latest activity first. */
 export class MetaIndex {
   private entries: { meta: SessionMeta; time: number }[] = [];
 
   /** `onChange` is called whenever lists have something new to show. */
   constructor(private readonly onChange: () => void) {}
 
-  /** Replaces the entry of the same session, else adds one. */
+  /** Replaces the session's entry, or adds one. */
   updateIndexEntry(meta: SessionMeta): void {
     const entry = { meta, time: timestampMs(meta.updatedAt) };
     const index = this.entries.findIndex((other) => other.meta.id === meta.id);
@@ -34,7 +34,7 @@ export class MetaIndex {
     if (!before || !isDeepStrictEqual(withoutProgress(before), withoutProgress(meta))) this.onChange();
   }
 
-  /** Adds many at once, before anybody shows them; of two with the same id the later one stays. */
+  /** Adds many entries before any list is shown. If two have the same id, the later one wins. */
   fill(metas: readonly SessionMeta[]): void {
     const byId = new Map(this.entries.map((entry) => [entry.meta.id, entry]));
     for (const meta of metas) byId.set(meta.id, { meta, time: timestampMs(meta.updatedAt) });

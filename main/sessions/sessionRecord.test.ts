@@ -1,4 +1,4 @@
-// Session files of every age and condition: what the lists say of them, and what becomes of them when they are opened.
+// Session files of every age and condition: what the lists show of them, and what they contain after they are opened.
 import fs from 'node:fs';
 import { beforeEach, expect, it } from 'vitest';
 import { AUTO_MODEL_REF, MULTI_MODEL_ID } from '@/shared/constants/models';
@@ -13,7 +13,7 @@ beforeEach(() => (sessions = oldSessions(dir())));
 const environment = { kind: 'local' };
 const time = (day: number) => `2025-01-0${day}T00:00:00.000Z`;
 
-/** Every member, in the order that a new file has. */
+/** Every member, in the order of a new file. */
 const whole: Stored = {
   id: 'whole',
   acpSessionId: 'acp',
@@ -58,7 +58,7 @@ const whole: Stored = {
   messages: [{ role: 'user', content: 'Hello' }],
 };
 
-it('writes a record as it was read, but for what has changed', async () => {
+it('writes a record as it was read, except for what has changed', async () => {
   sessions.put(whole);
   await sessions.store.update('whole', { archived: false });
   const text = fs.readFileSync(sessions.place('whole.json'), 'utf8');
@@ -67,9 +67,9 @@ it('writes a record as it was read, but for what has changed', async () => {
 
 const AGES: [age: string, record: Stored, expected: Stored][] = [
   [
-    'from before most members',
+    'from before most members existed',
     { id: 'a', environment, createdAt: Date.parse(time(1)), description: 'Card' },
-    // The terminal takes no description of that age for a first prompt.
+    // The terminal doesn't use a description of that age as the first prompt.
     {
       scope: 'code',
       codeMode: 'cli',
@@ -94,7 +94,7 @@ const AGES: [age: string, record: Stored, expected: Stored][] = [
     { acpSessionId: 'acp', scope: 'chat', needsInput: true, needsInputSince: 7, model: MULTI_MODEL_ID },
   ],
   [
-    'of a remote session that a terminal had',
+    'of a remote session that was in terminal mode',
     { id: 'c', environment: { kind: 'remote', workspaceId: 'w' }, codeMode: 'cli' },
     { codeMode: 'chat' },
   ],
@@ -118,7 +118,7 @@ it.each([
   expect(session).not.toHaveProperty('description');
 });
 
-it('loses no more than the member that is damaged, and the lists say the same as the opened record', async () => {
+it('loses only the member that is damaged, and the lists show the same as the opened record', async () => {
   const { id: _id, messages, ...members } = whole;
   const spoilt = Object.keys(members).flatMap((key) =>
     [null, 'damaged', -1, true, {}, [null]].map((value, index) => ({ key, value, id: `${key}-${index}` })),
@@ -129,7 +129,7 @@ it('loses no more than the member that is damaged, and the lists say the same as
     const opened = await sessions.store.get(id);
     expect({ ...opened, [key]: whole[key], id: 'whole' }).toEqual(whole);
     const listed = sessions.store.findMetaSync(id);
-    // Only a later version can tell where such a session runs.
+    // Only a later version knows where such a session runs.
     if (listed || key !== 'environment') expect(listed).toEqual(toMeta(opened!));
   }
 });

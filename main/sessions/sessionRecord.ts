@@ -1,5 +1,4 @@
-// How session records are made and changed, the place of the conversation in them, and how the messages of a running
-// turn join the stored ones.
+// Creates and changes session records, and merges the messages of a running turn with the stored ones.
 import { randomUUID } from 'node:crypto';
 import { createLogger } from '@/main/core/logging';
 import type { Project } from '@/shared/types/project';
@@ -9,7 +8,7 @@ import type { ChatMessage } from '@/shared/types/transcript';
 
 const log = createLogger('sessionStore');
 
-/** What is not given gets its default. */
+/** Members that aren't given get their defaults. */
 export function newSessionRecord(given: Partial<Session>): Session {
   const now = new Date().toISOString();
   return readSession({
@@ -36,19 +35,21 @@ export function patchedRecord(current: Session, patch: Partial<Session>): Sessio
   };
 }
 
-/** Every field of a session that lists show stands before this key, so that they are found in the file's head. */
+/** Moves the messages to the end, so that everything that lists show is at the beginning of the file. */
 export function messagesLast<T extends { messages?: unknown }>(record: T): T {
   const { messages, ...rest } = record;
   return { ...rest, messages } as T;
 }
 
-/** Adds the prompt that follows the first `baselineMessageCount` messages to those that went back to the composer. */
+/**
+ * Adds the prompt after the first `baselineMessageCount` messages to the prompts that were returned to the composer.
+ */
 export function withTakenBack({ takenBack = [], messages }: Session, baselineMessageCount: number) {
   const from = messages[baselineMessageCount]?.timestamp;
   return from === undefined ? takenBack : [...takenBack, { from, to: Date.now() }];
 }
 
-/** The stored messages from before the turn, followed by the turn's own. */
+/** Returns the stored messages from before the turn, followed by the turn's own. */
 export function mergeTurnWindow(
   persisted: readonly ChatMessage[],
   turn: readonly ChatMessage[],
@@ -63,7 +64,9 @@ export function mergeTurnWindow(
   return [...persisted.slice(0, baselineMessageCount), ...turn];
 }
 
-/** Gives a record the id of the project that it was made for, as far as its repository or name still tells. */
+/**
+ * Finds the project that a record was created for by its repository or name, and stores the project's id in the record.
+ */
 export function reconcileProjectId(
   session: Pick<Session, 'projectId' | 'repo' | 'project'>,
   projects: readonly Project[],

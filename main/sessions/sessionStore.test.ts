@@ -58,7 +58,7 @@ describe('a new session', () => {
     expect(texts(await store.get(draft.id))).toEqual(['hello']);
   });
 
-  it('is gone again when it cannot be written', async () => {
+  it('is removed if it cannot be written', async () => {
     fs.writeFileSync(path.join(dir, 'sessions'), 'a file where the folder should be');
     await expect(store.createSession({})).rejects.toThrow(/^createSession: failed to persist session /);
     expect(store.listMeta()).toEqual([]);
@@ -70,7 +70,7 @@ describe('a running turn', () => {
     { id: 'q', prompt: ' next ', attachments: [], modelId: 'p/m', permissionMode: 'plan', queuedAt: 1 },
   ];
 
-  it('writes only its own fields: what the user changed meanwhile stays', async () => {
+  it('writes only its own members, and keeps what the user has changed since', async () => {
     const scheduledRun = {
       taskId: 't',
       taskName: 'T',
@@ -114,7 +114,7 @@ describe('a running turn', () => {
     expect(texts(onDisk(id))).toEqual(['old', 'old']);
   });
 
-  it('keeps every stored message when it counted more than there are', async () => {
+  it('keeps every stored message if it counted more than there are', async () => {
     const session = await stored({ messages: [user('old')] });
     await store.mergeSnapshot({ ...session, messages: [reply('late')] }, { baselineMessageCount: 9 });
     expect(texts(onDisk(session.id))).toEqual(['old', 'late']);
@@ -143,7 +143,7 @@ describe('changes of a stored session', () => {
     ['the same usage', (id) => store.updateUsage(id, { used: 1, size: 2 }), 'unwritten'],
     ['the same status', (id) => store.updateStatus(id, { status: 'review', needsInput: true }), 'unwritten'],
     ['another status', (id) => store.updateStatus(id, { status: 'closed' }), 'written'],
-    ['a session that was seen', (id) => store.clearNeedsInput(id), 'written'],
+    ['a session that the user has seen', (id) => store.clearNeedsInput(id), 'written'],
   ])('%s', async (_name, change, expected) => {
     const { id, updatedAt } = await stored({
       status: 'review',
@@ -172,7 +172,7 @@ describe('changes of a stored session', () => {
     expect(order()).toEqual([old.id, recent.id]);
   });
 
-  it('may give it another id, but never that of another session or of a path', async () => {
+  it('may give it another id, but never that of another session or a path', async () => {
     const [one, other] = [await stored({ messages: [user('one')] }), await stored({ messages: [user('other')] })];
     await expect(store.update(one.id, { id: other.id })).rejects.toThrow('There already is a session');
     await expect(store.update(one.id, { id: '../projects' })).rejects.toThrow('Not a session id');
@@ -185,7 +185,7 @@ describe('changes of a stored session', () => {
   });
 });
 
-describe('every change that lists show is told, and no other:', () => {
+describe('every change that lists show is reported, and no other:', () => {
   const run = {
     taskId: 't',
     taskName: 'T',
@@ -195,45 +195,45 @@ describe('every change that lists show is told, and no other:', () => {
     outcome: 'running' as const,
   };
 
-  it.each<[string, 'told' | 'untold', (session: Session) => unknown]>([
-    ['a new session', 'told', () => store.create({ scope: 'code' })],
-    ['a title', 'told', ({ id }) => store.rename(id, 'Renamed')],
-    ['a pin', 'told', ({ id }) => store.update(id, { pinned: true })],
-    ['the archive', 'told', ({ id }) => store.update(id, { archived: true })],
-    ['a status', 'told', ({ id }) => store.updateStatus(id, { status: 'in-progress' })],
-    ['that the user has looked', 'told', ({ id }) => store.clearNeedsInput(id)],
-    ['a permission mode', 'told', ({ id }) => store.updatePermissionMode(id, 'plan')],
-    ['a folder', 'told', ({ id }) => store.updateCwd(id, '/work')],
-    ["the agent's own id", 'told', ({ id }) => store.updateSessionId(id, 'acp-2')],
-    ['another id', 'told', ({ id }) => store.update(id, { id: 'moved' })],
-    ['the end of a scheduled run', 'told', ({ id }) => store.settleRun(id, 'succeeded')],
+  it.each<[string, 'reported' | 'ignored', (session: Session) => unknown]>([
+    ['a new session', 'reported', () => store.create({ scope: 'code' })],
+    ['a title', 'reported', ({ id }) => store.rename(id, 'Renamed')],
+    ['a pin', 'reported', ({ id }) => store.update(id, { pinned: true })],
+    ['the archive', 'reported', ({ id }) => store.update(id, { archived: true })],
+    ['a status', 'reported', ({ id }) => store.updateStatus(id, { status: 'in-progress' })],
+    ['a session that the user has seen', 'reported', ({ id }) => store.clearNeedsInput(id)],
+    ['a permission mode', 'reported', ({ id }) => store.updatePermissionMode(id, 'plan')],
+    ['a folder', 'reported', ({ id }) => store.updateCwd(id, '/work')],
+    ["the agent's own id", 'reported', ({ id }) => store.updateSessionId(id, 'acp-2')],
+    ['another id', 'reported', ({ id }) => store.update(id, { id: 'moved' })],
+    ['the end of a scheduled run', 'reported', ({ id }) => store.settleRun(id, 'succeeded')],
     [
       'a prompt',
-      'told',
+      'reported',
       (session) =>
         store.savePreservingVolatile({ ...session, lastUserPromptAt: 'now' }, { touch: true, baselineMessageCount: 0 }),
     ],
-    ['that it is gone', 'told', ({ id }) => store.delete(id)],
-    ['the same title', 'untold', ({ id, title }) => store.rename(id, title)],
-    ['the size of the conversation', 'untold', ({ id }) => store.updateUsage(id, { used: 1, size: 2 })],
-    ['a reply', 'untold', ({ id }) => store.appendMessage(id, reply('Done'))],
-    ['a waiting prompt', 'untold', ({ id }) => store.updateQueuedMessages(id, [])],
+    ['a deletion', 'reported', ({ id }) => store.delete(id)],
+    ['the same title', 'ignored', ({ id, title }) => store.rename(id, title)],
+    ['the size of the conversation', 'ignored', ({ id }) => store.updateUsage(id, { used: 1, size: 2 })],
+    ['a reply', 'ignored', ({ id }) => store.appendMessage(id, reply('Done'))],
+    ['a queued prompt', 'ignored', ({ id }) => store.updateQueuedMessages(id, [])],
   ])('%s is %s', async (_what, expected, change) => {
     const session = await stored({ needsInput: true, scheduledRun: run });
     const listener = vi.fn();
     store.on('sessionMetaChanged', listener);
     await change(session);
-    expect(listener.mock.calls.length > 0 ? 'told' : 'untold').toBe(expected);
+    expect(listener.mock.calls.length > 0 ? 'reported' : 'ignored').toBe(expected);
   });
 
-  it('the status of an archived session stays as it is', async () => {
+  it("the status of an archived session doesn't change", async () => {
     const { id } = await stored({ archived: true, status: 'review' });
     expect(await store.updateStatus(id, { status: 'closed' })).toMatchObject({ status: 'review' });
   });
 });
 
 describe('deleting', () => {
-  it('leaves nothing that a later change could bring back; only a save does', async () => {
+  it('leaves nothing that a later change could restore, except a save', async () => {
     const session = await stored();
     await store.delete(session.id);
     await store.delete(session.id);
@@ -244,7 +244,7 @@ describe('deleting', () => {
     expect(await store.save(session)).not.toBeNull();
   });
 
-  it('that fails is told, and the session stays in the lists', async () => {
+  it('throws if it fails, and the session stays in the lists', async () => {
     const { id } = await stored();
     fs.rmSync(store.filePath(id));
     fs.mkdirSync(store.filePath(id));
@@ -271,10 +271,10 @@ describe('old records', () => {
     unknownKey: 'kept',
   };
 
-  it('are healed when read, and the list shows the same', async () => {
+  it('are repaired when read, and the lists show the same', async () => {
     put('old-1', { ...legacy, messages: [user('hi')] });
     await store.bootstrapIndex();
-    const healed = {
+    const repaired = {
       id: 'old-1',
       acpSessionId: 'acp-9',
       scope: 'design',
@@ -285,11 +285,11 @@ describe('old records', () => {
       codeMode: 'cli',
       permissionMode: 'default',
     };
-    expect(store.listMeta()).toMatchObject([healed]);
+    expect(store.listMeta()).toMatchObject([repaired]);
     const session = (await store.rename('old-1', 'New'))!;
     expect(session).toMatchObject({
-      ...healed,
-      // Or the terminal would send its description as a first prompt.
+      ...repaired,
+      // Otherwise the terminal would send its description as a first prompt.
       lastUserPromptAt: legacy.createdAt,
       modelHistory: [{ messageIndex: 0, modelId: MULTI_MODEL_ID }],
       unknownKey: 'kept',
@@ -300,19 +300,19 @@ describe('old records', () => {
 
   it.each([
     [
-      'fields that are longer than the head of the file',
+      "members that don't fit into the head of the file",
       { id: 'a', environment: legacy.environment, firstPrompt: 'x'.repeat(9000), messages: [] },
       true,
     ],
     [
-      'a title like the key of the conversation',
+      'a title that equals the key of the conversation',
       { id: 'a', title: 'messages', environment: legacy.environment, messages: [] },
       true,
     ],
-    ['fields behind the conversation', { id: 'a', messages: [], environment: legacy.environment }, true],
+    ['members after the conversation', { id: 'a', messages: [], environment: legacy.environment }, true],
     ['no conversation', { id: 'a', environment: legacy.environment }, true],
     ['no environment', { id: 'a', messages: [] }, true],
-    ['an environment of another kind', { id: 'a', environment: { kind: 'local', extra: 1 }, messages: [] }, false],
+    ['an environment of another type', { id: 'a', environment: { kind: 'local', extra: 1 }, messages: [] }, false],
   ])('with %s', async (_name, record, listed) => {
     put('a', record);
     fs.writeFileSync(path.join(dir, 'sessions', 'torn.json'), '{"id": "torn", "mess');
@@ -320,7 +320,7 @@ describe('old records', () => {
     expect(store.listMeta().map(({ id }) => id)).toEqual(listed ? ['a'] : []);
   });
 
-  it("are listed and opened under their file's name, whatever id they hold", async () => {
+  it("are listed and opened by their file's name, whatever id they contain", async () => {
     const { environment } = legacy;
     put('a', { id: 'a', conversationId: 'b', title: 'Two ids', environment, messages: [user('one')] });
     put('copy', { id: 'a', title: 'Copy', environment, messages: [user('two')] });
@@ -336,14 +336,14 @@ describe('old records', () => {
     expect(onDisk('a')).toMatchObject({ title: 'Two ids', messages: [user('one')] });
   });
 
-  it("that the lists leave out are still found by the harness's id", async () => {
+  it("that are missing from the lists can still be found by the agent's id", async () => {
     put('a', { id: 'a', environment: { kind: 'moon' }, messages: [], acpSessionId: 'acp' });
     await store.bootstrapIndex();
     expect(await store.findByAcpSessionId('acp')).toMatchObject({ id: 'a' });
     expect(await store.findByAcpSessionId('other')).toBeUndefined();
   });
 
-  it('without a conversation of their own show the text of the file that they point to', async () => {
+  it('without a conversation show the text of the file that they refer to', async () => {
     put('stub', { id: 'stub', acpSessionId: 'whole', messages: [] });
     put('whole', { id: 'whole', messages: [user('hi')] });
     expect(JSON.parse((await store.readSessionJson('stub'))!)).toMatchObject({ id: 'whole' });
@@ -351,7 +351,7 @@ describe('old records', () => {
   });
 });
 
-it('finds the sessions of a project, also those stored under its repository', async () => {
+it('finds the sessions of a project, including those stored by its repository', async () => {
   const project = await projects.createProject({ name: 'My App', repository: 'ana/app' });
   const mine = await stored({ repo: 'app' });
   const other = await stored();
@@ -366,11 +366,11 @@ it('finds the sessions of a project, also those stored under its repository', as
   expect(await store.updateSession('another', mine.id, { title: 'x' })).toBeNull();
 });
 
-it('keeps a session of a remote workspace a chat: the agent in a terminal would work here', async () => {
+it('keeps a session in a remote workspace a chat, because an agent in a terminal would run locally', async () => {
   const environment = { kind: 'remote', workspaceId: 'ws-1' } as const;
   const { id } = await store.createSession({ title: 'Away', environment, codeMode: 'cli' });
   expect((await store.update(id, { codeMode: 'cli' }))?.codeMode).toBe('chat');
-  // As an older application may have left it.
+  // As an older version of the application may have stored it.
   const file = path.join(dir, 'sessions', `${id}.json`);
   fs.writeFileSync(file, fs.readFileSync(file, 'utf8').replace('"codeMode": "chat"', '"codeMode": "cli"'));
   expect(fs.readFileSync(file, 'utf8')).toContain('"codeMode": "cli"');
@@ -379,7 +379,7 @@ it('keeps a session of a remote workspace a chat: the agent in a terminal would 
   expect([(await restarted.get(id))?.codeMode, restarted.findMetaSync(id)?.codeMode]).toEqual(['chat', 'chat']);
 });
 
-it('survives being killed at any moment: every file parses and no written prompt is missing', async () => {
+it('survives being killed at any moment: every file can be parsed and no written prompt is missing', async () => {
   let child: ChildProcess | undefined;
   const acknowledged: Record<string, number> = {};
   try {

@@ -1,7 +1,7 @@
-// Owns the sessions: what is changed in their records, found in them and listed of them. Every read-modify-write of one
-// session runs in that session's queue, so that no change is lost between read and write.
-// A change that the user waits for fails when the disk does not take it. What a turn brings cannot be asked for again:
-// it is kept in memory, read from there, and written with the session's next write or at the quit.
+// Owns the sessions: creates, changes, finds and lists them. Every read-modify-write of a session runs in that
+// session's queue, so that no change is lost between read and write.
+// If a change that the user requested can't be written, it fails. The messages of a turn can't be requested again, so
+// they stay in memory and are written with the session's next write or on exit.
 import { EventEmitter } from 'node:events';
 import fs from 'node:fs/promises';
 import path from 'node:path';
@@ -46,7 +46,7 @@ export interface SessionStatusPatch {
   needsInputSince?: number;
 }
 
-/** What a turn writes onto the stored record. */
+/** What a turn writes to the stored record. */
 export type TurnSnapshot = Pick<
   Session,
   | 'id'
@@ -63,7 +63,7 @@ export type TurnSnapshot = Pick<
 export interface SnapshotOptions {
   /** Moves the session to the top of the lists. */
   touch?: boolean;
-  /** The number of stored messages when the turn began; the snapshot's messages follow behind them. */
+  /** The number of stored messages when the turn began. The snapshot's messages follow them. */
   baselineMessageCount: number;
 }
 
@@ -72,17 +72,20 @@ export interface ProjectSessions {
   sessions: SessionMeta[];
 }
 
-/** What a record gets; false leaves it as it is. */
+/** The members to change, or false to leave the record unchanged. */
 type Change = Partial<Session> | false;
 
-/** What becomes of a change that cannot be written: it is kept for later, dropped with null, or fails with this text. */
+/**
+ * What happens to a change that can't be written: it is kept for later, dropped (the result is null), or fails with
+ * this text.
+ */
 type WhenUnwritten = 'keep' | 'drop' | { fail: string };
 
 const PROMPT_UNSENT = 'Your last message did not reach the agent, and is in the prompt field again.';
 
 const now = () => new Date().toISOString();
 
-/** Raises `sessionMetaChanged` whenever what lists show of a session has changed, whoever changed it. */
+/** Emits `sessionMetaChanged` whenever anything changes that lists show of a session. */
 export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   private readonly writeQueues = new KeyedWriteQueue();
   private readonly metaIndex = new MetaIndex(() => this.emit('sessionMetaChanged'));
@@ -91,7 +94,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   constructor(
     private readonly sessionsDir: string,
     private readonly projectStore: ProjectStore,
-    /** Told once that a session could not be written, and again only after it could. */
+    /** Called when a session can't be written, and not again until a write of it has succeeded. */
     onUnsaved: (session: Session) => void = () => {},
   ) {
     super();
@@ -112,7 +115,9 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return listSessionFiles(this.sessionsDir);
   }
 
-  /** Tries once more what is unsaved, and resolves once no write is under way or waiting; the exit waits for it. */
+  /**
+   * Retries unsaved records, and resolves once no write is running or queued. The application waits for this on exit.
+   */
   async whenWritten(): Promise<void> {
     await this.writeQueues.idle();
     for (const id of this.records.unsavedIds()) void this.writeQueues.enqueue(id, () => this.records.retry(id));
@@ -121,14 +126,17 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
 
   // ---- Creating, reading, writing whole records
 
-  /** A draft: listed and readable, but written only by its first `save`. The caller may set further fields on it. */
+  /**
+   * Creates a draft, which is listed and can be read, but is written only by its first `save`. The caller may set
+   * further fields on it.
+   */
   create(given: Partial<Session>): Session {
     const session = newSessionRecord(given);
     this.records.addDraft(session);
     return session;
   }
 
-  /** Writes the record whether or not its file exists, so it may bring a deleted session back. */
+  /** Writes the record whether or not its file exists, so this can restore a deleted session. */
   save(record: Session, touch = false): Promise<Session | null> {
     return this.writeQueues.enqueue(record.id, () => {
       if (touch) record.updatedAt = now();
@@ -140,7 +148,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.writeQueues.enqueue(id, () => this.records.getUnqueued(id));
   }
 
-  /** A file that is already gone counts as deleted; any other failure reaches the caller and the session stays. */
+  /** A missing file counts as deleted. After any other error, which is thrown, the session stays. */
   delete(id: string): Promise<void> {
     return this.writeQueues.enqueue(id, async () => {
       if (isSessionId(id)) await fs.rm(this.filePath(id), { force: true });
@@ -148,7 +156,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     });
   }
 
-  /** Forgets what is held of a session and its place in the lists; no file is touched. */
+  /** Removes a session from memory and from the lists, but doesn't touch its file. */
   evict(id: string): void {
     this.records.evict(id);
   }
@@ -181,8 +189,8 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   /**
-   * Writes a prompt onto the stored record, or takes it out again when the snapshot has no messages: then the session
-   * also gets back its place in the lists.
+   * Writes a prompt to the stored record. If the snapshot has no messages, removes the prompt again, and the session
+   * returns to its previous place in the lists.
    */
   savePreservingVolatile(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<Session | null> {
     return this.mergeTurn(snapshot, options, (current) => ({
@@ -203,7 +211,9 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.mutateInQueue(id, {}, ({ messages }) => ({ messages: [...messages, message] }));
   }
 
-  /** What a turn does not own may have changed since its snapshot was taken, and stays. */
+  /**
+   * Members that don't belong to the turn may have changed since the snapshot was taken, and keep their stored values.
+   */
   private mergeTurn(
     { id, messages, turnError, waitingSteers, isLastPromptUnsent }: TurnSnapshot,
     { touch, baselineMessageCount }: SnapshotOptions,
@@ -218,7 +228,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     }));
   }
 
-  /** Answers the session as it is afterwards, changed or not. */
+  /** Returns the session as it is afterwards, whether or not it changed. */
   private mutateInQueue(
     id: string,
     { touch = false, whenUnwritten = 'keep' }: { touch?: boolean; whenUnwritten?: WhenUnwritten },
@@ -267,13 +277,13 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     });
   }
 
-  /** Null also for a queue that is only kept in memory. */
+  /** Also returns null if the queue could not be written and is only in memory. */
   async updateQueuedMessages(id: string, queuedMessages: QueuedMessage[]): Promise<Session | null> {
     const changed = await this.mutateInQueue(id, {}, () => ({ queuedMessages }));
     return this.records.isUnsaved(id) ? null : changed;
   }
 
-  /** The last prompt never reached the agent: it leaves the conversation, which says so instead. */
+  /** Removes the last prompt, which never reached the agent, from the conversation and shows an error instead. */
   takeUnsentPromptBack(id: string): Promise<Session | null> {
     return this.mutateInQueue(
       id,
@@ -287,7 +297,10 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     );
   }
 
-  /** In a workspace the turn has gone on, and the agent takes them up: there they stay in the conversation. */
+  /**
+   * Clears the steers that were still waiting. In a remote workspace the turn has continued and the agent receives
+   * them, so there they become part of the conversation.
+   */
   forgetWaitingSteers(id: string): Promise<Session | null> {
     return this.mutateInQueue(id, {}, (record) => {
       const { waitingSteers = [], messages } = record;
@@ -300,7 +313,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.mutateInQueue(id, {}, (record) => !isDeepStrictEqual(record.usage, usage) && { usage });
   }
 
-  /** An archived session is left alone. */
+  /** Archived sessions stay unchanged. */
   updateStatus(id: string, patch: SessionStatusPatch): Promise<Session | null> {
     return this.mutateInQueue(id, {}, ({ archived, status, needsInput = false, needsInputSince }) => {
       const before = { status, needsInput, needsInputSince };
@@ -310,8 +323,8 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   /**
-   * How a scheduled run has ended. Its first turn decides that, and later ones change nothing; only the reason why a
-   * run never got going may follow its failure.
+   * Stores how a scheduled run ended. Its first turn decides that, and later ones change nothing. Only the reason why a
+   * run could not start may be added after the failure.
    */
   settleRun(id: string, outcome: SettledRunOutcome, setupError?: string): Promise<Session | null> {
     return this.mutateInQueue(id, {}, ({ scheduledRun: run }) => {
@@ -321,7 +334,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     });
   }
 
-  /** The user has seen the session. */
+  /** Called when the user has seen the session. */
   clearNeedsInput(id: string): Promise<Session | null> {
     return this.updateStatus(id, { needsInput: false });
   }
@@ -332,7 +345,10 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.projectStore.listProjects();
   }
 
-  /** The session when it belongs to the project, also under an old name of it, which is then repaired. */
+  /**
+   * Returns the session if it belongs to the project. If it still refers to the project in an old way, its project id
+   * is corrected.
+   */
   getSession(projectId: string, id: string): Promise<Session | null> {
     return this.writeQueues.enqueue(id, async () => {
       const record = await this.records.getUnqueued(id);
@@ -345,7 +361,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     });
   }
 
-  /** Creates and writes at once; fails when the session could not be written. */
+  /** Creates a session and writes it immediately. Throws if it can't be written. */
   async createSession(given: Partial<Session>): Promise<Session> {
     const draft = this.create(given);
     const saved = await this.save(draft);
@@ -359,7 +375,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return record?.projectId === projectId ? this.update(id, patch) : null;
   }
 
-  /** Looks in the index first, then into the files that it leaves out: those without a valid environment. */
+  /** Looks in the index first, then in the files that are missing from it because they have no valid environment. */
   async findByAcpSessionId(acpSessionId: string): Promise<Session | undefined> {
     const meta = this.metaIndex.find((candidate) => candidate.acpSessionId === acpSessionId);
     if (meta) return (await this.get(meta.id)) ?? undefined;
@@ -371,7 +387,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return undefined;
   }
 
-  /** The stored text of a session, for the raw view and bug reports. */
+  /** Returns the stored text of a session, for the raw view and bug reports. */
   async readSessionJson(id: string): Promise<string | null> {
     const stored = isSessionId(id) ? await readSessionText(this.filePath(id)) : null;
     const conversationId = stored && conversationIdOfStub(stored);
@@ -379,7 +395,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return (await readSessionText(this.filePath(conversationId)).catch(() => null)) ?? stored;
   }
 
-  /** The harness's log of a session as it lies on the disk; null when there is none. */
+  /** Returns the agent's log of a session as stored on disk, or null if there is none. */
   async readHarnessSessionJsonl(id: string, sessionsRoot?: string): Promise<Uint8Array | null> {
     const record = await this.get(id);
     const cwd = record && localCwd(record);
@@ -389,7 +405,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
 
   // ---- Lists
 
-  /** Every session, the latest activity first. */
+  /** Every session, with the latest activity first. */
   listMeta(): SessionMeta[] {
     return this.metaIndex.list();
   }
@@ -402,7 +418,9 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.listMeta().filter((meta) => meta.projectId === projectId);
   }
 
-  /** One group for each known project, in their order, then one for each other project id that sessions name. */
+  /**
+   * Returns a group for each known project, in their order, then one for each other project id that sessions refer to.
+   */
   async listAllSessionsMetas(): Promise<ProjectSessions[]> {
     const groups = new Map<string, SessionMeta[]>();
     for (const { id } of await this.getKnownProjects()) groups.set(id, []);
@@ -414,13 +432,13 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return [...groups].map(([projectId, sessions]) => ({ projectId, sessions }));
   }
 
-  /** Fills the lists at start-up, from the heads of the files. */
+  /** Fills the lists at startup, from the beginning of each session file. */
   async bootstrapIndex(): Promise<void> {
     await this.ensureDir();
     this.metaIndex.fill(await readMetas(this.sessionsDir, await this.listFiles()));
   }
 
-  // ---- Passes over what earlier versions stored; each runs once, before anybody else reads or writes sessions
+  // ---- Migrations of what earlier versions stored; each runs once, before anything else reads or writes sessions
 
   migrate(conversationsDir: string, tasksDir: string): Promise<void> {
     return runSessionMigration(this.sessionsDir, { conversationsDir, tasksDir }, () => this.getKnownProjects());
@@ -447,8 +465,8 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   /**
-   * Called while nobody writes sessions, it waits for `start`, and gives up for this run of the application as soon as
-   * a session or a blob is written.
+   * Call this while nothing writes sessions. The sweep waits for `start`, and is given up for this run of the
+   * application as soon as a session or a blob is written.
    */
   async sweepOrphanedBlobs(blobStore: SweptBlobStore, start?: Promise<unknown>, now = Date.now()): Promise<number> {
     const writesBegun = () => this.records.writesBegun + blobStore.writesBegun;

@@ -27,7 +27,7 @@ const decision: ChatEntry = {
 };
 
 describe('items', () => {
-  it('join a stored turn: calls with their results, and the pieces of a reply between two other entries', () => {
+  it('join a stored turn: calls with their results, and the parts of a reply between two other entries', () => {
     const locations = [{ path: '/a.ts', line: 3 }];
     const piece = (content: string): ChatMessage => ({ role: 'assistant', content, messageId: 'm' });
     const entries: ChatEntry[] = [
@@ -66,7 +66,7 @@ describe('items', () => {
     expect(entries, 'the input may be shared').toEqual(before);
   });
 
-  it('give each result the call before it when an id is used again', () => {
+  it('match each result with the latest call if an id is reused', () => {
     const calls = (...ids: string[]): ChatMessage => ({
       role: 'assistant',
       content: null,
@@ -81,9 +81,9 @@ describe('items', () => {
 
   it.each([
     ['unknown without a log', undefined, { handoff: true, success: true }],
-    ['running while the log has no end', new Map(), { handoff: true, success: true, backgroundRunning: true }],
-    ['failed when the log says so', new Map([['c', { isError: true }]]), { handoff: true, success: false }],
-  ])('tell how a call in the background stands: %s', (_name, settles, expected) => {
+    ['running if the log has no end', new Map(), { handoff: true, success: true, backgroundRunning: true }],
+    ['failed if the log says so', new Map([['c', { isError: true }]]), { handoff: true, success: false }],
+  ])('show the state of a background call: %s', (_name, settles, expected) => {
     const [item] = toTranscriptItems(
       [tool('loaded-12-c', { success: true, details: { handoff: true } })],
       undefined,
@@ -103,20 +103,20 @@ describe('attachments of prompts from a log', () => {
   const files = (items: TranscriptItem[]) =>
     items.map((item) => ('attachments' in item ? item.attachments?.[0]?.path : undefined));
 
-  it('come back for a prompt that the harness changed, unless nothing else says that it is the same', () => {
+  it('are restored for a prompt that the agent changed, if something else shows that it is the same', () => {
     const logged = [prompt('a', 60_000), prompt('b changed', 70_000), prompt('c changed', 90_001)];
     const stored = [prompt('a', 0, '1'), prompt('b', 70_000, '2'), prompt('c', 80_000, '3')];
     expect(files(join(logged, stored))).toEqual(['1', '2', '3', undefined]);
   });
 
-  it('come back by text when there are more prompts on one side', () => {
+  it('are restored by text if one side has more prompts', () => {
     const logged = [prompt('steer'), prompt('a\n<file path="1"/>'), prompt('b'), prompt('b')];
     const stored = [prompt('lost', 0, '0'), prompt('a', 0, '1'), prompt('b', 0, '2')];
     expect(files(join(logged, stored))).toEqual([undefined, '0', '1', '2', undefined]);
   });
 });
 
-it("gives a logged edit the diffs that the record has of it, and never another call's", () => {
+it('gives a logged edit its diffs from the record, and never those of another call', () => {
   const diffs = [{ path: 'a.ts', oldText: 'one', newText: 'two' }];
   const turn = (content: string, ...calls: ChatMessage[]): ChatMessage[] => [{ role: 'user', content }, ...calls];
   const logged = [

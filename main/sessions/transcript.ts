@@ -1,4 +1,4 @@
-// Turns a conversation, stored or rebuilt from a harness log, into the items that the page shows.
+// Turns a conversation, stored or rebuilt from an agent's log, into the items that the page shows.
 import { withoutThoughtHeading } from '@/shared/tools/toolContent';
 import { isModelChoice, resolveToolName } from '@/shared/tools/toolNames';
 import type {
@@ -18,15 +18,17 @@ type Settles = ReadonlyMap<string, BackgroundSettle>;
 
 const isExtra = (entry: ChatEntry): entry is TranscriptExtra => 'type' in entry;
 
-/** Copies the fields that have a value. Spreading them takes ten times as long, which a long conversation feels. */
+/**
+ * Copies the members that have a value. Spreading takes ten times as long, which is noticeable in a long conversation.
+ */
 function take<Item, Field extends keyof Item>(item: Item, message: Pick<Item, Field>, ...fields: Field[]): Item {
   for (const field of fields) if (message[field] !== undefined) item[field] = message[field];
   return item;
 }
 
 /**
- * Extra entries stay where they are, and the pieces of a reply are joined between them. The page finds a card by its
- * id, so each call gets one that is not in `shownIds` yet, and adds it there.
+ * Extra entries keep their positions, and the parts of a reply are joined between them. The page finds a card by its
+ * id, so each call gets an id that isn't in `shownIds` yet, which is then added there.
  */
 export function toTranscriptItems(
   entries: readonly ChatEntry[],
@@ -34,7 +36,7 @@ export function toTranscriptItems(
   settles?: Settles,
   shownIds = new Set<string>(),
 ): TranscriptItem[] {
-  /** The latest call of each id so far: an agent may use an id again. */
+  /** The latest call with each id so far, because an agent may reuse an id. */
   const calls = new Map<string, { call: ChatToolCall; order: number }>();
   let callCount = 0;
   let freeNumber = 0;
@@ -78,7 +80,7 @@ export function toTranscriptItems(
   return items;
 }
 
-/** Calls that ran side by side show in the order in which they were made, as they did live, not as they ended. */
+/** Sorts parallel calls by when they were made, as they were shown during the turn, not by when they ended. */
 function insertInCallOrder(
   items: TranscriptItem[],
   item: ToolTranscriptItem,
@@ -122,7 +124,7 @@ function toToolItem(
   return item;
 }
 
-/** Whether a call went on in the background, and how it ended there as far as the log knows. */
+/** Whether a call continued in the background and, if the log says so, how it ended there. */
 export function resolveHandoffSettle(
   toolCallId: string,
   details: unknown,

@@ -1,5 +1,5 @@
-// Reads and parses the harness's log of a session. The last few parses are kept, so that going back and forth between
-// conversations does not parse long logs again.
+// Reads and parses the agent's log of a session. The last few results are cached, so that switching between
+// conversations doesn't parse long logs again.
 import fs from 'node:fs/promises';
 import { resolveCliSessionPath } from './harnessLog';
 import { readLines } from './logLines';
@@ -14,7 +14,7 @@ interface CachedParse {
   parsed: ParsedSession;
 }
 
-/** By log path, the least recently used first. */
+/** By log path, least recently used first. */
 const parsedSessionCache = new Map<string, CachedParse>();
 let cachedBytes = 0;
 
@@ -33,7 +33,7 @@ function cacheDrop(file: string): void {
   parsedSessionCache.delete(file);
 }
 
-/** `valid` tells whether the bytes were whole characters. Nothing when the parser could not take the lines. */
+/** `valid` says whether the file was valid UTF-8. Returns undefined if the lines are not in chronological order. */
 async function readLog(
   handle: fs.FileHandle,
   parser: SessionLogParser,
@@ -42,7 +42,10 @@ async function readLog(
   return read && { parsed: parser.finish(), ...read };
 }
 
-/** The parsed log of a session on this machine; empty when there is none. Others get the same object: never change it. */
+/**
+ * Returns the parsed log of a session on this machine, or an empty one if there is none. The result is shared: never
+ * change it.
+ */
 export async function readCliSessionMessagesAsync(
   cwd: string,
   acpSessionId: string,
@@ -64,12 +67,12 @@ export async function readCliSessionMessagesAsync(
     if (!read) return emptyParsedSession();
     const { parsed, valid } = read;
     const after = await handle.stat();
-    // A log that grew meanwhile, or was cut in the middle of a character, has more to say at the next read.
+    // Don't cache a log that grew during the read, or that ended in the middle of a character: it isn't complete yet.
     const whole = after.mtimeMs === before.mtimeMs && after.size === before.size && valid;
     if (whole) cachePut(file, { mtimeMs: after.mtimeMs, size: after.size, parsed });
     return parsed;
   } catch {
-    // The stored messages stand in for a log that cannot be read.
+    // If the log can't be read, the stored messages are shown instead.
     return emptyParsedSession();
   } finally {
     await handle?.close().catch(() => {});

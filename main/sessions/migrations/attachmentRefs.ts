@@ -1,4 +1,5 @@
-// Images once lay inside the session files as text. They move into the attachment store, and the messages refer to them.
+// Images used to be stored as text inside the session files. This migration moves them to the attachment store and
+// makes the messages refer to them.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
@@ -14,16 +15,16 @@ import { fileExists, readJson, storedRecords, writeRecord } from './storedRecord
 const log = createLogger('sessionStoreAttachmentRefs');
 
 const MARKER = 'attachment-refs-v1';
-/** Of messages, and of each one's images: a system may allow no more than 256 open files. */
+/** Limits the messages, and the images of each message: some systems allow no more than 256 open files. */
 const PARALLEL_ITEMS = 8;
 
 export type BlobWriter = Pick<AttachmentBlobStore, 'put'>;
 
-/** Gives the number of session files rewritten. A file that fails is tried again at the next start. */
+/** Returns the number of rewritten session files. A file that fails is retried at the next startup. */
 export async function migrateAttachmentRefs(sessionsDir: string, blobStore: BlobWriter): Promise<number> {
   const marker = path.join(sessionsDir, `.migrated-${MARKER}`);
   if (await fileExists(marker)) return 0;
-  // One broken file must not make every start read all sessions.
+  // Remember which files failed, so that one broken file doesn't make every startup read all sessions.
   const leftOver = path.join(sessionsDir, `.failed-${MARKER}`);
   const { data: named } = z.array(z.string()).safeParse(readJson(leftOver));
   const failed: string[] = [];
@@ -45,7 +46,7 @@ export async function migrateAttachmentRefs(sessionsDir: string, blobStore: Blob
     }
   }
   if (failed.length > 0) {
-    // On a full disk the next start reads them all.
+    // If the disk is full, the list can't be written, and the next startup reads all sessions.
     if (failed.length !== named?.length) await atomicWriteJson(leftOver, failed).catch(() => {});
   } else {
     await atomicWriteJson(marker, { migration: MARKER, changed });
@@ -54,7 +55,7 @@ export async function migrateAttachmentRefs(sessionsDir: string, blobStore: Blob
   return changed;
 }
 
-/** The same object when it holds no inline image; so are the lists and records below. */
+/** Returns the same object if it has no inline images. The functions below do the same for lists and records. */
 async function migrateSessionAttachments(raw: RawSession, blobStore: BlobWriter): Promise<RawSession> {
   const messages = await migrateRecordList(raw.messages, blobStore);
   const queuedMessages = await migrateRecordList(raw.queuedMessages, blobStore);

@@ -1,4 +1,4 @@
-// The form of stored records, their images, and what becomes of images that no record needs.
+// The format of stored records, their images, and the removal of images that no record needs.
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -20,7 +20,7 @@ afterEach(() => vi.restoreAllMocks());
 const base64 = (text: string) => Buffer.from(text).toString('base64');
 const environment = { kind: 'local' };
 
-it('brings records to their current form once, and leaves those that have it', async () => {
+it('migrates records to the current format once, and leaves current ones unchanged', async () => {
   sessions.put({ messages: [], conversationId: 'old', sessionId: 'acp', mode: 'chat' }, 'old.json');
   sessions.put({ id: 'both', conversationId: 'kept', environment: { kind: 'remote', workspaceId: 'w' }, messages: [] });
   sessions.put({ id: 'current', environment, messages: [] });
@@ -43,7 +43,7 @@ it('brings records to their current form once, and leaves those that have it', a
   expect((await sessions.store.runSessionFileMigrations()).size).toBe(0);
 });
 
-it('tries a record that could not be written again at the next start', async () => {
+it('retries a record that could not be written at the next startup', async () => {
   sessions.put({ id: 'a', messages: [] });
   const full = vi.spyOn(fs.promises, 'writeFile').mockRejectedValue(new Error('no space left on device'));
   await expect(sessions.store.runSessionFileMigrations()).rejects.toThrow('no space');
@@ -53,7 +53,7 @@ it('tries a record that could not be written again at the next start', async () 
 });
 
 describe('images inside the records', () => {
-  it('move into the attachment store, also those of prompts that wait', async () => {
+  it('move to the attachment store, including those of queued prompts', async () => {
     const text = { path: 'notes.txt', content: 'data' };
     const attachments = [
       { path: 'photo.JPG', data: base64('photo') },
@@ -83,7 +83,7 @@ describe('images inside the records', () => {
     expect(sessions.files()['c.json']).toBe(unchanged);
   });
 
-  it('of a file that fails do not hold up the others, and follow once it can be read', async () => {
+  it('are still migrated if another file fails, which follows once it can be read', async () => {
     const record = (id: string) => ({ id, messages: [{ attachments: [{ path: 'x.png', data: base64(id) }] }] });
     fs.writeFileSync(sessions.place('broken.json'), '{');
     sessions.put(record('a'));
@@ -104,7 +104,7 @@ describe('stored attachments that no session needs', () => {
   const sweep = (days: number, start?: Promise<unknown>) =>
     sessions.store.sweepOrphanedBlobs(blobs, start, Date.now() + days * DAY);
 
-  it('go when they are a week old', async () => {
+  it('are removed after a week', async () => {
     const [used, unused, ageless] = [await store('used'), await store('unused'), await store('ageless')];
     fs.rmSync(blobs.metaPath(ageless));
     sessions.put({ id: 'a', messages: [{ content: `It is in attachments/${used}.` }] });
@@ -115,11 +115,11 @@ describe('stored attachments that no session needs', () => {
   });
 
   it.each<[string, () => unknown]>([
-    ['no session is there at all', () => fs.rmSync(sessions.place('any.json'))],
+    ['there are no sessions', () => fs.rmSync(sessions.place('any.json'))],
     ['a session cannot be read', () => fs.mkdirSync(sessions.place('folder.json'))],
-    ['a session is written meanwhile', () => sessions.store.createSession({})],
-    ['an attachment is stored meanwhile', () => store('new')],
-  ])('stay when %s', async (_name, change) => {
+    ['a session is written during the sweep', () => sessions.store.createSession({})],
+    ['an attachment is stored during the sweep', () => store('new')],
+  ])('are kept if %s', async (_name, change) => {
     sessions.put({ id: 'any' });
     const unused = await store('unused');
     expect(await sweep(8, Promise.resolve().then(change))).toBe(0);

@@ -5,14 +5,14 @@ import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { listSessionFiles } from '../sessionFiles';
 
-/** A message that is still being written has no session file to tell of its attachments. */
+/** A message that is still being written isn't in a session file yet, so recent attachments are kept. */
 const ORPHAN_GRACE_MS = 7 * 24 * 60 * 60 * 1000;
 
 export type SweptBlobStore = Pick<AttachmentBlobStore, 'listBlobIds' | 'readMeta' | 'delete' | 'writesBegun'>;
 
 /**
- * Gives the number of blobs removed. Whatever looks like a blob's id in a session file keeps that blob, and a file that
- * cannot be read keeps them all. Nothing more is removed once `isStale` says that the files read may have changed.
+ * Returns the number of blobs removed. Anything in a session file that looks like a blob id keeps that blob, and a file
+ * that can't be read keeps all of them. Removal stops when `isStale` reports that the files may have changed.
  */
 export async function sweepOrphanedBlobs(
   sessionsDir: string,
@@ -23,10 +23,10 @@ export async function sweepOrphanedBlobs(
   const orphans = await listOldBlobs(blobStore, now);
   if (orphans.size === 0) return 0;
   const names = await listSessionFiles(sessionsDir);
-  // Without a single session, their folder is more likely to have been moved away than everything deleted.
+  // If there isn't a single session, their folder was more likely moved away than emptied.
   if (names.length === 0) return 0;
   for (const name of names) {
-    // The user is at work: others get their turn between the files.
+    // The user is already working, so let other work run between the files.
     await nextTurnOfLoop();
     const text = readText(path.join(sessionsDir, name));
     if (text === undefined || isStale()) return 0;
@@ -42,7 +42,7 @@ export async function sweepOrphanedBlobs(
   return removed;
 }
 
-/** Reads without waiting, which takes a tenth of the time over thousands of files. Ids are plain letters and digits. */
+/** Reads synchronously, which takes a tenth of the time over thousands of files. Latin-1 is enough to find the ids. */
 function readText(file: string): string | undefined {
   try {
     return fs.readFileSync(file, 'latin1');
@@ -51,7 +51,7 @@ function readText(file: string): string | undefined {
   }
 }
 
-/** Without a time in its side record a blob's age is unknown, and it stays. */
+/** A blob is kept if its metadata has no creation time, because its age is unknown. */
 async function listOldBlobs(blobStore: SweptBlobStore, now: number): Promise<Set<string>> {
   const old = new Set<string>();
   for (const blobId of await blobStore.listBlobIds()) {

@@ -1,5 +1,5 @@
-// A card of the old board could survive as an empty session (the stub) that only names the session with its
-// conversation (the target). The two become one session, with the card's state and the conversation.
+// A card of the old board could survive as an empty session (the stub) that only refers to the session with its
+// conversation (the target). This migration merges them into one session, with the card's state and the conversation.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
@@ -12,11 +12,11 @@ import { fileId, healRecord, linkOf, readLinks, type SessionLink } from './repai
 import { readJson, readRecord, writeRecord } from './storedRecords';
 
 const markerSchema = z.object({
-  /** Stubs that are merged, but whose files could not be removed yet. */
+  /** Stubs that were merged, but whose files could not be removed yet. */
   pendingDeletes: usableItems(z.string().refine(isSessionId)).catch(() => []),
 });
 
-/** Gives the number of stubs merged, or of those from an earlier start whose files are gone now. */
+/** Returns the number of stubs merged or, if an earlier startup merged them, the number of their files removed now. */
 export async function mergeCrossLinkedStubs(sessionsDir: string): Promise<number> {
   const marker = path.join(sessionsDir, '.cross-links-merged');
   const { data: earlier } = markerSchema.safeParse(readJson(marker));
@@ -32,7 +32,7 @@ async function retryDeletes(sessionsDir: string, ids: readonly string[]) {
   for (const id of ids) {
     const file = path.join(sessionsDir, `${id}.json`);
     const raw = readRecord(file);
-    // The user may have gone on in it since.
+    // The user may have continued the session since then.
     if (raw && !linkOf(raw, file).isEmpty) continue;
     try {
       await fs.rm(file);
@@ -47,7 +47,7 @@ async function retryDeletes(sessionsDir: string, ids: readonly string[]) {
 async function runMergeScan(sessionsDir: string) {
   const byId = new Map<string, SessionLink>();
   for (const link of await readLinks(sessionsDir)) {
-    // A copy made by hand never stands for the session itself.
+    // The file that is named after the id takes precedence over a copy made by hand.
     if (!byId.has(link.id) || fileId(link.file) === link.id) byId.set(link.id, link);
   }
   const claims = countLinkClaimants(byId);
@@ -67,7 +67,7 @@ async function runMergeScan(sessionsDir: string) {
   return { merged, pendingDeletes };
 }
 
-/** How many sessions name each one as theirs. */
+/** Counts how many sessions refer to each session. */
 function countLinkClaimants(byId: ReadonlyMap<string, SessionLink>): Map<string, number> {
   const claims = new Map<string, number>();
   for (const { id, acpSessionId: link } of byId.values()) {

@@ -1,4 +1,5 @@
-// Changes of the record's form since sessions have a file each. A record in its current form is left as it is.
+// Changes to the format of session records since each session has its own file. Records that are already in the current
+// format stay unchanged.
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { LOCAL_SESSION_ENVIRONMENT } from '@/shared/types/session';
@@ -6,7 +7,7 @@ import { OLD_NAMES, type RawSession } from '@/shared/types/storedSession';
 import { messagesLast } from '../sessionRecord';
 import { fileExists, storedRecords, writeRecord } from './storedRecords';
 
-/** Each gives the changed record, or nothing for one that has this form already. */
+/** Each returns the changed record, or undefined if the record already has this format. */
 const sessionFileMigrations: Record<string, (raw: RawSession) => RawSession | undefined> = {
   'messages-last-v1': (raw) =>
     'messages' in raw && Object.keys(raw).at(-1) !== 'messages' ? messagesLast(raw) : undefined,
@@ -26,8 +27,8 @@ function renameFields(raw: RawSession): RawSession | undefined {
 }
 
 /**
- * One reading serves all migrations that have not run yet. Gives the number of files that each of them changed; one
- * that cannot be written ends them all, and they run again at the next start.
+ * Reads each file once for all migrations that haven't run yet, and returns the number of files that each of them
+ * changed. If a file can't be written, all of them stop and run again at the next startup.
  */
 export async function runSessionFileMigrations(sessionsDir: string): Promise<Map<string, number>> {
   const changed = new Map<string, number>();

@@ -21,7 +21,7 @@ function putOld(name: string, content: unknown): void {
   fs.writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
 }
 
-/** What is left of the old folders, by the folder's first name. */
+/** What is left of the old folders, by the folder's name without the date. */
 const kept = () =>
   Object.fromEntries(
     fs
@@ -35,7 +35,7 @@ const messages = [
   { role: 'assistant', content: 'Good day' },
 ];
 
-it('joins a conversation with its task, and makes a session of a task alone', async () => {
+it('merges a conversation with its task, and creates a session from a task without one', async () => {
   const times = { createdAt: '2024-01-01T00:00:00.000Z', updatedAt: '2024-01-02T00:00:00.000Z' };
   putOld('conversations/talk.json', { conversationId: 'talk', sessionId: 'acp', title: 'Talk', ...times, messages });
   putOld('tasks/shop.json', [
@@ -59,7 +59,7 @@ it('joins a conversation with its task, and makes a session of a task alone', as
     ...times,
     title: 'alone',
     firstPrompt: 'Later',
-    // Or the terminal would send the description as soon as it opens.
+    // Otherwise the terminal would send the description as soon as it opens.
     lastUserPromptAt: times.createdAt,
     messages: [],
   });
@@ -78,14 +78,14 @@ const WORKTREES: [task: Stored, conversation: Stored, expected: Stored][] = [
   [{ worktreePath: '/tree', mode: 'design' }, {}, { scope: 'design', isWorktree: true, cwd: '/tree' }],
   [{ worktreePath: '/tree' }, { scope: 'chat', worktreePath: '/other' }, { isWorktree: false, cwd: '/own' }],
 ];
-it.each(WORKTREES)('knows the folder of a task %j with a conversation %j', async (task, conversation, expected) => {
+it.each(WORKTREES)('finds the folder of a task %j with a conversation %j', async (task, conversation, expected) => {
   putOld('conversations/a.json', { id: 'a', cwd: '/own', ...conversation });
   putOld('tasks/any.json', [{ conversationId: 'a', ...task }]);
   await migrate();
   expect(await sessions.store.get('a')).toMatchObject(expected);
 });
 
-it('leaves a folder that cannot be listed where it is, for the next start', async () => {
+it('leaves a folder that cannot be listed in place for the next startup', async () => {
   putOld('conversations/one.json', { id: 'one', messages });
   const denied = Object.assign(new Error('permission denied'), { code: 'EACCES' });
   const spy = vi.spyOn(fs.promises, 'readdir').mockRejectedValue(denied);
@@ -95,8 +95,8 @@ it('leaves a folder that cannot be listed where it is, for the next start', asyn
   expect(await sessions.store.get('one')).toMatchObject({ messages });
 });
 
-describe('keeps beside the old folders', () => {
-  it('every file that it could not import whole', async () => {
+describe('keeps in the renamed folders', () => {
+  it('every file that it could not import completely', async () => {
     putOld('conversations/good.json', { id: 'good', messages });
     putOld('conversations/broken.json', '{"id": "broken", "mess');
     putOld('conversations/outside.json', { id: '../projects', messages });
@@ -120,7 +120,7 @@ describe('keeps beside the old folders', () => {
     expect(JSON.parse(fs.readFileSync(path.join(dir(), 'projects.json'), 'utf8'))).toHaveProperty('version');
   });
 
-  it('the old conversation of a session that has gone on since the import failed midway', async () => {
+  it('the old conversation of a session that was continued after the import failed halfway', async () => {
     for (const id of ['one', 'two']) putOld(`conversations/${id}.json`, { id, messages });
     const { rename } = fs.promises;
     const full = Object.assign(new Error('no space left on device'), { code: 'ENOSPC' });

@@ -1,5 +1,5 @@
-// Brings over the first storage layout: a folder of conversations, and one with the tasks of each project's board.
-// Nothing of it is lost: what could not be imported whole stays in a folder beside the old one.
+// Imports the first storage layout: a folder of conversations, and a folder with the tasks of each project's board.
+// Nothing is lost: files that can't be imported completely stay in their old folder, which is renamed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
@@ -45,7 +45,7 @@ export async function runSessionMigration(
     const tasks = await importer.readTasks(tasksDir);
     await importer.importConversations(conversationsDir, tasks);
     await importer.importTasks(tasks);
-    // Only now is everything written that may go.
+    // Everything has been written by now, so the old files can go.
     await importer.removeImported(conversationsDir);
     await importer.removeImported(tasksDir);
     return { migrated: true };
@@ -53,7 +53,7 @@ export async function runSessionMigration(
 }
 
 class Importer {
-  /** Old files whose whole content is in session files now. */
+  /** Old files whose entire content is now in session files. */
   private readonly imported = new Set<string>();
 
   constructor(
@@ -61,7 +61,7 @@ class Importer {
     private readonly defaultProjectIds: ReadonlySet<string>,
   ) {}
 
-  /** By the conversation they belong to; of two for the same one the later stays. */
+  /** Returns the tasks by the conversation that they belong to. If two belong to the same one, the later one wins. */
   async readTasks(dir: string): Promise<Map<string, StoredTask>> {
     const tasks = new Map<string, StoredTask>();
     for (const file of (await jsonFiles(dir)).filter((name) => !path.basename(name).startsWith('_'))) {
@@ -79,7 +79,7 @@ class Importer {
     return tasks;
   }
 
-  /** Takes the tasks that have a conversation out of the map. */
+  /** Removes the tasks that have a conversation from the map. */
   async importConversations(dir: string, tasks: Map<string, StoredTask>): Promise<void> {
     for (const file of await jsonFiles(dir)) {
       const { data: conversation } = legacyConversationSchema.safeParse(readRecord(file));
@@ -100,7 +100,7 @@ class Importer {
     }
   }
 
-  /** False for an id that names no session file, and for a session that exists: it may have gone on since. */
+  /** Returns false if the id isn't valid, or if the session already exists: it may have been continued since then. */
   private async write(record: RawSession): Promise<boolean> {
     if (!isSessionId(record.id)) return false;
     const file = path.join(this.sessionsDir, `${record.id}.json`);
@@ -123,7 +123,9 @@ class Importer {
   }
 }
 
-/** A folder that is there but cannot be listed ends the import: the user can mend that, and the next start tries again. */
+/**
+ * If a folder exists but can't be listed, the import stops. The user can fix that, and the next startup tries again.
+ */
 async function jsonFiles(dir: string): Promise<string[]> {
   const names = (await fileExists(dir)) ? await fs.readdir(dir) : [];
   return names.filter((name) => name.endsWith('.json')).map((name) => path.join(dir, name));

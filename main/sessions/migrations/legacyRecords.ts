@@ -1,12 +1,13 @@
-// Sessions from the records of the first storage layout, which kept a conversation and its card on the board apart.
+// Creates sessions from the records of the first storage layout, which stored a conversation and its card on the board
+// separately.
 import { z } from 'zod';
 import { LOCAL_SESSION_ENVIRONMENT, permissionModeSchema, sessionScopeSchema } from '@/shared/types/session';
 import type { RawSession } from '@/shared/types/storedSession';
 import { ifUsable, optionalText } from '@/shared/utils/tolerant';
 
-/** Healed when the session's record is read. */
+/** Repaired when the session's record is read. */
 const asStored = z.unknown().optional();
-/** Kept as it is stored: whoever compares session times reads both. */
+/** Kept as stored, because the functions that compare session times accept both types. */
 const optionalTime = ifUsable(z.string().or(z.number()));
 
 const common = {
@@ -57,7 +58,7 @@ export type LegacyTask = z.infer<typeof legacyTaskSchema>;
 export const legacyId = ({ conversationId, id }: { conversationId?: string; id?: string }): string =>
   conversationId || id || '';
 
-/** What it leaves out gets the defaults of an old record when it is read. */
+/** Members that are left out here get the defaults of an old record when the session is read. */
 export function mergeConversationAndTask(
   conversation: LegacyConversation,
   task: LegacyTask | undefined,
@@ -92,7 +93,7 @@ export function mergeConversationAndTask(
     project: project || conversation.project,
     environment: LOCAL_SESSION_ENVIRONMENT,
     permissionMode: permissionMode ?? conversation.permissionMode,
-    // A worktree that is still to be made must begin somewhere, or the session could never go on.
+    // A worktree that hasn't been created yet needs a starting point, or the session could never continue.
     baseRef: baseRef || (isWorktree && !cwd ? 'HEAD' : undefined),
     isWorktree,
     modelHistory: conversation.modelHistory,
@@ -101,7 +102,7 @@ export function mergeConversationAndTask(
   };
 }
 
-/** A card on the board whose conversation never began. */
+/** Converts a card on the board whose conversation never began. */
 export function orphanTaskToSession(task: LegacyTask, defaultProjectIds: ReadonlySet<string>): RawSession {
   const { createdAt, updatedAt } = task;
   const id = legacyId(task);

@@ -13,7 +13,7 @@ afterEach(() => vi.restoreAllMocks());
 const messages = [{ role: 'user', content: 'Hello' }];
 const names = () => Object.keys(sessions.files()).sort();
 
-it('gives sessions the project that they were made for, and leaves the others as they are', async () => {
+it('assigns sessions to the project that they were created for, and leaves the others unchanged', async () => {
   begin([
     { id: 'shop', name: 'Shop', repository: 'team/shop' },
     { id: 'tides', name: 'Tides', repository: 'team/tides' },
@@ -26,7 +26,7 @@ it('gives sessions the project that they were made for, and leaves the others as
   const unchanged = ['current', 'unclear'];
   sessions.put({ id: 'current', repo: '', projectId: 'shop', messages });
   sessions.put({ id: 'unclear', repo: 'api', projectId: 'gone', messages });
-  // A copy made by hand says whose it is, and must not take the place of that session.
+  // A copy made by hand has the id of the original session, and must not replace it.
   sessions.put({ id: 'current', project: 'Tides', messages: [] }, 'current copy.json');
   sessions.put([] as never, 'list.json');
   fs.mkdirSync(sessions.place('folder.json'));
@@ -39,7 +39,7 @@ it('gives sessions the project that they were made for, and leaves the others as
   for (const id of unchanged) expect(sessions.files()[`${id}.json`]).toBe(before[`${id}.json`]);
 });
 
-it('removes an empty session under the id that the agent gave another one', async () => {
+it("removes an empty session that has the agent's id of another session", async () => {
   begin();
   sessions.put({ id: 'real', acpSessionId: 'shell', messages });
   sessions.put({ id: 'other', acpSessionId: 'waiting', messages });
@@ -78,12 +78,12 @@ describe('a card of the old board and its conversation', () => {
   });
 
   it.each([
-    ['two cards name it', [card, { ...card, id: 'second' }, talk]],
-    ['the card has words of its own', [{ ...card, messages }, talk]],
-    ['it is empty too', [card, { ...talk, messages: [] }]],
-    ['it names the card in turn', [card, { ...talk, acpSessionId: 'card' }]],
-    ['it names itself', [card, { ...talk, acpSessionId: 'talk' }]],
-  ])('stay two when %s', async (_name, records) => {
+    ['two cards refer to it', [card, { ...card, id: 'second' }, talk]],
+    ['the card has messages of its own', [{ ...card, messages }, talk]],
+    ['the conversation is empty too', [card, { ...talk, messages: [] }]],
+    ['the conversation refers back to the card', [card, { ...talk, acpSessionId: 'card' }]],
+    ['the conversation refers to itself', [card, { ...talk, acpSessionId: 'talk' }]],
+  ])('stay separate if %s', async (_name, records) => {
     begin();
     for (const record of records) sessions.put(record);
     const before = sessions.files();
@@ -91,7 +91,7 @@ describe('a card of the old board and its conversation', () => {
     expect(sessions.files()).toEqual(before);
   });
 
-  it('leave a card that cannot be removed to the next starts, as long as nobody writes in it', async () => {
+  it('leave a card that cannot be removed to the next startups, unless it has been used since', async () => {
     begin();
     for (const id of ['a', 'b', 'c']) {
       sessions.put({ ...card, id: `card-${id}`, acpSessionId: id });

@@ -1,5 +1,5 @@
-// Repairs what earlier versions left inconsistent between session files: project ids that were lost, and empty files
-// that a session once got besides its own.
+// Repairs what earlier versions left inconsistent between session files: lost project ids, and empty files that were
+// created in addition to a session's own.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { Project } from '@/shared/types/project';
@@ -9,7 +9,7 @@ import { asText } from '@/shared/utils/unknownValues';
 import { reconcileProjectId } from '../sessionRecord';
 import { runOnceGuarded, storedRecords, writeRecord } from './storedRecords';
 
-/** Gives the number of sessions that went to another project. */
+/** Returns the number of sessions that were moved to another project. */
 export async function reconcileProjectIds(
   sessionsDir: string,
   getProjects: () => Promise<readonly Project[]>,
@@ -32,12 +32,12 @@ export async function reconcileProjectIds(
   return result?.changed ?? 0;
 }
 
-/** What tells which files belong together. */
+/** The ids that show which session files belong together. */
 export interface SessionLink {
   file: string;
   id: string;
   acpSessionId: string | undefined;
-  /** It holds no word of the user's: neither a conversation nor a prompt that waits. */
+  /** The user has written nothing in it: it has neither a conversation nor a queued prompt. */
   isEmpty: boolean;
 }
 
@@ -49,7 +49,7 @@ export const fileId = (file: string): string => path.basename(file, '.json');
 const recordId = (raw: RawSession, file: string): string =>
   asText(raw.id) || asText(raw.conversationId) || fileId(file);
 
-/** As every reader gets it. Without an id of its own a record is found under its file's name. */
+/** Returns the record as every reader sees it. A record without an id uses the name of its file. */
 export const healRecord = (raw: RawSession, file: string): Session => readSession({ ...raw, id: recordId(raw, file) });
 
 export const linkOf = (raw: RawSession, file: string): SessionLink => ({
@@ -65,7 +65,7 @@ export async function readLinks(sessionsDir: string): Promise<SessionLink[]> {
   return links;
 }
 
-/** An empty session was sometimes made under the agent's id of another one. Gives the number of those removed. */
+/** Empty sessions were sometimes created under the agent's id of another session. Returns the number removed. */
 export async function removeShadowShells(sessionsDir: string): Promise<number> {
   const result = await runOnceGuarded(path.join(sessionsDir, '.shadow-shells-removed'), async () => {
     const links = await readLinks(sessionsDir);
@@ -73,7 +73,7 @@ export async function removeShadowShells(sessionsDir: string): Promise<number> {
     let removed = 0;
     for (const { file, acpSessionId, isEmpty } of links) {
       if (acpSessionId || !isEmpty || !owned.has(fileId(file))) continue;
-      // One that stays does no harm.
+      // A file that can't be removed does no harm.
       await fs.rm(file).then(
         () => removed++,
         () => {},

@@ -1,5 +1,5 @@
-// What the passes over stored sessions share: they run once, remembered by a marker file, and read and write session
-// files as they are. Nobody else writes sessions while they run.
+// Shared by the migrations of stored sessions. Each migration runs once, which a marker file records, and reads and
+// writes session files as they are. Nothing else writes sessions while they run.
 import { readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
@@ -16,13 +16,13 @@ import { messagesLast } from '../sessionRecord';
 const YIELD_EVERY_N_FILES = 8;
 
 export interface StoredRecord {
-  /** It need not be named after the record's id: a copy made by hand is not. */
+  /** Not always named after the record's id: a copy made by hand isn't. */
   file: string;
-  /** Nothing for a file that cannot be read. */
+  /** Undefined if the file can't be read. */
   raw: RawSession | undefined;
 }
 
-/** Any failure but that of a missing file reaches the caller. */
+/** Throws any error other than that the file is missing. */
 export async function fileExists(file: string): Promise<boolean> {
   try {
     await fs.access(file);
@@ -33,7 +33,9 @@ export async function fileExists(file: string): Promise<boolean> {
   }
 }
 
-/** Runs the pass unless its marker exists, which then holds what it answered. Undefined when it did not run. */
+/**
+ * Runs the pass unless its marker file exists, and stores the result in the marker. Returns undefined if it didn't run.
+ */
 export async function runOnceGuarded<T extends object>(marker: string, pass: () => Promise<T>): Promise<T | undefined> {
   if (await fileExists(marker)) return undefined;
   const result = await pass();
@@ -41,7 +43,7 @@ export async function runOnceGuarded<T extends object>(marker: string, pass: () 
   return result;
 }
 
-/** Every session file in the folder's order, or those of them that are named; one is in memory at a time. */
+/** Reads every session file in the folder's order, or only the `named` ones. Only one record is in memory at a time. */
 export async function* storedRecords(sessionsDir: string, named?: readonly string[]): AsyncGenerator<StoredRecord> {
   const names = await listSessionFiles(sessionsDir);
   for (const [index, name] of (named ? names.filter((each) => named.includes(each)) : names).entries()) {
@@ -51,15 +53,15 @@ export async function* storedRecords(sessionsDir: string, named?: readonly strin
   }
 }
 
-/** A record nested so deep that it could not be written again counts as unreadable. */
+/** A record that is nested too deeply to be written again counts as unreadable. */
 export function readRecord(file: string): RawSession | undefined {
   const value = readJson(file);
   return isRecord(value) && !isTooDeep(value) ? value : undefined;
 }
 
 /**
- * Undefined when the file is missing, cannot be read or is no JSON. Reads without waiting: over thousands of files,
- * handing each to another thread and back takes ten times as long, and the window waits for it.
+ * Returns undefined if the file is missing, unreadable or not JSON. Reads synchronously: over thousands of files,
+ * handing each one to another thread and back takes ten times as long, and the window waits for it.
  */
 export function readJson(file: string): unknown {
   try {

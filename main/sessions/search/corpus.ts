@@ -1,4 +1,4 @@
-// Goes through the messages of every conversation. Those that fit are kept in memory until their logs change.
+// Reads the messages of every conversation for the search. As many as fit are kept in memory until their logs change.
 import fs from 'node:fs';
 import fsp from 'node:fs/promises';
 import path from 'node:path';
@@ -8,13 +8,13 @@ import { takingTurns } from '@/main/core/takingTurns';
 import { readLines } from '../logLines';
 import { type MessagePlace, type SearchDoc, SearchDocParser, type SearchPart, textOfLine } from './searchDoc';
 
-/** So many logs are read at the same time. */
+/** How many logs are read at the same time. */
 const AT_ONCE = 4;
-/** A log is taken in pieces of this size, between which other work gets its turn. */
+/** Logs are read in chunks of this size, so that other work can run in between. */
 const PIECE_BYTES = 256 * 1024;
-/** Of all messages together. Most take one byte for each character, and none takes more than two. */
+/** The limit for all messages together. Most take one byte per character, and none takes more than two. */
 const MAX_KEPT_CHARS = getHeapStatistics().heap_size_limit / 16;
-/** What a message takes up besides its characters, so that many short ones count too. */
+/** What a message uses besides its characters, so that many short messages count too. */
 const CHARS_PER_MESSAGE = 100;
 
 export interface LogFile {
@@ -23,9 +23,9 @@ export interface LogFile {
   size: number;
 }
 
-/** What is kept of a log. */
+/** What stays in memory of a log. */
 class KeptLog {
-  /** Missing when there was no room for them: then every search reads the log anew. */
+  /** Undefined if there was no room for them. Every search then reads the log again. */
   parts?: SearchPart[] = [];
   private chars = 0;
 
@@ -50,7 +50,7 @@ class KeptLog {
   }
 }
 
-/** By the logs' paths. */
+/** By log path. */
 const keptLogs = new Map<string, KeptLog>();
 let keptChars = 0;
 const isAlmostFull = () => keptChars > 0.9 * MAX_KEPT_CHARS;
@@ -60,15 +60,15 @@ function forget(file: string): void {
   keptLogs.delete(file);
 }
 
-/** Nothing when the log has changed since. */
+/** Returns undefined if the log has changed since it was read. */
 function findKept({ path: file, mtimeMs, size }: LogFile): KeptLog | undefined {
   const kept = keptLogs.get(file);
   return kept?.file.mtimeMs === mtimeMs && kept.file.size === size ? kept : undefined;
 }
 
 /**
- * The logs in every folder under the root; a link is none. Reads without waiting: for a file's status, handing the
- * work to another thread and back costs several times the work itself.
+ * Lists the logs in every folder under the root, without symbolic links. Reads synchronously: handing the request for a
+ * file's status to another thread and back costs several times the request itself.
  */
 export async function listSessionFiles(sessionsRoot: string): Promise<LogFile[]> {
   const takeTurns = takingTurns();
@@ -88,7 +88,7 @@ export async function listSessionFiles(sessionsRoot: string): Promise<LogFile[]>
   return files;
 }
 
-/** What cannot be read is not searched. */
+/** Files and folders that can't be read are left out of the search. */
 function ifReadable<T>(read: () => T): T | undefined {
   try {
     return read();
@@ -97,7 +97,7 @@ function ifReadable<T>(read: () => T): T | undefined {
   }
 }
 
-/** Null when it cannot be read. */
+/** Returns null if the log can't be read. */
 async function readLog(file: LogFile, take: (part: SearchPart) => void): Promise<SearchDoc | null> {
   const parser = new SearchDocParser(file.path, (part) => {
     take(part);
@@ -128,7 +128,7 @@ async function addLines(parser: SearchDocParser, file: LogFile): Promise<void> {
   }
 }
 
-/** The text of a message as it was written; empty when its log has changed since. */
+/** Returns the original text of a message, or an empty text if its log has changed. */
 export function readText(file: string, { start, end }: MessagePlace): string {
   return (
     ifReadable(() => {
@@ -151,19 +151,19 @@ function forgetMissing(sessionsRoot: string, files: readonly LogFile[]): void {
 
 const isUnder = (root: string, file: string) => file.startsWith(root + path.sep);
 
-/** Looks at the messages of one conversation. */
+/** Receives the messages of one conversation. */
 export interface Reader {
   add(parts: readonly SearchPart[]): void;
 }
 
-/** False when the log has to be read for it. */
+/** Returns false if the log has to be read from disk. */
 function readKept(file: LogFile, reader: Reader): boolean {
   const kept = findKept(file);
   if (kept?.parts) reader.add(kept.parts);
   return !!kept?.parts || !!kept?.doc.hasSubagentMarker;
 }
 
-/** Every conversation, with a reader that has seen its messages; the logs of subagents are none of their own. */
+/** Returns every conversation, with a reader that has received its messages. The logs of subagents are left out. */
 export async function readCorpus<R extends Reader>(
   sessionsRoot: string,
   beginReading: () => R,
@@ -184,14 +184,14 @@ export async function readCorpus<R extends Reader>(
   });
 }
 
-/** Reads as many logs as can be kept. */
+/** Reads as many logs as fit into memory. */
 export async function warmCorpus(sessionsRoot: string): Promise<void> {
   await inBatches(AT_ONCE, await listSessionFiles(sessionsRoot), async (file) => {
     if (!findKept(file) && !isAlmostFull()) await readLog(file, () => {});
   });
 }
 
-/** The log of one conversation; what was read before is not read again. */
+/** Finds the log of one conversation. Logs that are still in memory aren't read again. */
 export async function findDoc(sessionsRoot: string, harnessSessionId: string): Promise<SearchDoc | null> {
   for (const [file, { doc }] of keptLogs) {
     if (doc.harnessSessionId === harnessSessionId && isUnder(sessionsRoot, file) && fs.existsSync(file)) return doc;

@@ -1,4 +1,4 @@
-// What the user asked for: words, and phrases in quotes.
+// Parses what the user searches for: words, and phrases in quotes.
 import { normalizeSearchText, phraseRegExp } from '@/shared/utils/searchText';
 
 export interface SearchQuery {
@@ -21,15 +21,15 @@ export interface Needle {
   text: string;
   isPhrase: boolean;
   pattern: RegExp;
-  /** The same, for all of its places. */
+  /** The same pattern, for finding all matches. */
   countPattern: RegExp;
-  /** What every match in literal text begins with, letter for letter; empty when that is not known. */
+  /** The characters with which every match in literal text begins; empty if they aren't known. */
   beginning: string;
 }
 
 /**
- * A pattern that ignores case also takes some letters for each other that normalising leaves apart, like "s" and "ſ". Text
- * without them can be searched letter for letter, which is many times faster.
+ * A case-insensitive pattern also treats some letters as equal that normalising keeps apart, such as "s" and "ſ". Text
+ * without them can be searched character by character, which is many times faster.
  */
 export const isLiteral = (normalized: string): boolean => !/\p{Changes_When_Casefolded}/u.test(normalized);
 

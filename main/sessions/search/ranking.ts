@@ -1,5 +1,5 @@
-// Which conversations answer a query best: those that have its rarer words, have them in the title, are recent, and have
-// them often.
+// Ranks the conversations that match a query. Rare words, matches in the title, recent activity and frequent matches
+// raise the score.
 import os from 'node:os';
 import { takingTurns } from '@/main/core/takingTurns';
 import { basenamePath } from '@/shared/utils/attachments';
@@ -10,10 +10,10 @@ import type { MessagePlace, SearchDoc, SearchPart } from './searchDoc';
 const WEIGHTS = { coverage: 0.3, count: 0.1, title: 0.2, recency: 0.1, halfLifeDays: 14 };
 const DAY_MS = 86_400_000;
 
-/** What was found of one needle in one document. */
+/** What was found of one needle in one conversation. */
 interface Finding {
   needle: Needle;
-  /** Its places in the messages. */
+  /** The number of matches in the messages. */
   count: number;
   isInTitle: boolean;
 }
@@ -23,7 +23,7 @@ export interface RankedDoc {
   score: number;
   occurrences: number;
   matched: Needle[];
-  /** The first message that has one of them; none when only the title has. */
+  /** The first message with a match; undefined if only the title has one. */
   message?: MessagePlace;
 }
 
@@ -31,7 +31,7 @@ const isFound = ({ count, isInTitle }: Finding): boolean => count > 0 || isInTit
 const sumOf = <T>(items: readonly T[], value: (item: T) => number): number =>
   items.reduce((sum, item) => sum + value(item), 0);
 
-/** Jumping from one possible place to the next is many times faster than the pattern alone. */
+/** Jumping from one possible match to the next is many times faster than running the pattern over the whole text. */
 function countMatches({ normalized, isLiteral }: SearchPart, { countPattern, beginning }: Needle): number {
   const start = isLiteral ? beginning : '';
   let count = 0;
@@ -46,7 +46,7 @@ function countMatches({ normalized, isLiteral }: SearchPart, { countPattern, beg
 /** Counts the needles in the messages of one conversation. */
 export class NeedleCounter {
   readonly counts: number[];
-  /** The first message that has one. */
+  /** The first message with a match. */
   message?: MessagePlace;
 
   constructor(private readonly needles: readonly Needle[]) {
@@ -65,7 +65,7 @@ export class NeedleCounter {
       }
       this.counts[index]! += sum;
     }
-    // Not the part itself, which would keep its text in memory.
+    // Don't keep the part itself, because its text would stay in memory.
     if (first) this.message ??= { id: first.id, start: first.start, end: first.end };
   }
 }
@@ -77,7 +77,8 @@ interface Conversation {
 
 function findNeedles({ doc, reader }: Conversation, needles: readonly Needle[]): Finding[] {
   const title = normalizeSearchText(doc.title ?? '');
-  // A word may also name the folder; the home directory says nothing.
+  // A word may also match the folder's name, unless it is the home directory, which says nothing about the
+  // conversation.
   const folder = doc.cwd && doc.cwd !== os.homedir() ? basenamePath(doc.cwd) : '';
   const titleAndFolder = normalizeSearchText(`${title} ${folder}`);
   return needles.map((needle, index) => ({
@@ -87,7 +88,7 @@ function findNeedles({ doc, reader }: Conversation, needles: readonly Needle[]):
   }));
 }
 
-/** The best first; documents without any match are left out. */
+/** Returns the best match first, and leaves out conversations without any. */
 export async function rankDocs(
   conversations: readonly Conversation[],
   needles: readonly Needle[],
@@ -110,7 +111,7 @@ export async function rankDocs(
   return ranked.sort((a, b) => b.score - a.score || b.occurrences - a.occurrences);
 }
 
-/** Without the share of the occurrences, for which all documents must be known. */
+/** Leaves out the score for the number of matches, which depends on all other conversations. */
 function scoreDoc(
   { doc, reader }: Conversation,
   findings: readonly Finding[],

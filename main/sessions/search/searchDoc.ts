@@ -1,4 +1,4 @@
-// One log of the agent as the search needs it: what was said, and what tells the kind of work.
+// Reduces one of the agent's logs to what the search needs: its messages, and hints about the kind of work.
 import os from 'node:os';
 import path from 'node:path';
 import { VEXEL_SUBAGENT_SESSION_EVENT } from '@/shared/acp/sessionLog';
@@ -10,18 +10,18 @@ import { readBlocks } from '../logRecords';
 import { isLiteral } from './query';
 
 export interface MessagePlace {
-  /** The log's id of the message. */
+  /** The message's id in the log. */
   id: string | null;
-  /** Where its line is in the log, in bytes. */
+  /** The position of the message's line in the log, in bytes. */
   start: number;
   end: number;
 }
 
 /** A message of the user or the agent. Its text is read from the log when it is shown. */
 export interface SearchPart extends MessagePlace {
-  /** The text as it is searched. */
+  /** The normalised text, which is searched. */
   normalized: string;
-  /** Whether a word can be looked for in it letter for letter. */
+  /** Whether the text can be searched character by character. */
   isLiteral: boolean;
 }
 
@@ -33,26 +33,30 @@ export interface SearchDoc {
   cwd: string | null;
   /** Epoch milliseconds of the latest line; 0 when no line has a time. */
   lastTs: number;
-  /** The log of a subagent, which is no conversation of its own. */
+  /** This is the log of a subagent, not a conversation of its own. */
   hasSubagentMarker: boolean;
   first?: MessagePlace;
   last?: MessagePlace;
   toolCalls: number;
-  /** How many of them change something. */
+  /** The number of tool calls that change something. */
   writeTools: number;
 }
 
 const WRITE_TOOL = /(?<![a-z])(edit|write|bash|apply_patch|multiedit)(?![a-z])/i;
 
 /**
- * How the harness begins the result of a tool: most of a log are such results, which nobody searches, so they are not
- * parsed. Only a record behind one that was cut off may hold more, or the time, where it stands elsewhere.
+ * How the agent begins the result of a tool call. Most of a log consists of such results, which aren't searched, so
+ * their lines aren't parsed. The exceptions are lines on which another record follows one that was cut off, and lines
+ * whose time isn't at the beginning.
  */
 const TOOL_RESULT = /^\{(?:"\w+":(?:"[^"\\]*"|null),)*"message":\{"role":"toolResult",/;
 const RECORD_BEHIND = /.\{"type":"(?:session|message|custom)/;
 const TIMESTAMP = /"timestamp":"([^"]*)"/;
 
-/** Takes the lines of a log in the file's order. Unlike a conversation, it also reads lines without a time. */
+/**
+ * Reads the lines of a log in the file's order. Unlike the parser for conversations, it also reads lines without a
+ * time.
+ */
 export class SearchDocParser {
   readonly doc: SearchDoc;
 
@@ -112,12 +116,12 @@ export class SearchDocParser {
     doc.last = place;
     const normalized = normalizeSearchText(text);
     const { id, start, end } = place;
-    // Not spread: the search takes half as long again over objects that were made so.
+    // Not spread: searching objects that were created by spreading takes one and a half times as long.
     this.take({ id, start, end, normalized, isLiteral: isLiteral(normalized) });
   }
 }
 
-/** What a line says, when it is one whose message was handed over. */
+/** Returns the text of a line whose message was passed to `take`. */
 export function textOfLine(line: string): string {
   const record = parseLastRecord(line);
   const message = isRecord(record) ? record.message : undefined;
@@ -126,7 +130,7 @@ export function textOfLine(line: string): string {
     : '';
 }
 
-/** The mode in which a conversation opens that was begun outside the application. */
+/** Chooses the mode for a conversation that was started outside the application. */
 export function inferScope({ cwd, toolCalls, writeTools }: SearchDoc): SessionScope {
   if (cwd === os.homedir()) return writeTools >= 5 && toolCalls >= 10 ? 'code' : 'chat';
   if (cwd === null) return writeTools >= 1 || toolCalls >= 10 ? 'code' : 'chat';

@@ -44,11 +44,11 @@ it.each([
   ['one"two "', ['one'], ['two']],
   ['two" one two', ['two', 'one'], []],
   ['"" """', [], []],
-])('the query %s', (text, terms, phrases) => {
+])('parses the query %s', (text, terms, phrases) => {
   expect(parseQuery(text)).toEqual({ terms, phrases });
 });
 
-it('finds words as a whole, whatever their case and accents, and names the message', async () => {
+it('finds whole words regardless of case and accents, and returns the message', async () => {
   writeLog(
     'a',
     header('a'),
@@ -75,7 +75,7 @@ it('finds words as a whole, whatever their case and accents, and names the messa
   }
 });
 
-it('reads only what was said, past broken lines and without times, and what has come since', async () => {
+it('reads only messages, despite broken lines and missing times, and includes new ones', async () => {
   const file = writeLog(
     'a',
     '{"type":"message","id":"0","message":{"role":"toolResult","content":"cut off{"type":"message","id":"1","message":{"role":"user","content":[{"type":"text","text":"lantern"}]}}',
@@ -98,14 +98,14 @@ it('reads only what was said, past broken lines and without times, and what has 
 });
 
 describe('the order', () => {
-  // A time counts wherever it stands in the record.
+  // A time counts wherever it is in the record.
   const dated = (age: number) => ({
     type: 'message',
     message: { role: 'toolResult', content: [] },
     timestamp: new Date(NOW - age * DAY).toISOString(),
   });
 
-  it('prefers the title, then what is recent, then what says it often', async () => {
+  it('prefers matches in the title, then recent activity, then frequent matches', async () => {
     writeLog('old', header('old'), says('1', 'a crane'), dated(14));
     writeLog('often', header('often'), says('1', 'a crane, a crane'), dated(14));
     writeLog('recent', header('recent'), says('1', 'a crane'), dated(0));
@@ -113,25 +113,25 @@ describe('the order', () => {
     expect(await idsOf('crane')).toEqual(['titled', 'recent', 'often', 'old']);
   });
 
-  it('puts a rare word before a frequent one', async () => {
+  it('ranks a rare word above a frequent one', async () => {
     for (const id of ['a', 'b', 'c', 'd']) writeLog(id, header(id), says('1', id === 'd' ? 'lantern' : 'ship'));
     expect((await idsOf('ship lantern'))[0]).toBe('d');
   });
 });
 
-it('shows the last message of a conversation that is found by its title or folder alone', async () => {
+it('shows the last message of a conversation that only matches by its title or folder', async () => {
   const title = { type: 'session_info', name: 'Quay' };
   writeLog('a', header('a'), title, says('1', 'The first\n\nwords'), says('2', 'The last', 'assistant'));
   const hit = { messageId: '2', title: 'Quay', snippet: 'The first words' };
   expect(await search('quay')).toMatchObject([hit]);
   expect(await search('shop')).toMatchObject([hit]);
-  // A phrase is looked for in titles, not in folders; neither does the home directory say anything.
+  // Phrases are searched in titles, not in folders. The home directory is never searched.
   expect(await search('"shop"')).toEqual([]);
   writeLog('b', header('b', os.homedir()), says('1', 'Hello'));
   expect(await search(path.basename(os.homedir()))).toEqual([]);
 });
 
-it('links a hit to its session, and else tells the mode by the work that was done', async () => {
+it('links a match to its session, and otherwise infers the mode from the tool calls', async () => {
   const home = os.homedir();
   const reads = (count: number) => calls(...Array.from({ length: count }, () => 'reader'));
   const edits = (count: number) =>
@@ -159,7 +159,7 @@ it('links a hit to its session, and else tells the mode by the work that was don
   ]);
 });
 
-it('finds the log of a conversation by its name, or by what is in it', async () => {
+it('finds the log of a conversation by its file name or its content', async () => {
   writeLog('1_other', header('other'));
   writeLog('2_wanted', header('wanted'), { type: 'session_info', name: 'Quay' });
   writeLog('odd', header('renamed'));
@@ -169,12 +169,12 @@ it('finds the log of a conversation by its name, or by what is in it', async () 
     { harnessSessionId: 'renamed', title: null, cwd: '/home/ana/shop', scope: 'code' },
     null,
   ]);
-  // It is remembered, and gone.
+  // The log is cached, but its file no longer exists.
   fs.rmSync(path.join(dir(), '--folder--', '2_wanted.jsonl'));
   expect(await findHarnessSession('wanted', dir())).toBeNull();
 });
 
-it('finds everything in more messages than there is memory for', async () => {
+it("finds everything even if the messages don't fit into memory", async () => {
   const text = 'All work is done in small steps. '.repeat(32_000);
   const names = Array.from({ length: 80 }, (_, index) => `log${index}`);
   for (const name of names) writeLog(name, header(name), says('1', `${text} Lantern of ${name}.`));

@@ -1,4 +1,4 @@
-// Finds past conversations by what was said in them, whoever began them.
+// Finds past conversations by their messages, including those that were started outside the application.
 import type { SessionMeta, SessionScope } from '@/shared/types/session';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { makeSnippet } from '@/shared/utils/searchText';
@@ -9,10 +9,10 @@ import { NeedleCounter, type RankedDoc, rankDocs } from './ranking';
 import { inferScope, type SearchDoc } from './searchDoc';
 
 interface SearchOptions {
-  /** Replaces the folder of the harness's logs. */
+  /** Replaces the folder of the agent's logs. */
   sessionsRoot?: string;
   now?: number;
-  /** The application's own sessions, which hits are linked to. */
+  /** The application's own sessions, to which the results are linked. */
   metas: readonly SessionMeta[];
 }
 
@@ -32,7 +32,7 @@ export async function searchSessions(
 
 function toHit({ doc, matched, message }: RankedDoc, session: SessionMeta | undefined): SessionSearchHit {
   const quoted = message ?? doc.first;
-  // A piece of the message, which would keep all of it in memory.
+  // This is a slice that would keep the whole message in memory, so it is copied below.
   const snippet = makeSnippet(
     quoted ? readText(doc.file, quoted) : '',
     matched.map(({ pattern }) => pattern),
@@ -61,5 +61,5 @@ export async function findHarnessSession(
   return doc && { harnessSessionId, title: doc.title, cwd: doc.cwd, scope: inferScope(doc) };
 }
 
-/** Reads the logs before the first search asks for them. */
+/** Reads the logs before the first search needs them. */
 export const warmSearchCache = (): Promise<unknown> => warmCorpus(harnessSessionsRoot());

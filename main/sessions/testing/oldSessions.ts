@@ -1,4 +1,4 @@
-// A folder of session files as earlier versions left them, with the store over it.
+// A folder of session files as earlier versions left them, and a store that uses it.
 import fs from 'node:fs';
 import path from 'node:path';
 import type { Project } from '@/shared/types/project';
@@ -17,7 +17,7 @@ export function oldSessions(dir: string, projects: Partial<Project>[] = []) {
   return {
     projectStore,
     store: new SessionStore(sessionsDir, projectStore),
-    /** Under the record's id, or under another name. */
+    /** Writes the record to the file named after its id, or to `name`. */
     put(record: Stored, name = `${String(record.id)}.json`): void {
       fs.writeFileSync(place(name), JSON.stringify(record));
     },

@@ -1,5 +1,5 @@
-// Run as a process of its own by a test, and killed in the middle: writes one session again and again, and reports
-// how many of its prompts are on disk.
+// Writes one session again and again, and reports how many of its prompts are on disk. A test runs this in its own
+// process and kills it.
 import path from 'node:path';
 import { ProjectStore } from '../projectStore';
 import { SessionStore } from '../sessionStore';
