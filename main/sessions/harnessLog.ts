@@ -110,9 +110,7 @@ const readMessage = (raw: Record<string, unknown>, role: string): HarnessMessage
 /** How the agent begins a record. Inside a string, the quotes would be escaped. */
 const RECORD_START = '{"type":"';
 
-/**
- * If a full disk or a kill cuts a record off, the agent writes its next record, which is complete, on the same line.
- */
+/** If a record was cut off by a full disk or a kill, the next record, which is complete, is on the same line. */
 export function parseLastRecord(line: string): unknown {
   for (let start = 0; start >= 0; start = line.indexOf(RECORD_START, start + 1)) {
     try {

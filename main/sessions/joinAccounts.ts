@@ -222,9 +222,7 @@ function isSameReply(logged: TranscriptItem, stored: TranscriptItem): boolean {
   return logged.id === thoughtId(stored.id, 0) || isSameText(logged, stored);
 }
 
-/**
- * Either side may have only part of the text: the agent may have continued after the application lost the connection.
- */
+/** Either side may have only part of the text, if the application lost the connection to the agent. */
 function isSameText(logged: TranscriptItem, stored: TranscriptItem): boolean {
   const words = [logged, stored].map(wordsOf);
   if (words[0] === words[1]) return words[0] !== '';

@@ -88,9 +88,7 @@ export function pairTurns(storedTurns: readonly Turn[], loggedTurns: readonly Tu
   return twins;
 }
 
-/**
- * Maps prompt and answer to the turn's index, in order, for answered turns that occur only once in the conversation.
- */
+/** Returns the indexes of answered turns that occur only once, in order, by their prompt and answer. */
 function uniqueTurns(turns: readonly Marks[]): Map<string, number> {
   const places = new Map<string, number>();
   const repeated = new Set<string>();

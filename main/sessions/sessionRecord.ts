@@ -41,9 +41,7 @@ export function messagesLast<T extends { messages?: unknown }>(record: T): T {
   return { ...rest, messages } as T;
 }
 
-/**
- * Adds the prompt after the first `baselineMessageCount` messages to the prompts that were returned to the composer.
- */
+/** Adds the prompt after the first `baselineMessageCount` messages to those returned to the composer. */
 export function withTakenBack({ takenBack = [], messages }: Session, baselineMessageCount: number) {
   const from = messages[baselineMessageCount]?.timestamp;
   return from === undefined ? takenBack : [...takenBack, { from, to: Date.now() }];
@@ -64,9 +62,7 @@ export function mergeTurnWindow(
   return [...persisted.slice(0, baselineMessageCount), ...turn];
 }
 
-/**
- * Finds the project that a record was created for by its repository or name, and stores the project's id in the record.
- */
+/** Finds a record's project by the stored repository or name, and corrects the project id. */
 export function reconcileProjectId(
   session: Pick<Session, 'projectId' | 'repo' | 'project'>,
   projects: readonly Project[],

@@ -115,9 +115,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return listSessionFiles(this.sessionsDir);
   }
 
-  /**
-   * Retries unsaved records, and resolves once no write is running or queued. The application waits for this on exit.
-   */
+  /** Retries unsaved records, and resolves once no write is running or queued. Awaited on exit. */
   async whenWritten(): Promise<void> {
     await this.writeQueues.idle();
     for (const id of this.records.unsavedIds()) void this.writeQueues.enqueue(id, () => this.records.retry(id));
@@ -211,9 +209,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.mutateInQueue(id, {}, ({ messages }) => ({ messages: [...messages, message] }));
   }
 
-  /**
-   * Members that don't belong to the turn may have changed since the snapshot was taken, and keep their stored values.
-   */
+  /** Other members keep their stored values, which may have changed since the snapshot was taken. */
   private mergeTurn(
     { id, messages, turnError, waitingSteers, isLastPromptUnsent }: TurnSnapshot,
     { touch, baselineMessageCount }: SnapshotOptions,
@@ -418,9 +414,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.listMeta().filter((meta) => meta.projectId === projectId);
   }
 
-  /**
-   * Returns a group for each known project, in their order, then one for each other project id that sessions refer to.
-   */
+  /** Returns a group for each known project, in order, then one for each other project id in the sessions. */
   async listAllSessionsMetas(): Promise<ProjectSessions[]> {
     const groups = new Map<string, SessionMeta[]>();
     for (const { id } of await this.getKnownProjects()) groups.set(id, []);

@@ -6,7 +6,7 @@ import { attachContextMenu } from './contextMenu';
 
 const nothingHit = { text: '', href: null, copyToChatId: null, selectionInside: false };
 
-/** What the window's menu offers for a request on a spot of which the page says this. */
+/** Returns the window's menu for a request at a point where the page finds `hit`. */
 async function menuFor(request: Partial<ContextMenuRequest>, hit: object | null) {
   const menus: MenuItem[][] = [];
   const events: MainEvent[] = [];
@@ -22,14 +22,14 @@ async function menuFor(request: Partial<ContextMenuRequest>, hit: object | null)
     editFlags: { canCut: false, canCopy: true, canPaste: true, canSelectAll: true },
     ...request,
   });
-  // Nothing of this waits for more than promises that are settled already.
+  // Everything that the menu waits for is already resolved.
   await new Promise(setImmediate);
   const items = menus.flat();
   return { events, items, labels: items.map(({ label, role, type }) => label ?? role ?? type) };
 }
 
 it.each<[string, Partial<ContextMenuRequest>, object | null, string[]]>([
-  ['nothing there', {}, {}, []],
+  ['an empty spot', {}, {}, []],
   ['a page that does not answer', { selectionText: 'a' }, null, ['copy']],
   ['a message', {}, { text: 'Hello' }, ['Copy']],
   ['a preview', {}, { text: 'cell', copyToChatId: 'p' }, ['Copy to chat', 'Copy']],
@@ -39,18 +39,18 @@ it.each<[string, Partial<ContextMenuRequest>, object | null, string[]]>([
     { text: 'cell', copyToChatId: 'p' },
     ['copy', 'Copy to chat', 'separator', 'Open hyperlink', 'Copy link'],
   ],
-  ['a link that may not leave', { linkUrl: 'custom:x' }, { text: 'Hello' }, ['Copy link']],
+  ['a link that must not be opened', { linkUrl: 'custom:x' }, { text: 'Hello' }, ['Copy link']],
   [
     'a link in a field',
     { isEditable: true, linkUrl: 'https://a.example/' },
     {},
     ['cut', 'copy', 'paste', 'separator', 'selectAll', 'separator', 'Open hyperlink', 'Copy link'],
   ],
-])('offers what fits %s', async (_name, request, hit, labels) => {
+])('offers the right items for %s', async (_name, request, hit, labels) => {
   expect((await menuFor(request, hit)).labels).toEqual(labels);
 });
 
-it('quotes a selection to the chat only when all of it lies in the preview', async () => {
+it('quotes a selection to the chat only if all of it is in the preview', async () => {
   for (const selectionInside of [true, false]) {
     const { events, items } = await menuFor({ selectionText: 'said' }, { copyToChatId: 'p', selectionInside });
     items.find(({ label }) => label === 'Copy to chat')!.click!();

@@ -1,5 +1,5 @@
-// The context menu of the application's window: editing in fields, copying a selection, a link, or the message or
-// table cell under the pointer, and handing a previewed file to the chat.
+// The context menu of the application's window: editing in fields, copying a selection, a link, or the message or table
+// cell under the pointer, and adding a previewed file to the chat.
 import { z } from 'zod';
 import type { Emit } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
@@ -10,12 +10,12 @@ import { copyItem, editableTemplate, joinGroups, linkTemplate } from './menuItem
 const log = createLogger('contextMenu');
 
 const hitSchema = z.object({
-  /** Of the message, or else of the table cell. */
+  /** The text of the message or, outside messages, of the table cell. */
   text: z.string(),
-  /** As it is written: the page's address before a path would make nonsense of a link to a file. */
+  /** As written in the page: for a link to a file, the resolved address would contain the page's own address. */
   href: z.string().nullable(),
   copyToChatId: z.string().nullable(),
-  /** Whether the selection lies wholly in the region that can be copied to the chat. */
+  /** Whether the whole selection is inside the region that can be copied to the chat. */
   selectionInside: z.boolean(),
 });
 type Hit = z.output<typeof hitSchema>;
@@ -39,7 +39,7 @@ const probeScript = (x: number, y: number) => `(() => {
   };
 })()`;
 
-/** What lies at a point of the page. A page that can't be asked has nothing to offer. */
+/** Finds out what is at a point of the page. If the page doesn't answer, the result is empty. */
 async function probeHit({ page }: AppWindow, x: number, y: number): Promise<Hit> {
   const answer = await page.evaluate(probeScript(x, y)).catch(() => null);
   return hitSchema.safeParse(answer).data ?? NOTHING_HIT;
@@ -56,7 +56,7 @@ export function attachContextMenu(window: AppWindow, shell: Shell, emit: Emit): 
     const { text, href, copyToChatId, selectionInside } = await probeHit(window, x, y);
     const staysHere = address !== '' && address.startsWith(new URL('/', pageUrl).href);
     const linkUrl = (staysHere && href) || address;
-    // By the page, which gives the whole text of a conversation only for a copy.
+    // The page does the copying itself, because only then does it provide the complete text of a conversation.
     const items: MenuItem[] = selectionText ? [{ role: 'copy' }] : [];
     if (copyToChatId) items.push(copyToChatItem(copyToChatId, (selectionInside && selectionText) || null));
     if (linkUrl) return joinGroups(items, linkTemplate(shell, linkUrl));

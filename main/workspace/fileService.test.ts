@@ -27,8 +27,8 @@ describe('the text of a file', () => {
     ['words that look like the signature of a picture', 'notes.txt', 'BM stands for benchmark', 'text/plain'],
     ['words that look like the signature of a program', 'MZ.md', 'MZ is the mark of a program', 'text/markdown'],
     ['a file of exactly the largest size', 'large.txt', 'x'.repeat(MIB), 'text/plain'],
-    ['a character that the first bytes cut in two', 'cut.txt', `${'x'.repeat(8191)}é`, 'text/plain'],
-    ['a zero byte behind the first bytes', 'late.txt', `${'x'.repeat(8192)}\0`, 'text/plain'],
+    ['a character that is cut off at the end of the examined part', 'cut.txt', `${'x'.repeat(8191)}é`, 'text/plain'],
+    ['a zero byte after the examined part', 'late.txt', `${'x'.repeat(8192)}\0`, 'text/plain'],
   ])('is served for %s', async (_case, name, content, mimeType) => {
     write(name, content);
     const size = Buffer.byteLength(content);
@@ -38,7 +38,7 @@ describe('the text of a file', () => {
   it.each([
     ['Latin-1', 'latin1.csv', Buffer.from('Größe;Maß', 'latin1'), 'text/csv'],
     ['UTF-16', 'utf16.csv', Buffer.from('\uFEFFGröße;Maß', 'utf16le'), 'text/csv'],
-    ['UTF-16, the high bytes first', 'utf16be', Buffer.from('\uFEFFGröße;Maß', 'utf16le').swap16(), 'text/plain'],
+    ['big-endian UTF-16', 'utf16be', Buffer.from('\uFEFFGröße;Maß', 'utf16le').swap16(), 'text/plain'],
   ])('is decoded from %s, which spreadsheets write', async (_case, name, content, mimeType) => {
     write(name, content);
     expect(await service.readFile(cwd, name)).toMatchObject({ content: 'Größe;Maß', truncated: false, mimeType });
@@ -48,14 +48,14 @@ describe('the text of a file', () => {
     ['one byte too many', 'large.json', ' '.repeat(MIB + 1), 'application/json'],
     ['a zero byte', 'zero.txt', 'a\0b', 'application/octet-stream'],
     ['a picture under another name', 'picture.txt', PNG, 'image/png'],
-    ['a PDF that reads as text', 'paper.txt', '%PDF-1.4\n', 'application/pdf'],
+    ['a PDF that looks like text', 'paper.txt', '%PDF-1.4\n', 'application/pdf'],
   ])('is not served for %s', async (_case, name, content, mimeType) => {
     write(name, content);
     const size = Buffer.byteLength(content);
     expect(await service.readFile(cwd, name)).toEqual({ path: name, content: null, truncated: true, size, mimeType });
   });
 
-  it('comes with where a link leads, also when nothing is there', async () => {
+  it('includes the target of a link, even if it does not exist', async () => {
     write('a.txt', 'text');
     for (const target of ['a.txt', 'gone', '.']) fs.symlinkSync(target, path.join(cwd, `to ${target}`));
     expect(await service.readFile(cwd, 'to a.txt')).toMatchObject({ content: 'text', linkTarget: 'a.txt' });
@@ -63,7 +63,7 @@ describe('the text of a file', () => {
     expect(await service.readFile(cwd, 'to .')).toMatchObject({ content: null, linkTarget: '.' });
   });
 
-  it('is missing for what is no file, and a pipe keeps nobody waiting', async () => {
+  it('is empty for anything that is not a file, and a pipe does not block', async () => {
     execFileSync('mkfifo', [path.join(cwd, 'pipe')]);
     expect(await service.readFile(cwd, 'gone.txt')).toMatchObject({ content: null, truncated: true, size: 0 });
     expect(await service.readFile(cwd, 'pipe')).toMatchObject({ content: null, truncated: true, mimeType: null });
@@ -81,7 +81,7 @@ describe('a path', () => {
     expect(await service.readPdf(cwd, outside)).toEqual({ base64: null, mimeType: null });
   });
 
-  it('that is absolute, begins at the home or only looks like a way out is read', async () => {
+  it('that is absolute, starts at the home or only looks like a way out is read', async () => {
     fs.writeFileSync(path.join(tempDir(), 'outside.txt'), 'outside');
     write('..data', 'inside');
     vi.spyOn(os, 'homedir').mockReturnValue(tempDir());
@@ -92,7 +92,7 @@ describe('a path', () => {
   });
 });
 
-it('lists folders first, in the order that people expect, and links as what they lead to', async () => {
+it('lists folders first, in alphabetical order, and links by the type of their target', async () => {
   fs.mkdirSync(path.join(cwd, 'z/inner'), { recursive: true });
   for (const name of ['b.txt', 'C.md', 'A.md']) write(name, 'text');
   fs.symlinkSync('z', path.join(cwd, 'linked'));
@@ -111,7 +111,7 @@ it('lists folders first, in the order that people expect, and links as what they
   expect(await service.listDir(cwd, 'gone')).toEqual([]);
 });
 
-it('takes no file of the folder for the home, whatever its name', async () => {
+it('never mistakes a file of the folder for the home, whatever its name', async () => {
   vi.spyOn(os, 'homedir').mockReturnValue(tempDir());
   fs.mkdirSync(path.join(cwd, '~/$HOME'), { recursive: true });
   write('$HOME', 'file');
@@ -126,7 +126,7 @@ it('takes no file of the folder for the home, whatever its name', async () => {
   vi.restoreAllMocks();
 });
 
-it('serves pictures and documents by what they hold or are called', async () => {
+it('returns pictures and documents by their content or name', async () => {
   write('picture', PNG);
   write('fake.png', 'no picture');
   write('paper.bin', '%PDF-1.4\n');

@@ -1,5 +1,5 @@
-// Reads what lies in a session's folder, for the tree of files and the viewers. What cannot be shown is an empty answer;
-// only the text of a file that is there and cannot be read is an error.
+// Reads a session's folder for the file tree and the viewers. Anything that can't be shown gives an empty result. Only
+// the text of an existing file that can't be read is an error.
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import os from 'node:os';
@@ -19,7 +19,7 @@ import { decodeText, detectEncoding, detectMimeType, readFileHead, readFileMimeT
 
 const MAX_FILE_SIZE = 1024 * 1024;
 
-/** Either makes a file one of its kind: a renamed document is one still. */
+/** Either the extension or the type is enough: a renamed document is still a document. */
 interface ByteServingRule {
   extensions: readonly string[];
   positiveMimes: readonly string[];
@@ -43,7 +43,7 @@ const SHEETS: ByteServingRule = { extensions: ['.xlsx'], positiveMimes: [`${OPEN
 
 const NO_BYTES: BytesReadResult = { base64: null, mimeType: null };
 
-/** Paths are absolute, begin at the user's home, or are relative to the folder and stay within it. */
+/** Paths are absolute, start at the user's home, or are relative to the folder and stay inside it. */
 export class FileService {
   readonly readDocument = this.byteReader(DOCUMENTS);
   readonly readPdf = this.byteReader(PDFS);
@@ -103,7 +103,7 @@ async function resolveWithinCwd(cwd: string, given: string): Promise<string> {
   return resolved;
 }
 
-/** Nothing for what is neither a folder nor a file. */
+/** Returns undefined for anything that is neither a folder nor a file. */
 async function toDirEntry(cwd: string, dir: string, entry: Dirent, isSilent: boolean): Promise<DirEntry | undefined> {
   if (!entry.isDirectory() && !entry.isFile() && !entry.isSymbolicLink()) return undefined;
   const { name } = entry;
@@ -112,7 +112,7 @@ async function toDirEntry(cwd: string, dir: string, entry: Dirent, isSilent: boo
   if (entry.isDirectory()) return { ...at, type: 'dir', size: 0 };
   const stats = isSilent ? null : await fs.stat(file).catch(() => null);
   if (stats?.isDirectory()) return { ...at, type: 'dir', size: 0 };
-  // A link that leads nowhere is shown too.
+  // Broken links are listed too.
   return !stats || stats.isFile() ? { ...at, type: 'file', size: stats?.size ?? 0 } : undefined;
 }
 

@@ -1,4 +1,4 @@
-// What the context menus of the window and of the embedded browser views are made of.
+// Shared items for the context menus of the window and the embedded browser views.
 import { createLogger } from '@/main/core/logging';
 import { openLink } from '@/main/core/openLink';
 import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
@@ -6,10 +6,10 @@ import type { ContextMenuRequest, MenuItem, Shell } from '@/shell/contract';
 
 const log = createLogger('contextMenu');
 
-/** What the items act on. */
+/** The parts of the desktop that the items use. */
 export type MenuDesktop = Pick<Shell, 'clipboard' | 'system'>;
 
-/** One menu with a line between the groups; a group may be empty. */
+/** Joins groups of items into one menu, with a separator between them. Groups may be empty. */
 export const joinGroups = (...groups: MenuItem[][]): MenuItem[] =>
   groups
     .filter((items) => items.length > 0)

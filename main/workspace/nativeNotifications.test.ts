@@ -39,7 +39,7 @@ beforeEach(() => {
   return () => void vi.useRealTimers();
 });
 
-it('words each event, and says the same thing of a session once in three seconds', () => {
+it('has a text for each event, and repeats it for a session only after three seconds', () => {
   for (const event of [done, done, error, approval, question]) service.onEvent(event);
   vi.advanceTimersByTime(2999);
   service.onEvent(done);
@@ -57,8 +57,8 @@ it('words each event, and says the same thing of a session once in three seconds
   ]);
 });
 
-describe('stays silent', () => {
-  it('of the end of a turn that has just failed', () => {
+describe('shows nothing', () => {
+  it('for the end of a turn that has just failed', () => {
     for (const event of [error, done]) service.onEvent(event);
     expect(shown).toEqual([expect.stringContaining('Agent error')]);
   });
@@ -69,7 +69,7 @@ describe('stays silent', () => {
     ['onApprovalNeeded', approval],
     ['onInputNeeded', question],
     ['enabled', done],
-  ] as const)('with %s off', (key, event) => {
+  ] as const)('if %s is off', (key, event) => {
     settings = { ...settings, [key]: false };
     service.onEvent(event);
     expect(shown).toEqual([]);
@@ -78,7 +78,7 @@ describe('stays silent', () => {
     expect(shown).toHaveLength(1);
   });
 
-  it('while the window has the focus, unless the user wants it all the same, and without a session', () => {
+  it('while the window has the focus, unless the user wants it, or without a session', () => {
     isFocused = true;
     service.onEvent(done);
     service.onEvent({ ...question, sessionId: null });
@@ -91,7 +91,7 @@ describe('stays silent', () => {
   });
 });
 
-it('counts on the dock what came in the background, until the window has the focus', () => {
+it('counts background notifications on the dock until the window has the focus', () => {
   for (const event of [done, error]) service.onEvent(event);
   service.clearBadge();
   service.onEvent(question);
@@ -114,6 +114,6 @@ it.each<[AgentStatus, NotifiableMessage | undefined]>([
   ],
   [{ type: 'agent_needs_input', sessionId: 's', kind: 'elicitation', label: 'Which colour?' }, question],
   [{ type: 'agent_running', sessionId: 's' }, undefined],
-])('reads what an agent in a terminal tells: %j', (record, event) => {
+])('converts the status message of an agent in a terminal: %j', (record, event) => {
   expect(toNotifiableMessage(record)).toEqual(event);
 });

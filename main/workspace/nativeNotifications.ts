@@ -1,4 +1,4 @@
-// Tells the user through the desktop that an agent is done or needs them, while they look elsewhere.
+// Shows desktop notifications when an agent has finished or needs the user.
 import type { MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import type { NotificationSettings } from '@/shared/constants/preferences';
@@ -9,12 +9,12 @@ import type { Dock, Notifications } from '@/shell/contract';
 const log = createLogger('notifications');
 
 const DEDUPE_WINDOW_MS = 3_000;
-/** No desktop shows more, and a text without an end could bring it to a halt. */
+/** No desktop shows more than this, and a very long text could freeze it. */
 const BODY_MAX = 200;
-/** macOS says so when the application is unsigned, or when the user has forbidden its notifications. */
+/** macOS reports this error if the application is unsigned, or if the user has turned off its notifications. */
 const MACOS_NOTIFICATION_BLOCKED_MARKER = 'UNErrorDomain error 1';
 
-/** What is read of the events that can deserve a notification. */
+/** The events that can cause a notification, with the members that are used. */
 export type NotifiableMessage =
   | Pick<MainEventOf<'agentDone'>, 'type' | 'sessionId' | 'aborted'>
   | Pick<MainEventOf<'error'>, 'type' | 'sessionId' | 'text'>
@@ -34,15 +34,15 @@ export interface NativeNotificationDeps {
   getSettings(): NotificationSettings;
   isWindowFocused(): boolean;
   getConversationTitle(sessionId: string): string | undefined;
-  /** The user clicked: brings the window forward and opens the conversation. */
+  /** Called when the user clicks a notification. Brings the window to the front and opens the conversation. */
   onNavigateToSession(sessionId: string): Promise<void>;
   iconPath: string;
 }
 
 export class NativeNotificationService {
-  /** When the last notification of a session and kind was shown. */
+  /** When the last notification of each session and type was shown. */
   private readonly recentlyFired = new Map<string, number>();
-  /** Shown since the window last had the focus. */
+  /** The number of notifications since the window last had the focus. */
   private pendingCount = 0;
   private hasWarnedOfBlocking = false;
 
@@ -56,10 +56,10 @@ export class NativeNotificationService {
     const isFocused = isWindowFocused();
     if ((settings.onlyWhenBackground && isFocused) || !sessionId) return;
     const now = Date.now();
-    const wasJustTold = (type: NotifiableMessage['type']) =>
+    const wasJustShown = (type: NotifiableMessage['type']) =>
       now - (this.recentlyFired.get(`${sessionId}:${type}`) ?? -Infinity) < DEDUPE_WINDOW_MS;
-    // A turn that fails ends too, and "Agent finished" would lie over the reason.
-    if (wasJustTold(event.type) || (event.type === 'agentDone' && wasJustTold('error'))) return;
+    // A failed turn also ends, and "Agent finished" would cover the error.
+    if (wasJustShown(event.type) || (event.type === 'agentDone' && wasJustShown('error'))) return;
     this.recentlyFired.set(`${sessionId}:${event.type}`, now);
     this.show(sessionId, buildNotification(event, getConversationTitle(sessionId)));
     if (!isFocused) this.countOnDock();
@@ -93,7 +93,7 @@ export class NativeNotificationService {
     dock.setBadge(String(++this.pendingCount));
   }
 
-  /** To be called when the window gets the focus. */
+  /** Call this when the window receives the focus. */
   clearBadge(): void {
     this.pendingCount = 0;
     this.deps.dock?.setBadge('');
@@ -122,7 +122,7 @@ export function buildNotification(event: NotifiableMessage, conversationTitle?: 
   }
 }
 
-/** What an agent in a terminal tells of itself, as the event that a conversation would have raised. */
+/** Converts a status message from an agent in a terminal into the event that a chat would have caused. */
 export function toNotifiableMessage(record: AgentStatus): NotifiableMessage | undefined {
   const { sessionId } = record;
   switch (record.type) {
@@ -141,7 +141,7 @@ export function toNotifiableMessage(record: AgentStatus): NotifiableMessage | un
 
 let nativeNotifications: NativeNotificationService | undefined;
 
-/** Undefined where the desktop cannot show notifications. */
+/** Undefined if the desktop doesn't support notifications. */
 export const getNativeNotifications = (): NativeNotificationService | undefined => nativeNotifications;
 export const setNativeNotifications = (service: NativeNotificationService | undefined): void => {
   nativeNotifications = service;

@@ -3,7 +3,7 @@ import { cloneDefaultConfig, type DesktopConfigPatch } from '@/shared/types/conf
 import type { NotificationEvents, Notifications } from '@/shell/contract';
 import { NotificationWelcome } from './notificationWelcome';
 
-it('welcomes once ever, and again only after the desktop failed to show it', async () => {
+it('welcomes the user once, and retries only if the desktop failed to show it', async () => {
   const config = cloneDefaultConfig();
   const shown: Map<keyof NotificationEvents, (details: never) => void>[] = [];
   const show = () => {

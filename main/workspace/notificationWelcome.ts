@@ -1,4 +1,5 @@
-// Says once, ever, that notifications are enabled: the user sees that they work, and the system may ask for its consent.
+// Shows a single notification, once ever, that notifications are enabled. The user sees that they work, and the system
+// can ask for permission.
 import type { ConfigManager } from '@/main/core/config/configManager';
 import { createLogger } from '@/main/core/logging';
 import { APP_NAME } from '@/shared/constants/app';
@@ -7,7 +8,7 @@ import type { Notifications } from '@/shell/contract';
 const log = createLogger('notifications');
 
 export class NotificationWelcome {
-  /** On its way to the desktop, or to the configuration. */
+  /** The notification is being shown, or the configuration is being saved. */
   private isUnderWay = false;
 
   constructor(
@@ -16,7 +17,7 @@ export class NotificationWelcome {
     private readonly iconPath: string,
   ) {}
 
-  /** To be called whenever notifications may have become enabled. */
+  /** Call this whenever notifications may have been enabled. */
   fire(): void {
     const { notifications, welcomeProbeShown } = this.configManager.getConfig();
     if (this.isUnderWay || welcomeProbeShown || !notifications.enabled || !this.notifications.isSupported()) return;

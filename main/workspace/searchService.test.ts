@@ -15,14 +15,14 @@ function write(file: string, text = '', seconds = 1000): void {
   fs.utimesSync(target, seconds, seconds);
 }
 
-it('matches any part of the path in any case, in the given folder or else the home', async () => {
+it('matches any part of the path in any case, in the given folder or else in the home folder', async () => {
   for (const file of ['src/app/Notes.txt', 'docs/NOTES.md', 'other.md']) write(file);
   expect(await search(' notes ', '')).toEqual(['docs/NOTES.md', 'src/app/Notes.txt']);
   expect(await search('app/no', path.join(dir(), 'src'))).toEqual(['app/Notes.txt']);
   expect(await search('', path.join(dir(), 'gone'))).toEqual([]);
 });
 
-it("offers nothing that the fixed patterns or the root's .gitignore exclude, and no link", async () => {
+it("returns no links, and nothing that the fixed patterns or the root's .gitignore exclude", async () => {
   const deepest = `${'d/'.repeat(12)}x`;
   const offered = [deepest, 'Dist/x', 'kept.x', 'src/Library/x', 'src/local/x', 'x/build'];
   const hidden = ['.github/x', 'a/node_modules/x', 'a/dist', 'x.log', 'x~', 'Library/x', 'a/build/x', 'y.x'];
@@ -34,13 +34,13 @@ it("offers nothing that the fixed patterns or the root's .gitignore exclude, and
   expect(await search('')).toEqual(offered);
 });
 
-it('does not wait for a pipe that has the name of the .gitignore', async () => {
+it('does not wait for a pipe that is named .gitignore', async () => {
   write('a.md');
   execFileSync('mkfifo', [path.join(dir(), '.gitignore')]);
   expect(await search('')).toEqual(['a.md']);
 });
 
-it('gives the thirty matches nearest to the top, and for a blank query the thirty newest', async () => {
+it('returns the thirty matches nearest to the top, or the thirty newest files for an empty query', async () => {
   const top = Array.from({ length: 70 }, (_, index) => `z${index + 10}`);
   for (const file of top) write(file);
   write('a/z', '', 2000);
@@ -48,7 +48,7 @@ it('gives the thirty matches nearest to the top, and for a blank query the thirt
   expect(await search('  ')).toEqual(['a/z', ...top.slice(0, 29)]);
 });
 
-it('enters no further folder once it has looked at 5,000 entries', async () => {
+it('enters no more folders after it has seen 5,000 entries', async () => {
   write('below/needle');
   for (let index = 0; index < 5000; index++)
     fs.linkSync(path.join(dir(), 'below/needle'), path.join(dir(), `${index}`));

@@ -1,5 +1,5 @@
-// Finds files by name for the composer's mentions. Each search walks the folder afresh, breadth first and within
-// fixed bounds, so that even one in a home folder ends soon.
+// Finds files by name for mentions in the composer. Each search walks the folder again, breadth first and within fixed
+// limits, so that it ends quickly even in a home folder.
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
@@ -23,12 +23,12 @@ const DEFAULT_EXCLUDES = [
   ...['*.pyc', '*.pyo', '__pycache__/', 'node_modules', 'out', 'dist'],
 ];
 
-/** Of a path below the root, with "/" between its names. */
+/** Receives a path relative to the root, with "/" as the separator. */
 type ExcludeMatcher = (relativePath: string, isDirectory: boolean) => boolean;
 
 interface Walk {
   root: string;
-  /** In lower case; empty, it matches every file. */
+  /** In lower case. If empty, every file matches. */
   needle: string;
   exclude: ExcludeMatcher;
 }
@@ -36,7 +36,10 @@ interface Walk {
 export class SearchService {
   constructor(private readonly getDefaultCwd: () => string) {}
 
-  /** Paths relative to the folder; for a blank query those that changed last. What cannot be read is skipped. */
+  /**
+   * Returns paths relative to the folder. For an empty query, these are the most recently changed files. Unreadable
+   * folders are skipped.
+   */
   async searchFiles(query: string, cwd?: string): Promise<string[]> {
     return (await this.search(query, cwd)).map(markRelative);
   }
@@ -47,7 +50,8 @@ export class SearchService {
     const needle = query.trim().toLowerCase();
     const exclude = await createExcludeMatcher([...DEFAULT_EXCLUDES, await loadGitignore(root)]);
     if (needle) return (await walkAndCollect({ root, needle, exclude })).sort(byPath);
-    // Holding thousands of files against the patterns costs more than dating those few that they exclude.
+    // Matching thousands of files against the patterns costs more than reading the dates of the few files that they
+    // exclude.
     const onlyFolders: ExcludeMatcher = (relativePath, isDirectory) => isDirectory && exclude(relativePath, true);
     const files = await walkAndCollect({ root, needle, exclude: onlyFolders });
     return rankByModificationTime(root, files, exclude);
@@ -62,10 +66,10 @@ const loadGitignore = (root: string): Promise<string> =>
     () => '',
   );
 
-/** Each source is one pattern or the whole text of a .gitignore. */
+/** Each source is a single pattern or the text of a .gitignore file. */
 async function createExcludeMatcher(sources: string[]): Promise<ExcludeMatcher> {
   const { default: ignore } = await import('ignore');
-  // Left to itself it would take "Dist" for "dist", and throw at a name that looks like a path to it.
+  // By default, the library would treat "Dist" as "dist", and throw if a name looks like a relative path.
   const rules = ignore({ ignorecase: false, allowRelativePaths: true }).add(sources.join('\n'));
   return (relativePath, isDirectory) => rules.ignores(isDirectory ? `${relativePath}/` : relativePath);
 }

@@ -123,9 +123,7 @@ class Importer {
   }
 }
 
-/**
- * If a folder exists but can't be listed, the import stops. The user can fix that, and the next startup tries again.
- */
+/** If an existing folder can't be listed, the import stops. The user can fix that, and the next startup retries. */
 async function jsonFiles(dir: string): Promise<string[]> {
   const names = (await fileExists(dir)) ? await fs.readdir(dir) : [];
   return names.filter((name) => name.endsWith('.json')).map((name) => path.join(dir, name));

@@ -33,9 +33,7 @@ export async function fileExists(file: string): Promise<boolean> {
   }
 }
 
-/**
- * Runs the pass unless its marker file exists, and stores the result in the marker. Returns undefined if it didn't run.
- */
+/** Runs the pass and stores its result in the marker file. If that already exists, returns undefined. */
 export async function runOnceGuarded<T extends object>(marker: string, pass: () => Promise<T>): Promise<T | undefined> {
   if (await fileExists(marker)) return undefined;
   const result = await pass();

@@ -1,4 +1,4 @@
-// Lists and reads what design sessions have made.
+// Lists and reads the files that design sessions have created.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { requireAnswer } from '@/main/core/answeringFolder';
@@ -17,10 +17,10 @@ const EXTENSION_TO_MIME_TYPE: Readonly<Record<string, string>> = {
 };
 
 export class ArtifactService {
-  /** Holds the folders of all sessions. Nothing outside it is read. */
+  /** Contains the folders of all sessions. Nothing outside it is read. */
   constructor(private readonly artifactsDir: string) {}
 
-  /** The newest first. */
+  /** Returns the newest first. */
   async listArtifacts(root: string): Promise<ArtifactSummary[]> {
     const found = await Promise.all((root ? listFiles(root) : []).map((file) => summarize(root, file)));
     return found.filter((artifact) => artifact !== undefined).toSorted((a, b) => b.mtimeMs - a.mtimeMs);
@@ -37,12 +37,12 @@ export class ArtifactService {
     return { data: bytes.toString('base64'), mimeType };
   }
 
-  /** The answer ends the watch. */
+  /** Returns a function that ends the watch. */
   watchArtifact(root: string, onChange: () => void): () => void {
     return root ? watchTree(root, onChange) : () => {};
   }
 
-  /** What a page shows reaches its scripts, and a link could hand them any file. */
+  /** Only files inside `artifactsDir` are read, even through links: scripts in the page can see what it shows. */
   private async read(filePath: string): Promise<Buffer> {
     await requireAnswer(filePath);
     const bytes = await withFileInside(this.artifactsDir, filePath, async (handle) =>
@@ -54,7 +54,7 @@ export class ArtifactService {
   }
 }
 
-/** Nothing for a file that is no artifact, or went away meanwhile. */
+/** Returns undefined if the file is not an artifact or no longer exists. */
 async function summarize(root: string, file: string): Promise<ArtifactSummary | undefined> {
   const kind = getArtifactKind(path.basename(file));
   const stats = kind && (await fs.stat(file).catch(() => undefined));

@@ -1,4 +1,4 @@
-// The folder in which a design session writes: which files lie there, and when something changes.
+// The folder in which a design session writes: lists its files and watches it for changes.
 import fs from 'node:fs';
 import path from 'node:path';
 import { createLogger } from '@/main/core/logging';
@@ -7,17 +7,17 @@ import { makePrivateDirSync } from '@/main/core/privateFiles';
 /** The folder itself is level 0. */
 const MAX_LEVEL = 12;
 const MAX_ENTRIES = 5000;
-/** Folders of tools and of what they build, and files of the desktop. */
+/** Folders of tools and build output, and files created by the desktop. */
 const SKIPPED_NAMES = new Set(['.git', 'node_modules', 'out', 'dist', '.DS_Store', 'e2e']);
 
-/** A page is written in many steps; the quiet after them counts. */
+/** A page is written in many steps, so changes are reported once they pause for this long. */
 const WATCH_DEBOUNCE_MS = 150;
 
 const log = createLogger('artifacts');
 
 /**
- * The files below the folder, those nearest to it first; links are no files. `enter` is told of each folder before that
- * is read. Nothing waits in between, so that a watch that begins there misses nothing.
+ * Returns the files below the folder without links, those nearest to it first. `enter` is called with each folder
+ * before it is read. All of this is synchronous, so that a watch that `enter` starts misses nothing.
  */
 export function listFiles(root: string, enter: (dir: string) => void = () => {}): string[] {
   const files: string[] = [];
@@ -39,7 +39,7 @@ export function listFiles(root: string, enter: (dir: string) => void = () => {})
   return files;
 }
 
-/** Empty for one that cannot be read, or went away meanwhile. */
+/** Returns an empty list if the folder can't be read or no longer exists. */
 function readFolder(dir: string): fs.Dirent[] {
   try {
     return fs.readdirSync(dir, { withFileTypes: true });
@@ -49,8 +49,9 @@ function readFolder(dir: string): fs.Dirent[] {
 }
 
 /**
- * One plain watch for each folder: the system's recursive one no longer hears of a file that was replaced by a rename,
- * and the native service can miss the inner folders of a tree that was made at once. The answer ends the watch.
+ * Watches each folder separately: the system's recursive watch loses a file that was replaced by a rename, and the
+ * native service can miss the inner folders of a tree that was created all at once. Returns a function that ends the
+ * watch.
  */
 export function watchTree(root: string, onChange: () => void): () => void {
   const watches = new Map<string, fs.FSWatcher>();
@@ -75,7 +76,7 @@ export function watchTree(root: string, onChange: () => void): () => void {
     }
   };
 
-  /** What came or went may be a folder, whose watch hears nothing of the next one under its name. */
+  /** The entry that appeared or disappeared may be a folder, whose old watch doesn't notice a new one. */
   const dropBelow = (gone: string) => {
     for (const dir of [...watches.keys()]) if (dir === gone || dir.startsWith(gone + path.sep)) drop(dir);
   };
@@ -83,10 +84,10 @@ export function watchTree(root: string, onChange: () => void): () => void {
   const follow = () => {
     const found = new Set<string>();
     try {
-      // The agent may have removed it to begin anew.
+      // The agent may have removed the folder to start again.
       makePrivateDirSync(root);
     } catch {
-      // Then there is nothing to watch.
+      // There is nothing to watch then.
     }
     listFiles(root, (dir) => {
       found.add(dir);

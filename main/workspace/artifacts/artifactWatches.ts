@@ -1,4 +1,4 @@
-// Tells the page what a design session has made, at once and after each change, for as long as the page watches it.
+// While the page watches a design session, sends it the session's artifacts immediately and after each change.
 import type { Emit } from '@/bridge/events';
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -21,24 +21,24 @@ export class ArtifactWatches {
     private readonly emit: Emit,
   ) {}
 
-  /** Settles when the page has been told for the first time. */
+  /** Resolves after the page has received the first list. */
   async watch(root: string, sessionId: string): Promise<void> {
     this.stop({ root, sessionId });
-    let lastTelling = 0;
-    const tell = async () => {
-      const telling = ++lastTelling;
+    let lastUpdate = 0;
+    const sendUpdate = async () => {
+      const update = ++lastUpdate;
       const artifacts = await this.artifactService.listArtifacts(root);
       const preview = await this.readPreview(artifacts);
-      // A later one began meanwhile, or nobody watches any more.
-      if (telling !== lastTelling || !this.watches.has(watch)) return;
+      // A later update has begun, or the watch has ended.
+      if (update !== lastUpdate || !this.watches.has(watch)) return;
       this.emit({ type: 'artifactChanged', artifacts, preview, sessionId });
     };
-    const watch: Watch = { root, sessionId, end: this.artifactService.watchArtifact(root, () => void tell()) };
+    const watch: Watch = { root, sessionId, end: this.artifactService.watchArtifact(root, () => void sendUpdate()) };
     this.watches.add(watch);
-    await tell();
+    await sendUpdate();
   }
 
-  /** Those of this folder, of this session, or simply all. */
+  /** Ends the watches of this folder or this session, or all watches if neither is given. */
   stop({ root, sessionId }: Partial<Pick<Watch, 'root' | 'sessionId'>> = {}): void {
     for (const watch of [...this.watches]) {
       if (watch.root !== (root ?? watch.root) || watch.sessionId !== (sessionId ?? watch.sessionId)) continue;
@@ -47,7 +47,10 @@ export class ArtifactWatches {
     }
   }
 
-  /** Null also for one that is too large or has just gone: the others can be seen all the same. */
+  /**
+   * Returns null if there is no preview, or if it is too large or was just deleted. The page can still show the other
+   * artifacts then.
+   */
   private async readPreview(artifacts: readonly ArtifactSummary[]): Promise<ArtifactPreview | null> {
     const artifact = defaultPreviewArtifact(artifacts);
     if (!artifact) return null;

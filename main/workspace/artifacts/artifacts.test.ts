@@ -16,7 +16,7 @@ beforeEach(() => {
   artifacts = new ArtifactService(path.join(dir(), 'artifacts'));
 });
 
-/** `age` in seconds. */
+/** `age` is in seconds. */
 function write(name: string, content: string | Buffer = name, age = 0): string {
   const file = path.join(root, name);
   fs.mkdirSync(path.dirname(file), { recursive: true });
@@ -26,7 +26,7 @@ function write(name: string, content: string | Buffer = name, age = 0): string {
 }
 
 describe('the list', () => {
-  it('names pages, style sheets and notes, the newest first, and of one age the nearest first', async () => {
+  it('lists pages, style sheets and notes, newest first, and files of the same age by their distance from the top', async () => {
     write('site/PAGE.HTM', '', 5);
     write('style.css', '', 5);
     write('index.html', '', 9);
@@ -49,7 +49,7 @@ describe('the list', () => {
 });
 
 describe('reading', () => {
-  it('gives text and pictures up to a size', async () => {
+  it('returns text and pictures up to the size limit', async () => {
     expect(await artifacts.readArtifact(write('a.md', 'Grüße'))).toBe('Grüße');
     expect(await artifacts.readArtifactBinary(write('A.JPG', 'abc'))).toEqual({ data: 'YWJj', mimeType: 'image/jpeg' });
     expect((await artifacts.readArtifactBinary(write('a.woff2'))).mimeType).toBe('application/octet-stream');
@@ -59,7 +59,7 @@ describe('reading', () => {
     await expect(artifacts.readArtifact(path.join(root, 'gone.md'))).rejects.toThrow('ENOENT');
   });
 
-  it('gives no file from elsewhere, whatever names it', async () => {
+  it('never returns a file from outside the folder, whatever path leads to it', async () => {
     write('a.md');
     const secret = path.join(dir(), 'secret');
     fs.writeFileSync(secret, 'key');
@@ -76,23 +76,23 @@ describe('reading', () => {
 });
 
 describe('a watch', () => {
-  let told: MainEventOf<'artifactChanged'>[];
+  let reports: MainEventOf<'artifactChanged'>[];
   let watches: ArtifactWatches;
 
   beforeEach(() => {
-    told = [];
+    reports = [];
     watches = new ArtifactWatches(artifacts, (event) => {
-      if (event.type === 'artifactChanged') told.push(event);
+      if (event.type === 'artifactChanged') reports.push(event);
     });
   });
   afterEach(() => watches.stop());
 
-  const names = () => told.at(-1)?.artifacts.map(({ name }) => name) ?? [];
-  const preview = () => told.at(-1)?.preview?.content;
+  const names = () => reports.at(-1)?.artifacts.map(({ name }) => name) ?? [];
+  const preview = () => reports.at(-1)?.preview?.content;
 
-  it('follows pages through replacements, new folders and a folder that is made anew', async () => {
+  it('follows pages through replacements, new folders, and the deletion of the whole folder', async () => {
     await watches.watch(root, 's');
-    expect(told).toEqual([{ type: 'artifactChanged', artifacts: [], preview: null, sessionId: 's' }]);
+    expect(reports).toEqual([{ type: 'artifactChanged', artifacts: [], preview: null, sessionId: 's' }]);
     write('index.html', 'one');
     await expect.poll(preview).toBe('one');
     for (const text of ['two', 'three']) {
@@ -102,13 +102,13 @@ describe('a watch', () => {
     write('index.html', 'four');
     await expect.poll(preview).toBe('four');
 
-    // Made at once, and written to when that has been told.
+    // A tree that is created all at once. The next file is written after the first was reported.
     write('a/b/c/notes.md');
     await expect.poll(names).toContain('a/b/c/notes.md');
     write('a/b/c/more.md');
     await expect.poll(names).toContain('a/b/c/more.md');
 
-    // Another folder under a name that is known.
+    // Another folder with a known name.
     fs.renameSync(path.join(root, 'a'), path.join(dir(), 'away'));
     write('a/b/new.md');
     await expect.poll(names).toEqual(['a/b/new.md', 'index.html']);
@@ -123,21 +123,21 @@ describe('a watch', () => {
     await expect.poll(preview).toBe('and again');
   });
 
-  it('shows all others beside a page that is too large to read', async () => {
+  it('still lists the other artifacts if a page is too large to read', async () => {
     write('index.html', Buffer.alloc(READ_BYTE_LIMIT + 1));
     write('notes.md');
     await watches.watch(root, 's');
     expect(names()).toHaveLength(2);
-    expect(told[0]?.preview).toBeNull();
+    expect(reports[0]?.preview).toBeNull();
   });
 
-  it('is one for each session, and tells nothing once it was stopped', async () => {
+  it('exists once per session, and reports nothing after it was stopped', async () => {
     write('index.html');
     const first = watches.watch(root, 's');
     const second = watches.watch(root, 's');
     const other = watches.watch(path.join(dir(), 'artifacts', 'other'), 'other');
     watches.stop({ sessionId: 'other' });
     await Promise.all([first, second, other]);
-    expect(told.map(({ sessionId }) => sessionId)).toEqual(['s']);
+    expect(reports.map(({ sessionId }) => sessionId)).toEqual(['s']);
   });
 });

@@ -1,5 +1,5 @@
-// One browser tab's view: where it stands in the window, how its page is led, and what may leave it. Nobody has checked
-// the pages that it shows.
+// The view of one browser tab: its position in the window, its navigation, and what its page may open outside. The
+// pages that it shows are not trusted.
 import { reportChildExit } from '@/main/core/diagnostics/reportRules';
 import { createLogger } from '@/main/core/logging';
 import { openLink } from '@/main/core/openLink';
@@ -28,12 +28,12 @@ export interface BrowserViewOptions {
 }
 
 export interface Screenshot {
-  /** Where the view stands in the window. */
+  /** The view's position in the window. */
   bounds: Rectangle;
   dataUrl: string;
 }
 
-/** A preview stays what it is: the web that it leads to opens outside. */
+/** A preview only shows the session's files. Web pages that it links to open in the user's browser. */
 const shouldDelegateExternally = (from: string, to: string): boolean =>
   from.startsWith(`${VEXEL_FILE_SCHEME}://`) && /^https?:\/\//i.test(to);
 
@@ -42,11 +42,14 @@ export class BrowserViewController {
   private win: AppWindow | null = null;
   private stopFollowingZoom: Unsubscribe | null = null;
   private lastCssBounds: CssRectangle | null = null;
-  /** Ends the watch of a previewed file. */
+  /** Ends the watch of the previewed file. */
   private htmlWatch: (() => void) | null = null;
-  /** Counts the documents that came to stand in the view. */
+  /** Counts the documents that were loaded into the view. */
   private navSeq = 0;
-  /** A script could open addresses without end: each click or key of the user is good for one. */
+  /**
+   * Each click or key press of the user allows one address to be opened outside. Otherwise a script could open any
+   * number.
+   */
   private mayOpenOutside = false;
   private isGone = false;
 
@@ -66,7 +69,7 @@ export class BrowserViewController {
     attachViewContextMenu(view, win, this.opts.shell);
   }
 
-  /** Ends its page, too. */
+  /** Also ends the view's page. */
   detach(): void {
     this.navSeq += 1;
     this.setHtmlWatch(null);
@@ -85,7 +88,7 @@ export class BrowserViewController {
     });
     view.on('navigated', ({ url }) => {
       this.isGone = false;
-      // The click was for the document before.
+      // The click belonged to the previous document.
       this.mayOpenOutside = false;
       void this.followPreview(url);
       this.emitNavState();
@@ -95,7 +98,7 @@ export class BrowserViewController {
     view.on('gone', (end) => {
       reportChildExit('browser view', end);
       this.isGone = true;
-      // Nobody would say any more that the loading has ended.
+      // Nothing else reports the end of loading after a crash.
       this.emit({ type: 'browserLoading', isLoading: false });
       this.emitNavState();
     });
@@ -119,7 +122,7 @@ export class BrowserViewController {
     openLink(this.opts.shell.system, url).catch((error: unknown) => log.warn('link could not be opened', error));
   }
 
-  /** A preview loads anew when its file is saved. */
+  /** Reloads a preview when its file is saved. */
   private async followPreview(url: string): Promise<void> {
     const seq = ++this.navSeq;
     const stop = await this.opts.watcher.watchPage(url, () => this.reload());
@@ -150,7 +153,7 @@ export class BrowserViewController {
     this.applyCssBounds(rect);
   }
 
-  /** The page measures in its own pixels, which grow with its zoom. The view ends where the window does. */
+  /** The page measures in CSS pixels, which grow with its zoom. The view is clipped to the window. */
   private applyCssBounds({ x, y, width, height }: CssRectangle): void {
     if (!this.view || !this.win) return;
     const zoom = this.win.page.getZoomFactor();
@@ -161,10 +164,10 @@ export class BrowserViewController {
     this.view.setBounds({ x: left, y: top, width: Math.max(0, right - left), height: Math.max(0, bottom - top) });
   }
 
-  /** How it went, the page learns from the events. */
+  /** The result is reported through events. */
   loadURL(text: string): void {
     if (!this.view) return;
-    // A view without a page takes a moment until that tells of its loading.
+    // A view without a page needs a moment before it reports that it is loading.
     if (this.isGone || !this.view.getUrl()) this.emit({ type: 'browserLoading', isLoading: true });
     this.view.load(normalizeUrl(text));
   }
@@ -206,7 +209,7 @@ export class BrowserViewController {
     };
   }
 
-  /** Nothing of a view that cannot be seen. */
+  /** Returns null if the view is not visible. */
   async captureScreenshot(): Promise<Screenshot | null> {
     if (!this.view?.isShown()) return null;
     const bounds = this.view.getBounds();

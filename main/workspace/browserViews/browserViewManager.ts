@@ -1,12 +1,12 @@
-// The embedded browser views of all browser tabs: one is visible, a few stay alive behind it, and the least recently used
-// give way.
+// The embedded views of all browser tabs. One is visible, and some stay alive in the background. If there are too many,
+// the least recently used are closed.
 import type { Emit } from '@/bridge/events';
 import type { ResolveSessionRoot } from '@/main/core/schemes/sessionFileScheme';
 import type { AppearanceName, AppWindow } from '@/shell/contract';
 import { BrowserViewController, type ViewShell } from './browserViewController';
 import { HtmlPreviewWatcher } from './htmlPreviewWatcher';
 
-/** The page of each runs in a process of its own. */
+/** Each page runs in its own process. */
 const MAX_VIEWS = 8;
 
 export interface BrowserViewManagerDeps {
@@ -17,7 +17,7 @@ export interface BrowserViewManagerDeps {
 }
 
 export class BrowserViewManager {
-  /** By the ids of their views, the least recently used first. */
+  /** By view id, least recently used first. */
   private readonly controllers = new Map<string, BrowserViewController>();
   private activeId: string | null = null;
   private win: AppWindow | null = null;
@@ -29,7 +29,7 @@ export class BrowserViewManager {
 
   attach(win: AppWindow): void {
     this.win = win;
-    // A view must not stay over a page that loads anew. That page shows it again, in its place.
+    // A view must not cover the window's page while it reloads. After the reload, the page shows the view again.
     win.page.on('navigated', () => this.active()?.hide());
     win.on('closed', () => this.detach());
   }
@@ -39,12 +39,12 @@ export class BrowserViewManager {
     this.win = null;
   }
 
-  /** The visible view's. A call may come before there is one, or after. */
+  /** Returns the visible view. Calls can arrive before one is shown or after it was closed. */
   active(): BrowserViewController | undefined {
     return this.activeId === null ? undefined : this.controllers.get(this.activeId);
   }
 
-  /** The page says this again with every change of the view's place: then nothing may happen. */
+  /** The page repeats this call whenever the view moves, so a call for the active view must do nothing. */
   setActiveSession(viewId: string): void {
     if (viewId === this.activeId) return;
     this.active()?.hide();
@@ -97,7 +97,7 @@ export class BrowserViewManager {
     this.watcher.disposeAll();
   }
 
-  /** Whose page runs in which process: a hidden one holds memory, too. */
+  /** Returns which session each page process belongs to. Hidden pages are included, because they use memory too. */
   getSessionTags(): Map<number, { session_id: string }> {
     return new Map(
       [...this.controllers].flatMap(([id, controller]) => {

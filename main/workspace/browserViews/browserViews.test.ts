@@ -46,7 +46,7 @@ const show = (viewId: string): FakeView => {
 const living = () => [...manager.getSessionTags().values()].map((tag) => tag.session_id);
 
 describe('the views of all tabs', () => {
-  it('keeps eight alive and never gives up the visible one', () => {
+  it('keeps eight alive and never closes the visible one', () => {
     const ids = Array.from({ length: 8 }, (_, index) => `s1:${index}`);
     ids.forEach(show);
     manager.setActiveSession('s1:0');
@@ -55,7 +55,7 @@ describe('the views of all tabs', () => {
     expect(created.map((view) => view.isDestroyed())).toEqual([false, true, ...Array(7).fill(false)]);
   });
 
-  it('ends the views of a session alone', () => {
+  it('closes only the views of the given session', () => {
     ['s1:a', 's10:a', 's1', 's1:b'].forEach(show);
     manager.closeViewsForSession('s1');
     expect(living()).toEqual(['s10:a']);
@@ -65,7 +65,7 @@ describe('the views of all tabs', () => {
     ]);
   });
 
-  it('leaves the visible view alone until another takes its place or the page loads anew', () => {
+  it('leaves the visible view alone until another one is shown or the page reloads', () => {
     const first = show('s1:a');
     manager.setActiveSession('s1:a');
     expect(first.turns).toEqual([true]);
@@ -75,7 +75,7 @@ describe('the views of all tabs', () => {
     expect(second.turns).toEqual([true, false]);
   });
 
-  it('begins anew in the next window', () => {
+  it('creates new views in the next window', () => {
     const view = show('s1:a');
     window.raise('closed');
     expect([view.isDestroyed(), living()]).toEqual([true, []]);
@@ -84,7 +84,7 @@ describe('the views of all tabs', () => {
   });
 });
 
-it("places a view where the page's own pixels say, inside the window", () => {
+it("converts the page's pixels to the view's position, and keeps it inside the window", () => {
   const view = show('s1:a');
   const cases: [number, [number, number, number, number], [number, number, number, number]][] = [
     [1.25, [10.2, 20, 100, 50], [13, 25, 125, 63]],
@@ -105,7 +105,7 @@ it("places a view where the page's own pixels say, inside the window", () => {
   expect(view.getBounds()).toEqual(rectangle([15, 15, 150, 150]));
 });
 
-it('opens at most one address outside for each click or key', () => {
+it('opens at most one address outside for each click or key press', () => {
   const view = show('s1:a');
   const go = (url: string) => {
     let stays = false;
@@ -121,7 +121,7 @@ it('opens at most one address outside for each click or key', () => {
   openWindows('javascript:alert(1)', 'vexel://app/index.html', 'mailto:a@b.example', 'https://a.example/');
   expect(opened.splice(0)).toEqual(['mailto:a@b.example']);
 
-  // Of the page before, the next one has nothing.
+  // A click on the previous page doesn't count for the next one.
   view.raise('gesture', undefined);
   view.navigate('vexel-file://local/s1/index.html');
   expect([go('HTTPS://b.example/'), opened]).toEqual([true, []]);
@@ -134,7 +134,7 @@ it('opens at most one address outside for each click or key', () => {
   expect(opened).toEqual(['https://b.example/']);
 });
 
-it('takes typed text for an address, and tells the page under the id of the view', () => {
+it('treats typed text as an address, and sends events with the id of the view', () => {
   const view = show('s1:a');
   for (const text of [' localhost:3000 ', 'https://a.example', 'about:blank']) manager.active()!.loadURL(text);
   view.raise('loading', { isLoading: false });
@@ -169,16 +169,16 @@ describe('a preview', () => {
     fs.writeFileSync(`${file}.new`, String(Math.random()));
     fs.renameSync(`${file}.new`, file);
   };
-  /** A save of the page's file loads the page anew. */
+  /** Saving the page's file reloads the page. */
   const expectFollowed = async (view: FakeView, name: string) => {
     const { reloads } = view;
-    // The watch begins when the session's folder is known, which needs no more than a turn here.
+    // The watch starts when the session's folder is known, which takes a single turn of the event loop here.
     await new Promise(setImmediate);
     write(name);
     await expect.poll(() => view.reloads).toBe(reloads + 1);
   };
 
-  it('follows its file, also to the next page and through a folder that is written anew', async () => {
+  it('follows its file, even to the next page and through a folder that is created again', async () => {
     for (const name of ['site/index.html', 'site/two.html', 'site/a.css']) write(name);
     const view = show('s1:a');
     view.navigate('vexel-file://local/s1/site/index.html');
@@ -196,7 +196,7 @@ describe('a preview', () => {
     expect(view.reloads).toBe(5);
   });
 
-  it('is followed in each view that shows it, until that shows something else', async () => {
+  it('is followed in each view that shows it, until the view shows something else', async () => {
     write('index.html');
     const [one, two] = [show('s1:a'), show('s1:b')];
     for (const view of [one, two]) view.navigate('vexel-file://local/s1/index.html');
@@ -214,11 +214,11 @@ it.each<[string, Partial<ContextMenuRequest>, string[]]>([
   ['the background of a preview', { pageUrl: 'vexel-file://local/s1/a.html' }, ['Reload']],
   ['a selection', { selectionText: 'a' }, ['Copy']],
   [
-    'a selected link to a file beside the page',
+    'a selected link to another file of the session',
     { selectionText: 'a', linkUrl: 'vexel-file://local/s1/b.html' },
     ['Copy', 'separator', 'Open hyperlink', 'Copy link'],
   ],
-  ['a link that may not leave', { linkUrl: 'custom:x' }, ['Copy link']],
+  ['a link that must not be opened outside', { linkUrl: 'custom:x' }, ['Copy link']],
   ['a field', { isEditable: true }, ['cut', 'copy', 'paste', 'separator', 'selectAll']],
 ])('has a menu for %s', (_name, request, labels) => {
   const view = show('s1:a');

@@ -1,5 +1,5 @@
-// Tells when the file of a previewed page was saved, or deleted. A preview may be of a file in the home folder, so its
-// folder alone is watched, and nothing below.
+// Reports when the file of a previewed page is saved or deleted. The file may be directly in the home folder, so only
+// its own folder is watched, without subfolders.
 import fs from 'node:fs';
 import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
@@ -12,7 +12,7 @@ import {
 
 const log = createLogger('htmlPreviewWatcher');
 
-/** Makes one change of a save in several steps. */
+/** Combines the steps of one save into a single change. */
 const DEBOUNCE_MS = 300;
 
 interface Target {
@@ -21,9 +21,9 @@ interface Target {
 }
 
 interface WatchedDir {
-  /** By their absolute paths. */
+  /** By absolute path. */
   targets: Map<string, Target>;
-  /** Missing while the folder cannot be watched. */
+  /** Undefined while the folder can't be watched. */
   stop?: (() => void) | undefined;
 }
 
@@ -32,7 +32,10 @@ export class HtmlPreviewWatcher {
 
   constructor(private readonly resolveRoot: ResolveSessionRoot) {}
 
-  /** Of the file that a page was made from. The answer ends the watch; null for a page from elsewhere. */
+  /**
+   * Watches the file that a page was loaded from. Returns a function that ends the watch, or null if the page doesn't
+   * come from a session's file.
+   */
   async watchPage(url: string, onChange: () => void): Promise<(() => void) | null> {
     const page = parseVexelFileUrl(url);
     if (!page) return null;
@@ -69,8 +72,8 @@ export class HtmlPreviewWatcher {
     const failed = (error: unknown) => log.warn({ dir }, 'preview watch setup failed', error);
     try {
       const watcher = fs.watch(dir, { persistent: false }, (_kind, name) => {
-        // The folder's own end comes under its own name.
-        if (name === null || name === path.basename(dir)) return this.beginAnew(dir, watched);
+        // If the folder itself is deleted, the event has the folder's name.
+        if (name === null || name === path.basename(dir)) return this.restart(dir, watched);
         const target = watched.targets.get(path.join(dir, name));
         if (target) this.changed(target);
       });
@@ -81,15 +84,15 @@ export class HtmlPreviewWatcher {
       });
       return () => watcher.close();
     } catch (error) {
-      // A build may delete its whole folder and write it anew.
-      if (isEnoent(error)) return this.watch(dir, () => this.beginAnew(dir, watched));
+      // A build may delete its whole folder and create it again.
+      if (isEnoent(error)) return this.watch(dir, () => this.restart(dir, watched));
       failed(error);
       return undefined;
     }
   }
 
-  /** The folder itself came or went, and every file with it. */
-  private beginAnew(dir: string, watched: WatchedDir): void {
+  /** The folder itself was deleted or created, together with all its files. */
+  private restart(dir: string, watched: WatchedDir): void {
     watched.stop?.();
     watched.stop = this.subscribe(dir, watched);
     for (const target of watched.targets.values()) this.changed(target);

@@ -28,7 +28,7 @@ function buildViewTemplate(view: View, request: ContextMenuRequest, desktop: Men
   );
 }
 
-/** Another file of the session is for the view alone: the system knows no such address. */
+/** Links to other files of the session only open in the view, because the system doesn't know their scheme. */
 const viewLinkItems = (view: View, href: string, desktop: MenuDesktop): MenuItem[] =>
   href.startsWith(`${VEXEL_FILE_SCHEME}://`)
     ? [{ label: 'Open hyperlink', click: () => view.load(href) }, copyItem(desktop, href, 'Copy link')]

@@ -1,5 +1,6 @@
-// Reads files as git keeps them. A list of changes asks for hundreds at once, and starting a git for each would hold up
-// everything else in this process. So one git reads for all who ask, and those who ask meanwhile share the next.
+// Reads files as git stores them. A list of changes needs hundreds of them at the same time, and starting a git process
+// for each would block everything else in this process. So one git process reads them all, and requests that arrive
+// while it runs share the next one.
 import { FreshRuns } from '@/main/core/sharedRuns';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import { decodeText } from '../mimeTypes';
@@ -8,14 +9,14 @@ import { type GitRunOptions, runGitForBytes } from './runGit';
 
 export class FileTexts {
   private readonly batches = new FreshRuns<string[]>();
-  /** Those that the next batch of a folder reads. */
+  /** The names that the next batch of each folder will read. */
   private readonly nextNames = new Map<string, string[]>();
 
   constructor(private readonly optionsFor: (cwd: string) => GitRunOptions) {}
 
-  /** The name is one that git knows, such as `HEAD:./a.ts`. Empty for what is no file. */
+  /** `name` is an object name that git understands, such as `HEAD:./a.ts`. Returns an empty text if it isn't a file. */
   async read(cwd: string, name: string): Promise<string> {
-    // Git reads one name a line, and such a name would be two, or lose its end.
+    // Git reads one name per line, so a name with a line break needs its own call.
     if (/[\r\n]/.test(name)) return (await ask(cwd, 'cat-file', 'blob', name)) ?? '';
     if (!cwd) return '';
     const names = this.nextNames.get(cwd) ?? [];
@@ -29,7 +30,7 @@ export class FileTexts {
   }
 }
 
-/** As many texts as names. */
+/** Returns one text for each name. */
 async function readTexts(cwd: string, names: readonly string[], options: GitRunOptions): Promise<string[]> {
   if (!(await isInWorkingTree(cwd))) return names.map(() => '');
   const texts: string[] = [];
@@ -37,15 +38,16 @@ async function readTexts(cwd: string, names: readonly string[], options: GitRunO
     const input = names.slice(texts.length).join('\n') + '\n';
     const { bytes, isCut } = await runGitForBytes(cwd, [...QUERY, 'cat-file', '--batch'], { ...options, input });
     const read = parseObjects(bytes, isCut);
-    // Git gives up at an object that it cannot read. The others have not been asked for then.
+    // Git stops at an object that it can't read. Skip that one, and ask for the rest again.
     texts.push(...(read.length > 0 ? read : ['']));
   }
   return texts;
 }
 
 /**
- * Each object is a line with its type and size, its bytes and a line feed; a name without one has a line that says so.
- * One that is cut off is left out, unless it is the first: then it is too long by itself.
+ * Git prints a line with the type and size of each object, its bytes and a line feed, or only a line if there is no
+ * such object. An object that is cut off is left out and read again, unless it is the first: then it alone exceeds the
+ * limit.
  */
 function parseObjects(output: Buffer, isCut: boolean): string[] {
   const texts: string[] = [];

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import { parsePorcelain, parseRemoteToOwnerRepo } from './gitOutput';
 
-it('leaves out the entry in which the output was cut', () => {
+it('leaves out the entry that was cut off', () => {
   const cut = `?? a\0R  new\0old\0?? half of a na${GIT_OUTPUT_CUT_MARK}`;
   expect(parsePorcelain(cut, '').map(({ path }) => path)).toEqual(['a', 'old -> new']);
 });

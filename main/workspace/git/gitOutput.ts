@@ -1,4 +1,4 @@
-// Reads what git prints, and the addresses that it knows.
+// Parses the output of git commands, and the addresses of remotes.
 import {
   type BranchDrift,
   type BranchesInfo,
@@ -7,15 +7,18 @@ import {
   type GitLogEntry,
 } from '@/shared/types/git';
 
-/** Each record ends with the mark. Where the output was cut, its last record is only a part and left out. */
+/**
+ * Splits output in which each record ends with `end`. If the output was cut off, its incomplete last record is left
+ * out.
+ */
 function records(output: string, end: string): string[] {
   const kept = output.endsWith(GIT_OUTPUT_CUT_MARK) ? output.slice(0, -GIT_OUTPUT_CUT_MARK.length) : output;
   return kept.split(end).slice(0, -1);
 }
 
 /**
- * Reads `status --porcelain=v1 -z`, where names stand as they are. Its paths start at the repository's top: the folder
- * in question, with a slash at its end, is cut off.
+ * Parses `status --porcelain=v1 -z`, which doesn't quote names. Its paths start at the top of the repository, so
+ * `folder`, which ends with a slash, is removed from them.
  */
 export function parsePorcelain(output: string, folder: string): GitFileStatus[] {
   const files: GitFileStatus[] = [];
@@ -57,7 +60,7 @@ export function parseBranchUpstreams(
   };
 }
 
-/** Of "[ahead 1, behind 2]", "[gone]" or nothing. */
+/** Parses "[ahead 1, behind 2]", "[gone]" or an empty text. */
 function parseUpstreamTrack(track: string): BranchDrift {
   const count = (word: string) => Number(new RegExp(`${word} (\\d+)`).exec(track)?.[1] ?? 0);
   return { ahead: count('ahead'), behind: count('behind'), ...(track.includes('gone') && { gone: true }) };
@@ -65,16 +68,16 @@ function parseUpstreamTrack(track: string): BranchDrift {
 
 export const REMOTE_BRANCH_FORMAT = '%(refname:short)%00%(symref)';
 
-/** Without those that only point at another, such as a remote's HEAD. */
+/** Leaves out references that only point to another one, such as a remote's HEAD. */
 export const parseRemoteBranches = (output: string): string[] =>
   records(output, '\n')
     .map((line) => line.split('\0'))
     .flatMap(([name = '', target]) => (target ? [] : [name]));
 
-/** "owner/repository" of an address such as `https://host/owner/repository.git` or `git@host:owner/repository`. */
+/** Returns "owner/repository" for `https://host/owner/repository.git` or `git@host:owner/repository`. */
 export function parseRemoteToOwnerRepo(url: string): string | null {
   const address = url.trim().replace(/\.git$/i, '');
-  // An address with a scheme comes first: its port is no part of the path.
+  // Addresses with a scheme are tried first, because their port is not part of the path.
   const match = /^[a-z][a-z\d+.-]*:\/\/[^/]+\/(.+)$/i.exec(address) ?? /^[^@\s]+@[^:\s]+:(.+)$/.exec(address);
   return match?.[1] ?? null;
 }

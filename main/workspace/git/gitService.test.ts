@@ -9,7 +9,7 @@ import { runGitStrict } from './runGit';
 const { dir, root, git, write, commit } = useGitRepository();
 const service = new GitService();
 
-/** Everything that the panels ask. */
+/** Everything that the panels request. */
 const ask = (cwd: string) =>
   Promise.all([
     service.repoInfo(cwd),
@@ -25,12 +25,12 @@ const ask = (cwd: string) =>
 const letters = async (cwd: string) =>
   (await service.status(cwd)).map(({ index, working, path }) => `${index}${working} ${path}`);
 
-/** The files of a diff, by its own headers. */
+/** The files of a diff, from its headers. */
 const filesOf = (diff: string) => Array.from(diff.matchAll(/^diff --git (.*)$/gm), ([, names]) => names);
 
-it('answers the same whatever the user, the shell or the repository has set, and runs none of their programs', async () => {
+it('gives the same answers whatever the user, the shell or the repository has configured, and runs none of their programs', async () => {
   vi.stubEnv('GIT_AUTHOR_DATE', '2001-01-01T00:00:00Z');
-  // The signature makes git call the program that checks it. Git fails if the program ends before it has read its input.
+  // Git runs this program to check the signature, and fails if it ends before it has read its input.
   const trace = path.join(dir(), 'trace');
   const program = write(
     '../program',
@@ -77,7 +77,7 @@ it('answers the same whatever the user, the shell or the repository has set, and
   expect(fs.existsSync(trace)).toBe(false);
 });
 
-it('runs nothing that a repository brings along before the user has begun to work there', async () => {
+it('runs no program from a repository before the user has started to work there', async () => {
   const trace = path.join(dir(), 'trace');
   const program = write('../program', `#!/bin/sh\necho "ran $1" >> '${trace}'\n[ "$1" = clean ] && cat\n`, 0o755);
   const inner = (...args: string[]) => runGitStrict(path.join(root(), 'inner'), args);
@@ -93,7 +93,7 @@ it('runs nothing that a repository brings along before the user has begun to wor
   await git('commit', '--quiet', '--allow-empty', '--message=second');
   write('../included', `[filter "own"]\nprocess = ${program}\nclean = ${program} clean\nrequired\n`);
   for (const run of [git, inner]) await run('config', 'include.path', path.join(dir(), 'included'));
-  // What a partial clone lacks comes from its remote, whose address may be a program.
+  // Missing objects of a partial clone come from its remote, whose address may be a program.
   const id = (await git('rev-parse', 'HEAD:missing.txt')).trim();
   fs.rmSync(path.join(root(), '.git/objects', id.slice(0, 2), id.slice(2)));
   const remote = { 'remote.origin.url': `ext::${program} fetch`, 'remote.origin.promisor': 'true' };
@@ -117,7 +117,7 @@ it('runs nothing that a repository brings along before the user has begun to wor
   expect(fs.readFileSync(trace, 'utf8')).toMatch(/ran fetch/);
 });
 
-it('leaves the index alone, which the agent may be writing', async () => {
+it('does not touch the index, which the agent may be writing', async () => {
   const file = write('a.txt', 'one\n');
   await commit('first');
   fs.utimesSync(file, 1000, 1000);
@@ -128,7 +128,7 @@ it('leaves the index alone, which the agent may be writing', async () => {
   expect(fs.statSync(index)).toMatchObject({ ino: before.ino, mtimeMs: before.mtimeMs });
 });
 
-it('speaks of a project in a sub-folder as that folder sees it, whatever its files are called', async () => {
+it('uses paths relative to a project in a subfolder, whatever its files are called', async () => {
   const project = path.join(root(), 'apps/[web] ü');
   const inProject = (name: string) => `apps/[web] ü/${name}`;
   write('top.txt', 'top\n');
@@ -163,12 +163,12 @@ it('speaks of a project in a sub-folder as that folder sees it, whatever its fil
   expect(await service.diff(project, 'staged')).toMatch(/rename from "old \\"name\\".txt"\nrename to new name.txt/);
   expect(await service.showFile(project, 'HEAD', 'app/[...slug]/page.ts')).toBe('app/[...slug]/page.ts\n');
   expect(await service.showFile(project, '', 'new name.txt')).toBe('old "name".txt\n');
-  // A folder, a way out, and a name that git could take for a pattern.
+  // A folder, a path that leads outside, and a name that git could read as a pattern.
   for (const name of ['app', '../../top.txt', 'app/[...none]/page.ts'])
     expect(await service.showFile(project, 'HEAD', name)).toBe('');
 });
 
-it('gives each of many files its own text, beside one that is too long and one that cannot be read', async () => {
+it('returns the text of each of many files, even if one is too long and one cannot be read', async () => {
   const texts = {
     ...{ 'ä b': 'é\n\n', log: 'x'.repeat(6_000_000), spoiled: 'unreadable', last: 'no line feed' },
     ...{ 'last\nlast': 'two lines', 'last\r': 'a return' },
@@ -188,14 +188,14 @@ it('gives each of many files its own text, beside one that is too long and one t
   expect(long).toMatch(/^x{5000000,}\n\[truncated\]\n$/);
 });
 
-it('decodes the text of a file as it is decoded in the folder', async () => {
+it('decodes the text of a file in the same way as files in the folder', async () => {
   const file = write('latin1.csv', '');
   fs.writeFileSync(file, Buffer.from('Größe;Maß', 'latin1'));
   await commit('first');
   expect(await service.showFile(root(), 'HEAD', 'latin1.csv')).toBe('Größe;Maß');
 });
 
-it('shows a file in conflict against the side that was checked out', async () => {
+it('shows a file in conflict against the version that was checked out', async () => {
   write('a.txt', 'base\n');
   await commit('base');
   await git('checkout', '--quiet', '-b', 'other');
@@ -210,7 +210,7 @@ it('shows a file in conflict against the side that was checked out', async () =>
   expect(await service.showFile(root(), '', 'a.txt')).toBe('ours\n');
 });
 
-it('says so when git gives up at a file, and does not leave out the others in silence', async () => {
+it('throws if git stops at a file, instead of silently leaving out the others', async () => {
   write('a.txt', 'one\n');
   write('b.txt', 'one\n');
   await commit('first');
@@ -226,7 +226,7 @@ it('says so when git gives up at a file, and does not leave out the others in si
     await expect(service.diff(root(), scope)).rejects.toThrow("fatal: b.txt: clean filter 'gone' failed");
 });
 
-it('takes no ref for an option and no folder for a branch', async () => {
+it('does not mistake a ref for an option, or a folder for a branch', async () => {
   write('docs/a.txt', 'one\n');
   await commit('first');
   const edited = write('docs/a.txt', 'edited\n');
@@ -241,7 +241,7 @@ it('takes no ref for an option and no folder for a branch', async () => {
   expect(fs.readFileSync(edited, 'utf8')).toBe('edited\n');
 });
 
-it('has an empty answer where there is no repository, no commit or no git', async () => {
+it('returns an empty answer without a repository, a commit or git', async () => {
   const noBranches = {
     current: '',
     detached: false,
@@ -265,7 +265,7 @@ it('has an empty answer where there is no repository, no commit or no git', asyn
   expect(await service.fetchAll(root())).toEqual({ ok: false, stderr: expect.stringContaining('ENOENT') });
 });
 
-it('knows the branches, what they follow and how far they have moved apart, and catches up', async () => {
+it('lists the branches, their upstreams and how far they have diverged, and fast-forwards', async () => {
   write('a.txt', 'one\n');
   await commit('first');
   await git('branch', 'gone');
@@ -315,7 +315,7 @@ it('knows the branches, what they follow and how far they have moved apart, and 
   expect(await service.branches(clone)).toMatchObject({ current: 'HEAD', detached: true });
 });
 
-it('checks out the branch beside a tag of its name, and forgets no merge that is under way', async () => {
+it('checks out a branch that has the same name as a tag, and keeps an unfinished merge', async () => {
   write('a.txt', 'one\n');
   await commit('first');
   await git('branch', 'other');
@@ -331,10 +331,10 @@ it('checks out the branch beside a tag of its name, and forgets no merge that is
   expect(fs.existsSync(path.join(root(), '.git/MERGE_HEAD'))).toBe(true);
 });
 
-it('never answers with a diff that was read before the question', async () => {
+it('never returns a diff that was read before the request', async () => {
   const file = write('a.txt', 'one\n');
   await commit('first');
-  // A git that keeps each diff back until it is let go.
+  // This git holds back each diff until the test allows it to continue.
   const [hasRead, mayAnswer] = [path.join(dir(), 'hasRead'), path.join(dir(), 'mayAnswer')];
   const hold = `text=$(git "$@"); echo >> '${hasRead}'; until [ -e '${mayAnswer}' ]; do sleep 0.01; done; echo "$text"`;
   const script = `PATH='${process.env.PATH}'\ncase "$*" in *' diff '*) ${hold} ;; *) exec git "$@" ;; esac`;

@@ -1,5 +1,5 @@
-// Answers what the application wants to know of a local repository, and fetches, pulls and checks out. A question that
-// git cannot answer gets an empty value, so that anything may ask about any folder. Only a diff that breaks off fails.
+// Answers the application's questions about a local repository, and fetches, pulls and checks out. If git can't answer
+// a question, the result is empty, so that callers may ask about any folder. Only a diff that fails halfway throws.
 import { errorMessage } from '@/main/core/errors';
 import { FreshRuns } from '@/main/core/sharedRuns';
 import {
@@ -33,16 +33,20 @@ const NETWORK_OPTIONS: GitRunOptions = { timeoutMs: 120_000 };
 
 const BRANCH_REF_PREFIX = 'refs/heads/';
 
-/** Whatever the user or the repository has set: git's own plain text. Of the programs that it names, only filters run. */
+/**
+ * Produces git's plain format, whatever the user or the repository has configured. Of the configured programs, only
+ * filters run.
+ */
 const DIFF = [
-  // A diff refreshes the index, and takes its lock for that, whatever is said of optional locks.
+  // A diff refreshes the index and locks it, even with `--no-optional-locks`.
   ...['-c', 'diff.autoRefreshIndex=false', '-c', 'diff.suppressBlankEmpty=false'],
   ...['diff', '--relative', '--no-ext-diff', '--no-textconv', '--no-color', '--src-prefix=a/', '--dst-prefix=b/'],
-  // Otherwise a submodule's changes may be listed by a git of its own, which would run what the submodule names.
+  // Otherwise git may list a submodule's changes with a second git process, which would run the programs that the
+  // submodule configures.
   '--submodule=short',
 ];
 
-/** Git would take it for an option. */
+/** Git would treat such a name as an option. */
 const isOption = (ref: string): boolean => ref.startsWith('-');
 
 interface UnpushedInfo {
@@ -61,8 +65,9 @@ export class GitService {
   private readonly diffs = new FreshRuns<string>();
 
   /**
-   * A repository can name programs that git runs when it compares files or fetches what a partial clone lacks. They run
-   * only in a folder where the user has begun to work: just looking at one must not run anything from it.
+   * A repository can configure programs that git runs when it compares files or fetches what a partial clone lacks.
+   * They run only in folders where the user has started to work. Merely looking at a folder must not run anything from
+   * it.
    */
   constructor(private readonly isWorkedIn: (cwd: string) => boolean = () => true) {}
 
@@ -93,7 +98,7 @@ export class GitService {
     const compared = (await this.isRepo(cwd)) && (await this.compared(cwd, scope));
     if (!compared) return '';
     const result = await this.compareFiles(cwd, [...DIFF, compared], ...(file ? [file] : []));
-    // Git gives up at the first file that it cannot compare.
+    // Git stops at the first file that it can't compare.
     if (result.exitCode !== 0) throw new Error(gitFailure(result, 'diff').split('\n').at(-1));
     return result.stdout;
   }
@@ -106,16 +111,17 @@ export class GitService {
     const restricted = async () => [
       ...(await withoutOwnFilters(cwd)),
       ...command,
-      // A submodule has settings of its own.
+      // A submodule has its own settings, which could name other programs.
       '--ignore-submodules=dirty',
     ];
     const args = this.isWorkedIn(cwd) ? command : await restricted();
     return runGit(cwd, [...QUERY, ...args, '--', ...paths], this.optionsFor(cwd));
   }
 
-  /** Null for a branch without a base, such as one with a single commit. */
+  /** Returns null if there is nothing to compare with, for example on a branch with a single commit. */
   private async compared(cwd: string, scope: GitDiffScope): Promise<string | null> {
-    // A file in conflict has several texts in the index. Without a choice git prints a form that only people can read.
+    // A file in conflict has several versions in the index. Without this option, git prints a combined format that only
+    // people can read.
     if (scope === 'uncommitted') return '--ours';
     if (scope === 'staged') return '--cached';
     const base = await askLine(cwd, 'rev-parse', '--verify', '--quiet', await this.resolveMergeBase(cwd));
@@ -126,16 +132,16 @@ export class GitService {
     return countUntrackedLines(cwd, paths);
   }
 
-  /** The text as git keeps it; an empty ref means the index. Empty for what is no file there. */
+  /** Returns the text as git stores it. An empty ref means the index. The result is empty if there is no such file. */
   async showFile(cwd: string, ref: string, filePath: string): Promise<string> {
     if (!filePath || filePath.split('/').includes('..')) return '';
     const read = (name: string) => this.fileTexts.read(cwd, name);
-    // A file in conflict has several texts in the index. The second is the one that its diff starts from.
+    // A file in conflict has several versions in the index. Its diff starts from the second.
     const texts = await Promise.all([read(`${ref}:./${filePath}`), ref === '' ? read(`:2:./${filePath}`) : '']);
     return texts[0] || texts[1];
   }
 
-  /** Where the branch left the origin's default branch. */
+  /** Returns the commit where the branch left the origin's default branch. */
   async resolveMergeBase(cwd: string): Promise<string> {
     return (await askLine(cwd, 'merge-base', 'HEAD', 'origin/HEAD')) ?? FALLBACK_MERGE_BASE;
   }
@@ -153,7 +159,8 @@ export class GitService {
   }
 
   async log(cwd: string, limit = 20): Promise<GitLogEntry[]> {
-    // A signature would be checked with the program that the repository names, and printed among the commits.
+    // Otherwise git would check signatures with a program that the repository configures, and print the result among
+    // the commits.
     const options = ['--no-show-signature', '--encoding=UTF-8', `--format=${LOG_FORMAT}`];
     return parseLog((await ask(cwd, 'log', '-n', String(limit), ...options)) ?? '');
   }
@@ -202,7 +209,7 @@ export class GitService {
     return runMutation(cwd, ['fetch', '--all', '--prune'], NETWORK_OPTIONS);
   }
 
-  /** Moves the branch that is checked out to the one that it follows; git refuses where that would lose anything. */
+  /** Fast-forwards the checked-out branch to its upstream. Git refuses if anything would be lost. */
   async fastForwardBranch(cwd: string, branch: string): Promise<GitMutationResult> {
     const refuse = (stderr: string): GitMutationResult => ({ ok: false, stderr });
     if (!isGitRef(branch)) return refuse('Invalid branch name');
@@ -210,28 +217,29 @@ export class GitService {
     if (current !== branch) return refuse(`HEAD is on '${current || 'unknown'}', not '${branch}'`);
     const upstream = await askLine(cwd, 'rev-parse', '--abbrev-ref', '@{upstream}');
     if (!upstream) return refuse(`Branch '${branch}' has no upstream`);
-    // The user may have set that a pull rebases.
+    // The user may have configured that a pull rebases.
     return runMutation(cwd, ['pull', '--ff-only', '--no-rebase'], NETWORK_OPTIONS);
   }
 
-  /** Checks out a local branch. Where there is none, the remote says from whose branch of that name it is made. */
+  /** Checks out a local branch. If it doesn't exist, it is created from the branch with the same name on `remote`. */
   async checkout(cwd: string, branch: string, remote?: string): Promise<void> {
     if (!cwd) throw new Error('checkout: cwd is required');
     if (isOption(branch)) throw new Error(`invalid reference: ${branch}`);
     const fullName = (ref: string) => askLine(cwd, 'rev-parse', '--symbolic-full-name', ref);
     const [wanted, current] = await Promise.all([
-      // A tag may have the name of the remote branch.
+      // A tag may have the same name as the remote branch.
       fullName(remote ? `heads/${branch}` : branch),
       fullName('HEAD'),
     ]);
-    // Git would forget a merge that is under way, even where there is nothing to switch.
+    // Git would discard the state of an unfinished merge, even if there is nothing to switch.
     if (wanted && wanted === current) return;
-    // Beside a tag of the same name, the lists call a branch "heads/name". Git would check that out without the branch.
+    // If a tag has the same name, lists show the branch as "heads/name". Git would check that out with a detached HEAD.
     const name = wanted?.startsWith(BRANCH_REF_PREFIX) ? wanted.slice(BRANCH_REF_PREFIX.length) : branch;
-    // Unlike `checkout`, this refuses to leave a merge or rebase, and takes no file's name for a branch.
+    // Unlike `checkout`, `switch` refuses to leave an unfinished merge or rebase, and doesn't mistake a file's name for
+    // a branch.
     const isNew = remote && !wanted;
     const target = isNew ? ['--create', branch, `refs/remotes/${remote}/${branch}`] : [name];
-    // The option to follow the remote branch would fail in a clone that was made of another single branch.
+    // `--track` would fail in a clone that contains only a different branch.
     const result = await runGit(cwd, ['-c', 'branch.autoSetupMerge=true', 'switch', ...target]);
     if (result.exitCode !== 0) throw new Error(gitFailure(result, `checkout ${branch}`));
   }

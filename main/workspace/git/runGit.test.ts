@@ -12,7 +12,7 @@ afterEach(() => void vi.useRealTimers());
 
 const alias = (script: string) => ['-c', `alias.try=!${script}`, 'try'];
 
-it('keeps five megabytes of the output and tells how the command ended', async () => {
+it('keeps five megabytes of output and reports how the command ended', async () => {
   const { stdout, exitCode } = await runGit(root(), alias('yes | head -c 6000000; exit 3'));
   expect(exitCode).toBe(3);
   expect(stdout.endsWith(GIT_OUTPUT_CUT_MARK)).toBe(true);
@@ -24,13 +24,13 @@ it('keeps five megabytes of the output and tells how the command ended', async (
   );
 });
 
-it('ends a command that takes too long, or longer than the application, with all that it has started', async () => {
+it('ends a command that times out, or that outlives the application, together with its helpers', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   const pidFile = path.join(root(), 'pid');
   const args = alias('sleep 1000 & echo $! > pid; wait');
   const start = async () => {
     fs.writeFileSync(pidFile, '');
-    // Far away: each look of the poll moves the clock, too.
+    // A distant time, because each attempt of the poll advances the clock too.
     const ended = runGit(root(), args, { timeoutMs: 60_000 }).catch((error: Error) => error.message);
     await expect.poll(() => fs.readFileSync(pidFile, 'utf8')).toMatch(/\n$/);
     return { ended, helper: Number(fs.readFileSync(pidFile, 'utf8')) };

@@ -1,14 +1,14 @@
-// Runs the `git` program. Every git command of this machine passes through here.
+// Runs the `git` program. Every git command on this machine goes through here.
 import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { requireAnswer } from '@/main/core/answeringFolder';
 import { endWithApplication, endWithHelpers, OWN_GROUP } from '@/main/core/processGroup';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 
-/** Of the standard output; what comes after it is dropped. */
+/** The limit for standard output. Anything beyond it is dropped. */
 const OUTPUT_BYTE_LIMIT = 5 * 1024 * 1024;
 
-/** A shell may have set these for one repository. The folder alone says which is meant. */
+/** A shell may have set these variables for one repository. Only the folder may decide which repository is used. */
 const UNSET_VARIABLES = [
   ...['GIT_DIR', 'GIT_WORK_TREE', 'GIT_COMMON_DIR', 'GIT_INDEX_FILE', 'GIT_PREFIX'],
   ...['GIT_OBJECT_DIRECTORY', 'GIT_ALTERNATE_OBJECT_DIRECTORIES', 'GIT_SHALLOW_FILE', 'GIT_GRAFT_FILE'],
@@ -16,35 +16,38 @@ const UNSET_VARIABLES = [
 ];
 
 export interface GitRunOptions {
-  /** A command with a limit also ends with the application: nobody else would end one that hangs. */
+  /** A command with a timeout also ends when the application exits. Nothing else would end one that hangs. */
   timeoutMs?: number;
-  /** What git reads from its standard input. */
+  /** Passed to git's standard input. */
   input?: string;
-  /** Git fetches what a partial clone lacks, and that can run any program that the repository names as its remote. */
+  /**
+   * Prevents git from fetching what a partial clone lacks, which can run any program that the repository configures as
+   * its remote.
+   */
   isOffline?: boolean;
 }
 
 interface GitRunEnd {
   stderr: string;
-  /** -1 when a signal ended it. */
+  /** -1 if a signal ended git. */
   exitCode: number;
 }
 
 export interface GitRunResult extends GitRunEnd {
-  /** Ends with `GIT_OUTPUT_CUT_MARK` when there was more. */
+  /** Ends with `GIT_OUTPUT_CUT_MARK` if there was more output. */
   stdout: string;
 }
 
 /**
- * Rejects only when the folder doesn't answer, or git cannot be started or takes too long. It never asks for a password
- * on a terminal.
+ * Rejects only if the folder doesn't respond, or if git can't be started or times out. Git never asks for a password on
+ * a terminal.
  */
 export async function runGit(cwd: string, args: readonly string[], options?: GitRunOptions): Promise<GitRunResult> {
   const { bytes, isCut, ...end } = await runGitForBytes(cwd, args, options);
   return { stdout: bytes.toString() + (isCut ? GIT_OUTPUT_CUT_MARK : ''), ...end };
 }
 
-/** The same with the standard output as it comes, for a format that counts bytes. */
+/** The same, but returns the standard output as bytes, for formats that contain byte counts. */
 export async function runGitForBytes(
   cwd: string,
   args: readonly string[],
@@ -52,9 +55,10 @@ export async function runGitForBytes(
 ): Promise<GitRunEnd & { bytes: Buffer; isCut: boolean }> {
   await requireAnswer(cwd);
   return new Promise((resolve, reject) => {
-    // A repository may name a program as its file monitor, and nobody has agreed to run that.
+    // A repository can configure a program as its file monitor, and the user hasn't agreed to run it.
     const child = spawn('git', ['-C', cwd, '-c', 'core.fsmonitor=', ...args], {
-      // Node.js waits until a new process has entered its folder. Git enters the repository's by itself.
+      // Node.js blocks until a new process has entered its working directory, which may be on a drive that hangs. So
+      // git starts in the root directory and enters the repository itself, through `-C`.
       cwd: path.parse(process.execPath).root,
       env: {
         ...process.env,
@@ -63,7 +67,8 @@ export async function runGitForBytes(
         ...(isOffline && { GIT_ALLOW_PROTOCOL: 'none' }),
       },
       windowsHide: true,
-      // A session of its own: ssh finds no terminal to ask on, and a kill reaches the helpers that git has started.
+      // In its own session, ssh finds no terminal to ask for a password on, and a kill also reaches git's helper
+      // processes.
       ...OWN_GROUP,
     });
     const timer =
@@ -72,7 +77,7 @@ export async function runGitForBytes(
         endWithHelpers(child, 'SIGKILL');
         reject(new Error(`git ${args.join(' ')} timed out after ${timeoutMs}ms`));
       }, timeoutMs);
-    // Asked to end, git takes its locks away first.
+    // SIGTERM lets git remove its lock files before it exits.
     if (timer) endWithApplication(child, 'SIGTERM');
 
     const output: Buffer[] = [];
@@ -91,19 +96,20 @@ export async function runGitForBytes(
         exitCode: exitCode ?? -1,
       });
     });
-    // Where too many files are open there are no streams. That throws here, after the failure has got its listener.
+    // If too many files are open, these streams don't exist and the next line throws. By then the error listener is in
+    // place.
     child.stdout.on('data', (chunk: Buffer) => {
       size += chunk.length;
       if (size <= OUTPUT_BYTE_LIMIT) output.push(chunk);
     });
     child.stderr.on('data', (chunk: Buffer) => complaints.push(chunk));
-    // Git may end before it has read everything. Its exit code tells of that.
+    // Git may exit before it has read all input. The exit code shows whether it failed.
     child.stdin.on('error', () => {});
     child.stdin.end(input);
   });
 }
 
-/** Rejects with git's own words when it fails. */
+/** Rejects with git's error message if the command fails. */
 export async function runGitStrict(cwd: string, args: readonly string[], options?: GitRunOptions): Promise<string> {
   const result = await runGit(cwd, args, options);
   if (result.exitCode !== 0) throw new Error(gitFailure(result, args.join(' ')));

@@ -6,7 +6,7 @@ import { countUntrackedLines } from './untrackedLines';
 
 const tempDir = useTempDir();
 
-it('counts the lines of new files, and neither those of binary ones nor any outside the folder', async () => {
+it('counts the lines of new files, but not those of binary files or files outside the folder', async () => {
   const contents = {
     empty: '',
     two: 'a\nb\n',

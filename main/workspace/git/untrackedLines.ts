@@ -1,4 +1,4 @@
-// Counts the lines of files that git does not know yet, so that they can be listed like changed ones.
+// Counts the lines of untracked files, so that they can be listed like changed ones.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { folderExists } from '@/main/core/answeringFolder';
@@ -8,11 +8,11 @@ import type { UntrackedLineCounts } from '@/shared/types/git';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 
 const MAX_CONCURRENT_READS = 32;
-/** A zero byte this early makes a file binary. */
+/** A file with a zero byte in this first part counts as binary. */
 const BINARY_SNIFF_BYTES = 8 * 1024;
 const LINE_FEED = 0x0a;
 
-/** The paths are relative to the folder. Those that lead out of it or cannot be read are left out. */
+/** The paths are relative to the folder. Paths that lead outside it or can't be read are left out. */
 export async function countUntrackedLines(cwd: string, paths: readonly string[]): Promise<UntrackedLineCounts> {
   if (!(await folderExists(cwd))) return {};
   const counts = await inBatches(MAX_CONCURRENT_READS, paths, (file) =>
@@ -28,13 +28,13 @@ async function countLines(cwd: string, relativePath: string): Promise<number | n
   const file = path.resolve(cwd, relativePath);
   if (workspaceRelativePath(cwd, file) === null) throw new Error(`path escapes cwd: ${relativePath}`);
   const stats = await fs.lstat(file);
-  // Git keeps the target of a link as the link's text.
+  // Git stores the target of a link as its content.
   if (stats.isSymbolicLink()) return countFileLines([await fs.readlink(file, 'buffer')]);
   if (!stats.isFile()) return 0;
   return withRegularFile(file, fs.constants.O_RDONLY, (handle) => countFileLines(readChunks(handle)));
 }
 
-/** Null for a binary file. A last line counts with or without its line feed. */
+/** Returns null for a binary file. The last line counts even without a line feed. */
 async function countFileLines(chunks: Iterable<Buffer> | AsyncIterable<Buffer>): Promise<number | null> {
   let examined = 0;
   let lineFeeds = 0;

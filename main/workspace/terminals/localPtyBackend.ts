@@ -9,7 +9,8 @@ export class LocalPtyBackend implements PtyBackend<LocalTerminal> {
   async open(target: LocalTerminal, attempt: PtyAttempt, listener: PtyListener): Promise<PtyConnection> {
     const { manager } = this;
     const { ptyKey, attemptId } = attempt;
-    // What the agent prints in its own interface is read first for what it reports of itself.
+    // The output of the agent's own interface takes another path, because the agent's status messages are read from it
+    // first.
     const data = isCliPtyKey(ptyKey) ? () => {} : listener.data;
     await manager.create(ptyKey, { ...target, ...attempt }, { ...listener, data });
     return {

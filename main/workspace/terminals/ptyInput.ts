@@ -1,12 +1,12 @@
-// What is typed or pasted into a terminal, for a program that may be slow to read it.
+// Writes typed or pasted text to a terminal whose program may be slow to read it.
 import fs from 'node:fs';
 import { hasSystemCode } from '@/main/core/errors';
 
 const RETRY_MS = 5;
 
 /**
- * Used in place of the library's own writing. That keeps a processor busy for as long as a program doesn't read, and goes
- * on after the terminal is closed, into whatever file has been given its number by then.
+ * Replaces the library's own writing. The library keeps a CPU core busy while a program doesn't read, and continues
+ * after the terminal was closed, possibly into another file that has received the same descriptor.
  */
 export class PtyInput {
   private readonly waiting: Buffer[] = [];
@@ -14,7 +14,7 @@ export class PtyInput {
 
   constructor(
     private readonly fd: number,
-    /** The number is the terminal's for as long as the program runs, and a little longer. */
+    /** The descriptor belongs to the terminal as long as the program runs, and a little longer. */
     private readonly hasEnded: () => boolean,
   ) {}
 
@@ -43,13 +43,13 @@ export class PtyInput {
   }
 }
 
-/** 0 while the system takes no more. */
+/** Returns 0 while the system accepts no more input. */
 function tryWrite(fd: number, bytes: Buffer): number {
   try {
     return fs.writeSync(fd, bytes);
   } catch (error) {
     if (hasSystemCode(error, 'EAGAIN')) return 0;
-    // The terminal takes nothing more.
+    // The terminal no longer accepts input, so the text is dropped.
     return bytes.length;
   }
 }

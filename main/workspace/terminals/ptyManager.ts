@@ -1,5 +1,6 @@
-// Owns every pseudo-terminal: the shells beside a session and the agent's own interface. Each has a key
-// (shared/utils/ptyKeys.ts) that stays the same when its program is started again; each start is an attempt with an id.
+// Owns all pseudo-terminals: the shells of a session and the agent's own interface. Each has a key
+// (shared/utils/ptyKeys.ts) that stays the same when its program is restarted. Each start is an attempt with its own
+// id.
 import { EventEmitter } from 'node:events';
 import { setImmediate, setTimeout } from 'node:timers/promises';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
@@ -9,10 +10,10 @@ import { buildSpawnEnv, buildWindowsSpawnEnv, defaultShell, type PtyCommand, she
 import type { PtyProcess } from './ptyProcess';
 import { checkProgram, spawnPty } from './spawnPty';
 
-/** How long the quit waits for programs that it has hung up, and again for those that it had to kill. */
+/** On exit, how long to wait for programs after SIGHUP, and again after SIGKILL. */
 const PTY_DISPOSE_DRAIN_TIMEOUT_MS = 500;
 const PTY_DISPOSE_DRAIN_POLL_MS = 10;
-/** How long a program may take to end when its terminal is closed. */
+/** How long a program may take to end after its terminal is closed. */
 const HANGUP_GRACE_MS = 2_000;
 const HANGUP_POLL_MS = 10;
 
@@ -21,10 +22,10 @@ export interface PtyCreateOptions {
   cwd: string;
   cols: number;
   rows: number;
-  /** The user's shell without it. */
+  /** The user's shell if omitted. */
   command?: PtyCommand;
   env?: Record<string, string>;
-  /** Aborted when the terminal is not wanted any more. */
+  /** Aborted when the terminal is no longer needed. */
   signal: AbortSignal;
 }
 
@@ -36,14 +37,14 @@ export interface PtyOutput {
 
 export interface PtyExit {
   exitCode?: number;
-  /** Only when a signal ended it. */
+  /** Set only if a signal ended the program. */
   signal?: number;
 }
 
-/** What the program of one attempt does. Nothing comes once it was killed. */
+/** Receives the output and the end of one attempt's program. Nothing is reported after the program was killed. */
 export interface PtyListener {
   data(text: string): void;
-  /** It ended by itself, and all of its output has come. */
+  /** The program ended by itself, and all its output has been reported. */
   close(exit: PtyExit): void;
 }
 
@@ -55,18 +56,18 @@ interface PtyRecord {
 }
 
 export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
-  /** With those that have ended by themselves: their output can still be read. */
+  /** Includes programs that have ended by themselves, because their output can still be read. */
   private readonly sessions = new Map<string, PtyRecord>();
-  /** Every program that still runs, also one that was asked to end and takes its time. */
+  /** All programs that still run, including those that are taking their time to end. */
   private readonly running = new Set<PtyProcess>();
-  /** What ran in front in the terminals that were just closed. */
+  /** The foreground process groups of terminals that are being closed. */
   private readonly closing = new Set<number>();
 
   constructor(private readonly harnessPathDir: string | null = null) {
     super();
   }
 
-  /** Fails when the program cannot be started. Where one runs already, nothing changes. */
+  /** Throws if the program can't be started. Does nothing if the terminal already has a running program. */
   async create(ptyKey: string, options: PtyCreateOptions, listener: PtyListener): Promise<void> {
     if (this.has(ptyKey)) return;
     this.sessions.delete(ptyKey);
@@ -107,7 +108,7 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     this.live(ptyKey)?.resize(cols, rows);
   }
 
-  /** The program waits as soon as the system holds as much of its output as it can. */
+  /** The program blocks as soon as the system's buffer for its output is full. */
   pause(ptyKey: string): void {
     this.live(ptyKey)?.pause();
   }
@@ -116,12 +117,12 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     this.live(ptyKey)?.resume();
   }
 
-  /** The newest 256 KiB of output; empty for a key that it does not hold. */
+  /** Returns the newest 256 KiB of output, or an empty text for an unknown key. */
   getBuffer(ptyKey: string): string {
     return this.sessions.get(ptyKey)?.buffer.read() ?? '';
   }
 
-  /** How the program ended; nothing while it runs. */
+  /** Returns how the program ended; undefined while it runs. */
   getExit(ptyKey: string): PtyExit | undefined {
     return this.sessions.get(ptyKey)?.exit;
   }
@@ -130,12 +131,15 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     return this.live(ptyKey) !== undefined;
   }
 
-  /** Also those whose program has ended by itself. */
+  /** Includes terminals whose program has ended by itself. */
   list(): string[] {
     return [...this.sessions.keys()];
   }
 
-  /** Ends the program and forgets its output; only this attempt's when one is named. Settles when it has ended. */
+  /**
+   * Ends the program and discards its output. If `attemptId` is given, does so only for that attempt. Resolves when the
+   * program has ended.
+   */
   async kill(ptyKey: string, attemptId?: string): Promise<void> {
     const record = this.sessions.get(ptyKey);
     if (!record || (attemptId !== undefined && record.attemptId !== attemptId)) return;
@@ -143,7 +147,10 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     if (!record.exit) await this.hangUp(record.process);
   }
 
-  /** An agent that ignored the end of its terminal would go on writing the log that another has taken over. */
+  /**
+   * Ends the program and whatever runs in the foreground, and waits for that: an agent that ignores the end of its
+   * terminal would continue to write to a log that another agent now uses.
+   */
   private async hangUp(pty: PtyProcess): Promise<void> {
     const group = foregroundGroup(pty.pid);
     pty.kill();
@@ -161,7 +168,10 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     pty.kill('SIGKILL');
   }
 
-  /** For the quit. A shell ends the jobs in its background when it is hung up, and leaves them when it is killed. */
+  /**
+   * Ends all programs on exit. They receive SIGHUP first, because a shell ends its background jobs on SIGHUP, but not
+   * on SIGKILL.
+   */
   async dispose(): Promise<void> {
     this.sessions.clear();
     this.removeAllListeners();
@@ -178,7 +188,7 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     await setImmediate();
   }
 
-  /** The library tells an exit from a thread of its own, and a process that ends meanwhile crashes. */
+  /** The library reports exits from its own thread, and crashes this process if it ends before that. */
   private async drain(): Promise<void> {
     const deadline = Date.now() + PTY_DISPOSE_DRAIN_TIMEOUT_MS;
     while (this.running.size > 0 && Date.now() < deadline) await setTimeout(PTY_DISPOSE_DRAIN_POLL_MS);

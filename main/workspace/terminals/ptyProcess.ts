@@ -1,22 +1,25 @@
-// A program in its pseudo-terminal, without the library's gaps: its last lines are not lost, however it ends.
+// A program in its pseudo-terminal. Fixes a gap in the library, which can lose the last output of a program.
 import fs from 'node:fs';
 import type { IPty } from '@lydell/node-pty';
 import { hasSystemCode } from '@/main/core/errors';
 import { PtyInput } from './ptyInput';
 
-/** How soon a paused terminal notices that its program has ended. The library drops what is unread 200 ms after that. */
+/**
+ * How often a paused terminal checks whether its program has ended. The library drops unread output 200 ms after the
+ * end.
+ */
 const PAUSED_EXIT_POLL_MS = 50;
 
-/** A fast program's output comes in thousands of small pieces, each of which would cost the page a message. */
+/** A fast program produces thousands of small chunks, so they are combined to save messages to the page. */
 const GATHER_MS = 8;
 
 export interface PtyProcessEvents {
   data(text: string): void;
-  /** After all of its output. */
+  /** Emitted after all output. */
   exit(exitCode: number, signal?: number): void;
 }
 
-/** What the library has beyond its own types, except on Windows. */
+/** Members that exist in the library but not in its types. They are missing on Windows. */
 export type Pty = IPty & { fd?: number; ptsName?: string };
 
 export class PtyProcess {
@@ -44,7 +47,7 @@ export class PtyProcess {
     return this.pty.pid;
   }
 
-  /** The first piece after a silence, such as the echo of a key, goes on at once. */
+  /** The first chunk after a pause, such as the echo of a key, is delivered immediately. */
   private gather(text: string): void {
     this.gathered += text;
     if (this.gatherTimer) return;
@@ -69,7 +72,7 @@ export class PtyProcess {
     this.pty.resize(cols, rows);
   }
 
-  /** Reads no more, which makes the program wait once the system holds as much of its output as it can. */
+  /** Stops reading. The program then blocks as soon as the system's buffer for its output is full. */
   pause(): void {
     if (this.pauseTimer || this.hasEnded()) return;
     this.pty.pause();
@@ -85,23 +88,23 @@ export class PtyProcess {
     this.pty.resume();
   }
 
-  /** Its last output is not waited for. */
+  /** Doesn't wait for the last output. */
   kill(signal?: NodeJS.Signals): void {
     try {
       this.pty.kill(process.platform === 'win32' ? undefined : signal);
     } catch {
-      // It has ended by itself.
+      // The program has already ended.
     }
     this.release();
   }
 
-  /** The library tells it only when it has closed the terminal too. */
+  /** The library reports the end only after it has closed the terminal too. */
   private hasEnded(): boolean {
     try {
       process.kill(this.pty.pid, 0);
       return false;
     } catch (error) {
-      // One that has taken on another user's rights, like sudo, refuses the question and still runs.
+      // A program that runs as another user, such as sudo, gives EPERM and is still running.
       return hasSystemCode(error, 'ESRCH');
     }
   }
@@ -114,12 +117,12 @@ export class PtyProcess {
   }
 }
 
-/** While somebody has the device open, the system keeps what a program printed before it ended. */
+/** As long as the device is open, the system keeps what a program printed before it ended. */
 function openDevice(name: string | undefined): number | undefined {
   try {
     return name ? fs.openSync(name, fs.constants.O_RDWR | fs.constants.O_NOCTTY) : undefined;
   } catch {
-    // The terminal works without it.
+    // The terminal also works without it.
     return undefined;
   }
 }

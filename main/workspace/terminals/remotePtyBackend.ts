@@ -5,16 +5,16 @@ import type { PtyAttempt, PtyBackend, PtyConnection, RemoteTerminal, TerminalSiz
 
 export interface RemotePtyOptions {
   cwd: string;
-  /** Makes an open that still waits fail, and closes one that is there. */
+  /** Rejects an open that is still in progress, and closes an open terminal. */
   signal: AbortSignal;
   onData(text: string): void;
-  /** At most once, after the shell was there. */
+  /** Called at most once, after the shell was opened. */
   onClose(): void;
 }
 
 export type RemotePty = Omit<PtyConnection, 'replay'>;
 
-/** What opens a shell there: complete when it runs in the folder. */
+/** Opens a shell in a workspace. Resolves when the shell runs in the folder. */
 export interface RemoteWorkspaceShell {
   openPty(workspaceId: string, size: TerminalSize, options: RemotePtyOptions): Promise<RemotePty>;
 }

@@ -2,9 +2,9 @@ import { expect, it } from 'vitest';
 import { ReplayBuffer } from './replayBuffer';
 
 it.each([
-  ['small pieces', 10],
-  ['one piece larger than the buffer', 200_000],
-])('holds the newest 256 KiB of %s and cuts no character', (_name, piece) => {
+  ['small chunks', 10],
+  ['one chunk larger than the buffer', 200_000],
+])('keeps the newest 256 KiB of %s without cutting a character', (_name, piece) => {
   const text = Array.from({ length: 200_000 }, (_, index) => (index % 3 ? 'é' : String(index % 10))).join('');
   const buffer = new ReplayBuffer();
   for (let at = 0; at < text.length; at += piece) {

@@ -1,10 +1,10 @@
-// The newest output of a terminal, for a view that shows it anew.
+// Keeps the newest output of a terminal, for a view that shows it again.
 
 const MAX_BUFFER_BYTES = 256 * 1024;
 
 /**
- * Measuring and cutting at each piece would cost more than the output itself. So the newest text gathers until it alone
- * is enough, the text before it is dropped then, and the exact cut is made by whoever reads.
+ * Measuring and cutting the text for each chunk would cost more than the output itself. So text accumulates in `newest`
+ * until that alone is long enough. The older text is then dropped, and `read` cuts to the exact length.
  */
 export class ReplayBuffer {
   private older = '';
@@ -12,7 +12,7 @@ export class ReplayBuffer {
 
   add(text: string): void {
     this.newest += text;
-    // No character has fewer bytes than units.
+    // Every UTF-16 unit takes at least one byte in UTF-8, so there are enough bytes now.
     if (this.newest.length < MAX_BUFFER_BYTES) return;
     this.older = this.newest;
     this.newest = '';
@@ -23,7 +23,7 @@ export class ReplayBuffer {
   }
 }
 
-/** The end of the text that fits into so many bytes and begins with a whole character. */
+/** Returns the end of the text that fits into `cap` bytes and begins with a complete character. */
 export function trimToCap(text: string, cap: number): string {
   const bytes = Buffer.from(text);
   let start = Math.max(0, bytes.length - cap);

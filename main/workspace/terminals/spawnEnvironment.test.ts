@@ -20,7 +20,7 @@ afterEach(() => {
 const shell = { shell: '/bin/zsh', harnessPathDir: '/agent/bin', isShell: true };
 const terminal = { TERM: 'xterm-256color', HOME: '/home/me', SHELL: '/bin/zsh' };
 
-it('starts a shell as the desktop would, with the agent at hand, and a program with the repaired search path', () => {
+it("starts a shell with the desktop's search path and the agent, and a program with the repaired search path", () => {
   expect(buildSpawnEnv(shell)).toEqual({ ...terminal, PATH: '/native:/agent/bin' });
   expect(buildSpawnEnv({ ...shell, isShell: false })).toEqual({ ...terminal, PATH: '/repaired' });
   expect(buildSpawnEnv({ ...shell, override: { PATH: '/mine', X: '1' } })).toEqual({
@@ -30,7 +30,7 @@ it('starts a shell as the desktop would, with the agent at hand, and a program w
   });
 });
 
-it('knows on Windows that "Path" is PATH', () => {
+it('treats "Path" as PATH on Windows', () => {
   const paths = (env: Record<string, string>) => Object.entries(env).filter(([key]) => key.toUpperCase() === 'PATH');
   expect(paths(buildWindowsSpawnEnv(shell))).toEqual([['PATH', '/repaired:/agent/bin']]);
   expect(paths(buildWindowsSpawnEnv({ ...shell, override: { Path: 'C:\\mine' } }))).toEqual([['Path', 'C:\\mine']]);

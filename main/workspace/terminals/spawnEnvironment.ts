@@ -1,5 +1,5 @@
-// What runs in a terminal, and with which variables: the user's own shell as the desktop started it, or a program with
-// the search path of the login shell.
+// The programs and environment variables of terminals. A terminal runs either the user's shell, with the search path
+// that the desktop provides, or another program, with the search path of the login shell.
 import path from 'node:path';
 import { getLoginPath, getNativePath, resolveShellPath } from '@/main/core/pathCapture';
 
@@ -12,7 +12,7 @@ type Env = Record<string, string>;
 
 export const TERMINAL_TYPE = 'xterm-256color';
 
-/** No other variable of the application reaches a terminal, but for Windows, where programs need most of them. */
+/** Terminals receive no other variables, except on Windows, where programs need most of them. */
 const ENV_ALLOWLIST = ['HOME', 'USER', 'SHELL', 'LANG', 'TMPDIR', 'LOGNAME'];
 
 export const defaultShell = (): string => (process.platform === 'win32' ? 'powershell.exe' : resolveShellPath());
@@ -24,10 +24,10 @@ export const shellCommand = (shell: string): PtyCommand => ({
 });
 
 export interface SpawnEnvOptions {
-  /** Replaces what would be there. */
+  /** These variables take precedence over all others. */
   override?: Env;
   shell: string;
-  /** For a shell: the folder of the agent's own program, found after everything else. */
+  /** Added to the end of a shell's search path: the folder of the agent's program. */
   harnessPathDir: string | null;
   isShell: boolean;
 }
@@ -47,7 +47,7 @@ export function buildSpawnEnv({ override = {}, shell, harnessPathDir, isShell }:
   };
 }
 
-/** Names of variables do not differ by case there, so an override takes the place of every other spelling. */
+/** On Windows, variable names are case-insensitive, so an override of PATH replaces every spelling of it. */
 export function buildWindowsSpawnEnv({ override = {}, harnessPathDir, isShell }: SpawnEnvOptions): Env {
   const env: Env = { ...(process.env as Env), TERM: TERMINAL_TYPE };
   const isPathKey = (key: string) => key.toUpperCase() === 'PATH';

@@ -1,4 +1,4 @@
-// Starts a program in a pseudo-terminal. The check before it says what to do when the start cannot succeed.
+// Starts a program in a pseudo-terminal. If it can't be started, `checkProgram` explains what the user can do.
 import fs from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import path from 'node:path';
@@ -29,7 +29,10 @@ export function spawnPty(program: PtyProgram, events: PtyProcessEvents): PtyProc
 
 let libraries: ReturnType<typeof loadLibraries> | undefined;
 
-/** Loaded with the first terminal. The rest of the application also runs on systems for which they have no binary. */
+/**
+ * Loaded with the first terminal, because the application also runs on systems for which these libraries have no
+ * binary.
+ */
 function loadLibraries() {
   try {
     const { spawn } = require('@lydell/node-pty') as typeof NodePty;
@@ -42,8 +45,8 @@ function loadLibraries() {
 }
 
 /**
- * On Linux the library lets every program that is started later inherit the terminal, and whoever holds it can type into
- * its shell. Node.js has no call that prevents this, so the system's own is used.
+ * On Linux, the library lets all programs that are started later inherit the terminal, and each of them could type into
+ * its shell. Node.js has no function to prevent this, so the system call is used.
  */
 function loadCloseOnExec(): (fd: number) => void {
   const { load } = require('koffi') as typeof Koffi;
@@ -52,12 +55,12 @@ function loadCloseOnExec(): (fd: number) => void {
   return (fd) => void fcntl(fd, F_SETFD, 'int', FD_CLOEXEC);
 }
 
-/** The library would start a process all the same, which ends without a word. */
+/** If the program can't run, the library would still start a process, which ends without an error message. */
 export async function checkProgram({ file, cwd, env }: PtyProgram): Promise<void> {
   await requireAnswer(cwd);
   const folder = await fs.stat(cwd).catch(() => undefined);
   if (!folder?.isDirectory()) throw new Error(`The folder "${cwd}" does not exist. Put it back, then try again.`);
-  // Windows has rules of its own for finding a program, and there the library says when there is none.
+  // Windows finds programs by other rules, and there the library reports a missing program.
   if (process.platform === 'win32') return;
   const places = file.includes('/') ? [''] : (env.PATH ?? '').split(path.delimiter);
   for (const place of places) if (await isProgram(path.resolve(cwd, place, file))) return;

@@ -1,4 +1,4 @@
-// Sends each terminal to the place where it runs.
+// Opens each terminal on the machine where it must run.
 import type { PtyListener } from './ptyManager';
 import type {
   LocalTerminal,
@@ -22,7 +22,7 @@ export class TargetedPtyBackend implements PtyBackend<SessionTerminal | LocalTer
     listener: PtyListener,
   ): Promise<PtyConnection> {
     const target = asked.kind === 'session' ? await this.resolveTarget(asked.sessionId, attempt.ptyKey) : asked;
-    // It may have been closed meanwhile.
+    // The terminal may have been closed while its target was resolved.
     attempt.signal.throwIfAborted();
     return target.kind === 'remote'
       ? this.remote.open(target, attempt, listener)

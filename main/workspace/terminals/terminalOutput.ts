@@ -1,15 +1,16 @@
-// The way by which all that terminals print reaches the page. Without it a fast program would fill the memory, and a
-// Ctrl+C would wait behind all that it had printed: so it is held back until its view has drawn most of that.
+// Sends terminal output to the page, with flow control. Without it, a fast program would fill the memory, and Ctrl+C
+// would take effect only after everything that was already printed. So the program is paused until its view has drawn
+// most of the output.
 import type { Emit, MainEventOf } from '@/bridge/events';
 import type { TerminalSessionManager } from './terminalSessionManager';
 
-/** So many characters may be on their way to a view. */
+/** How many characters may be on their way to a view. */
 const MAX_OUTSTANDING = 128 * 1024;
 
 export class TerminalOutput {
   /**
-   * By key, what a view has yet to draw. A terminal without a view is not held back, and its output stays here: the next
-   * view gets the newest of it, and a page that is sent all of it would have no time for anything else.
+   * By terminal key, how many characters the view has yet to draw. A terminal without a view isn't paused, and its
+   * output isn't sent: the next view receives the newest part, and sending everything would keep the page too busy.
    */
   private readonly outstanding = new Map<string, number>();
 
@@ -28,17 +29,20 @@ export class TerminalOutput {
     if (before + data.length >= MAX_OUTSTANDING) this.terminals.pause(ptyKey);
   }
 
-  /** A view's report: 0 when it begins, then how much it has drawn since the last one, null when it ends. */
+  /**
+   * Reports the progress of a view: 0 when it opens, then how much it has drawn since the last report, and null when it
+   * closes.
+   */
   drawn(ptyKey: string, count: number | null): void {
     const before = this.outstanding.get(ptyKey);
     if (count === null) this.outstanding.delete(ptyKey);
     else if (count === 0) this.outstanding.set(ptyKey, 0);
-    // It also draws what was on its way when it began.
+    // The view also draws what was already on its way when it opened.
     else if (before !== undefined) this.outstanding.set(ptyKey, Math.max(0, before - count));
     if ((this.outstanding.get(ptyKey) ?? 0) < MAX_OUTSTANDING) this.terminals.resume(ptyKey);
   }
 
-  /** The page is gone, and all views with it. */
+  /** The page is gone, together with all its views. */
   pageGone(): void {
     for (const ptyKey of [...this.outstanding.keys()]) this.drawn(ptyKey, null);
   }

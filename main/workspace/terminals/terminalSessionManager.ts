@@ -1,5 +1,5 @@
-// Every terminal that the user works in, wherever it runs. For each key it holds at most one attempt: while that opens,
-// all who ask for it share it, and what is typed waits.
+// Manages all terminals that the user works in, local and remote. Each key has at most one attempt. While it opens, all
+// callers share it, and typed text is queued.
 import { randomUUID } from 'node:crypto';
 import type { MainEventOf } from '@/bridge/events';
 import { interactivePtyKeyOwnedBy, isCliPtyKey } from '@/shared/utils/ptyKeys';
@@ -15,25 +15,25 @@ export interface TerminalSize {
 /** A program on this machine. */
 export type LocalTerminal = { kind: 'local' } & Omit<PtyCreateOptions, 'attemptId' | 'signal' | keyof TerminalSize>;
 export type RemoteTerminal = { kind: 'remote'; workspaceId: string; cwd: string };
-/** A shell where the session works. */
+/** A shell on the machine where the session works. */
 export type SessionTerminal = { kind: 'session'; sessionId: string };
 
 export interface PtyConnection {
   write(data: string): void;
   resize(cols: number, rows: number): void;
-  /** The program waits as soon as what lies between can hold no more of its output. */
+  /** The program blocks as soon as the buffers on the way are full. */
   pause(): void;
   resume(): void;
-  /** The newest of what it has printed. */
+  /** Returns the newest output. */
   replay(): string;
-  /** Ends the program; nothing more is heard of it. Settles when it has ended, where that can be known. */
+  /** Ends the program, which then reports nothing more. Resolves when it has ended, if that can be known. */
   close(): void | Promise<void>;
 }
 
 export interface PtyAttempt extends TerminalSize {
   ptyKey: string;
   attemptId: string;
-  /** Aborted when nobody waits for the terminal any more. */
+  /** Aborted when nothing needs the terminal any more. */
   signal: AbortSignal;
 }
 
@@ -52,12 +52,12 @@ interface TerminalAttempt {
   ptyKey: string;
   attemptId: string;
   controller: AbortController;
-  /** Once the backend is ready. */
+  /** Set once the backend is ready. */
   connection?: PtyConnection;
-  /** What was typed before that, and the last size that was asked for. */
+  /** What was typed before the backend was ready, and the last requested size. */
   writes: string[];
   size?: TerminalSize;
-  /** Everybody who opens it gets this promise. */
+  /** Shared by all callers that open the terminal. */
   opened: Promise<void>;
   settle(reason?: unknown): void;
   isEnding: boolean;
@@ -81,7 +81,7 @@ export class TerminalSessionManager {
     private readonly options: TerminalSessionOptions,
   ) {}
 
-  /** Starts the terminal, or shows the one that runs: a shell then sends again what it still holds of its output. */
+  /** Starts the terminal, or shows a running one. A running shell sends its stored output again. */
   async open(ptyKey: string, options: OpenOptions): Promise<void> {
     if (this.isDisposed) throw new Error('The terminal session manager is disposed.');
     const attempt = this.attempts.get(ptyKey);
@@ -104,7 +104,7 @@ export class TerminalSessionManager {
     else if (attempt) attempt.size = { cols, rows };
   }
 
-  /** Before the backend is ready there is nothing to hold back. */
+  /** Does nothing before the backend is ready, because there is no output yet. */
   pause(ptyKey: string): void {
     this.attempts.get(ptyKey)?.connection?.pause();
   }
@@ -113,7 +113,7 @@ export class TerminalSessionManager {
     this.attempts.get(ptyKey)?.connection?.resume();
   }
 
-  /** Settles when the program has ended; one that has ended already is forgotten with its output. */
+  /** Resolves when the program has ended. If it had already ended, its output is discarded. */
   async close(ptyKey: string): Promise<void> {
     const attempt = this.attempts.get(ptyKey);
     await (attempt ? this.cancel(attempt) : this.options.nativePty.kill(ptyKey));
@@ -125,12 +125,15 @@ export class TerminalSessionManager {
     await Promise.all(owned.map((ptyKey) => this.close(ptyKey)));
   }
 
-  /** Also while it opens, and while the listeners are told of its end. */
+  /** Returns true even while the terminal is opening, and while listeners are notified of its end. */
   isCurrentAttempt(ptyKey: string, attemptId: string): boolean {
     return this.attempts.get(ptyKey)?.attemptId === attemptId;
   }
 
-  /** Called for each terminal that was closed or ended by itself. The answer takes the listener away. */
+  /**
+   * The listener is called for each terminal that was closed or ended by itself. Returns a function that removes the
+   * listener.
+   */
   onAttemptClosed(listener: (closed: AttemptClosed) => void): () => void {
     this.closeListeners.add(listener);
     return () => this.closeListeners.delete(listener);
@@ -195,7 +198,7 @@ export class TerminalSessionManager {
     attempt.settle();
   }
 
-  /** With a reason the open fails, and nobody else needs to know: the terminal was never there. */
+  /** If a reason is given, `open` rejects with it and no listener is notified, because the terminal never existed. */
   private cancel(attempt: TerminalAttempt, reason?: unknown): void | Promise<void> {
     if (!this.isOpen(attempt)) return undefined;
     const { connection, controller } = attempt;

@@ -14,7 +14,7 @@ it.each([
   ["a remote session's local tab", remote, 'terminal', here],
   ["a local session's remote tab", local, 'remote-terminal', 'the session runs locally'],
   ['a remote session without a folder yet', { ...remote, cwd: ' ' }, 'remote-terminal', 'has not been provisioned'],
-  ['a session that is gone', null, undefined, 'its record was not found'],
+  ['a session that no longer exists', null, undefined, 'its record was not found'],
 ])('finds where the terminal of %s runs', async (_name, session, kind, expected) => {
   const tabs = { s: { instances: kind ? [{ id: 't', kind }] : [], activeTabId: 't' } };
   const target = resolveTerminalTarget(

@@ -1,4 +1,4 @@
-// Where a session's terminal runs: as its tab says, else where the session itself does.
+// Decides where a session's terminal runs: where its tab says, or else where the session runs.
 import type { Session } from '@/shared/types/session';
 import type { UiState } from '@/shared/types/uiState';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
@@ -7,7 +7,7 @@ import type { LocalTerminal, RemoteTerminal } from './terminalSessionManager';
 export interface TerminalTargetDeps {
   getSession(sessionId: string): Promise<Session | null>;
   getUiState(): UiState;
-  /** The folder on this machine. */
+  /** Returns the session's folder on this machine. */
   localCwd(session: Session): Promise<string>;
 }
 

@@ -1,4 +1,4 @@
-// Real shells and programs, the way a session's terminals run them.
+// Tests with real shells and programs, started in the same way as a session's terminals.
 import { execFileSync } from 'node:child_process';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
@@ -23,7 +23,7 @@ let output: TerminalOutput;
 const toPage = vi.fn();
 let terminals: TerminalSessionManager;
 let options: TerminalSessionOptions;
-/** The stand-in for the service of remote workspaces: what it was asked for last, and what came to its shell. */
+/** The test double for the service of remote workspaces: its last request, and what its shell received. */
 let remote: { options: RemotePtyOptions; answer: (error?: Error) => void } | undefined;
 let remoteShell: string[];
 
@@ -77,7 +77,7 @@ const open = (script?: string, ptyKey = shellKey) =>
 const printed = () => events.map((event) => (event.type === 'terminalData' ? event.data : '')).join('');
 const exits = () => events.filter(({ type }) => type === 'ptyExit');
 
-it('gives a shell what was typed while it opened, and sends it again to a view that opens it anew', async () => {
+it('sends a shell what was typed while it opened, and sends its output again to a view that reopens it', async () => {
   const opened = open();
   terminals.resize(shellKey, 33, 11);
   terminals.write(shellKey, 'stty size; pwd\r');
@@ -100,7 +100,7 @@ it('gives a shell what was typed while it opened, and sends it again to a view t
   expect(ptys.list()).toEqual([]);
 });
 
-it('loses no line of a program that prints and ends', async () => {
+it('loses no line of a program that prints and exits', async () => {
   for (let run = 1; run <= 5; run += 1) {
     await open('exec seq 1 20000');
     await expect.poll(() => exits().length).toBe(run);
@@ -109,7 +109,7 @@ it('loses no line of a program that prints and ends', async () => {
   }
 });
 
-it('gives a program all that was pasted before it began to read', async () => {
+it('sends a program everything that was pasted before it began to read', async () => {
   const pasted = 'é0123456789'.repeat(20_000);
   await open(`stty raw -echo; echo ready; sleep 0.3; head -c ${Buffer.byteLength(pasted)} | cksum`);
   await expect.poll(printed).toContain('ready');
@@ -118,7 +118,7 @@ it('gives a program all that was pasted before it began to read', async () => {
   expect(printed()).toContain(execFileSync('cksum', { input: pasted, encoding: 'utf8' }).trim());
 });
 
-it('goes on with a program that has taken on the rights of another user', async () => {
+it('keeps working with a program that runs as another user', async () => {
   const kill = process.kill.bind(process);
   vi.spyOn(process, 'kill').mockImplementation((pid, signal) => {
     if (signal === 0) throw Object.assign(new Error('not permitted'), { code: 'EPERM' });
@@ -132,15 +132,15 @@ it('goes on with a program that has taken on the rights of another user', async 
 });
 
 it.each([
-  ['a folder that is gone', { cwd: '/nowhere/at/all' }, /folder "\/nowhere\/at\/all" does not exist/],
+  ['a folder that does not exist', { cwd: '/nowhere/at/all' }, /folder "\/nowhere\/at\/all" does not exist/],
   ['a missing program', { command: { file: 'no-such-program', args: [] } }, /"no-such-program" was not found/],
-])('says why it cannot open in %s, and opens once that is mended', async (_name, broken, message) => {
+])('explains why it cannot open with %s, and opens once that is fixed', async (_name, broken, message) => {
   await expect(terminals.open(shellKey, { kind: 'local', cwd: dir(), ...size, ...broken })).rejects.toThrow(message);
   await open('echo back');
   await expect.poll(printed).toContain('back');
 });
 
-it('hands no terminal on to the programs that are started later', async () => {
+it('does not let programs that are started later inherit a terminal', async () => {
   const inherited = () => execFileSync('ls', ['-l', '/proc/self/fd'], { encoding: 'utf8' }).match(/ptmx/g)?.length ?? 0;
   const before = inherited();
   await open('exec sleep 60');
@@ -149,8 +149,8 @@ it('hands no terminal on to the programs that are started later', async () => {
 
 describe('a program that prints faster than its view draws', () => {
   const length = () => printed().length;
-  /** Answers the length at which the output stands still. */
-  const standsStill = async () => {
+  /** Returns the length at which the output stops. */
+  const lengthOncePaused = async () => {
     let before = -1;
     while (before < length()) {
       before = length();
@@ -159,21 +159,21 @@ describe('a program that prints faster than its view draws', () => {
     return before;
   };
 
-  it('waits for the view, and without one keeps the page out of it', async () => {
+  it('waits for the view, and sends nothing to the page without one', async () => {
     await open('yes');
     await expect.poll(length).toBeGreaterThan(1_000_000);
     expect(toPage).not.toHaveBeenCalled();
     output.drawn(shellKey, 0);
-    const first = await standsStill();
+    const first = await lengthOncePaused();
     expect(toPage).toHaveBeenCalled();
     output.drawn(shellKey, 200_000);
     await expect.poll(length).toBeGreaterThan(first);
-    const second = await standsStill();
+    const second = await lengthOncePaused();
     output.pageGone();
     await expect.poll(length).toBeGreaterThan(second + 1_000_000);
   });
 
-  it('can end meanwhile without losing its last words', async () => {
+  it('can end during the pause without losing its last output', async () => {
     output.drawn(shellKey, 0);
     await open(`head -c ${128 * 1024 + 3000} /dev/zero | tr '\\0' x; printf 'the end'`);
     await expect.poll(exits).toHaveLength(1);
@@ -181,9 +181,9 @@ describe('a program that prints faster than its view draws', () => {
   });
 });
 
-it('ends all terminals of a session, also those that ignore it, and no others', async () => {
+it('ends all terminals of a session, even those that ignore SIGHUP, and no others', async () => {
   const keys = [shellKey, cliPtyKey('mine'), terminalPtyKey('other', 'tab')];
-  // With "-m" a program has a process group of its own, as in a shell that somebody types into.
+  // With "-m", a program has its own process group, as in an interactive shell.
   const stubborn = `sh -c 'trap "" HUP; echo $$; exec sleep 60'`;
   await open(`set -m; ${stubborn}; :`, shellKey);
   await open(`exec ${stubborn}`, keys[1]);
@@ -204,7 +204,7 @@ it('ends all terminals of a session, also those that ignore it, and no others', 
   expect(closed.map(({ ptyKey }) => ptyKey)).toEqual([terminalPtyKey('mine', 'ended'), shellKey, cliPtyKey('mine')]);
   await ended;
   await expect.poll(() => pids.map(isRunning)).toEqual([false, false, true]);
-  // The agent's own output goes another way.
+  // The agent's own output takes another path.
   expect(events.filter((event) => event.type === 'terminalData' && event.ptyKey === cliPtyKey('mine'))).toEqual([]);
   expect(exits()).toHaveLength(1);
 
@@ -213,11 +213,11 @@ it('ends all terminals of a session, also those that ignore it, and no others', 
 });
 
 it.each(['ends with its terminal', 'does not answer'])(
-  'ends what runs in the background of a shell that %s when the application ends',
+  'ends background jobs of a shell that %s when the application exits',
   async (behaviour) => {
     const command = { file: 'bash', args: ['--norc', '-i'] };
     await terminals.open(shellKey, { kind: 'local', cwd: dir(), ...size, command });
-    // The job itself tells that it runs: while bash still starts one, it loses a hangup.
+    // The job itself reports that it runs, because bash loses a SIGHUP while it is still starting a job.
     terminals.write(shellKey, `sh -c 'echo "pids:$PPID $$"; exec sleep 600' &\r`);
     await expect.poll(printed).toMatch(/pids:\d+ \d+/);
     const [shell, job] = /pids:(\d+) (\d+)/.exec(printed())!.slice(1).map(Number);
@@ -232,7 +232,7 @@ describe('a terminal in a remote workspace', () => {
   const openRemote = () => terminals.open(shellKey, { kind: 'session', sessionId: 'mine', ...size });
   const asked = () => expect.poll(() => remote).toBeDefined();
 
-  it('is held back until its view has drawn what is on its way', async () => {
+  it('is paused until its view has drawn the output that is on its way', async () => {
     const opened = openRemote();
     await asked();
     remote?.answer();
@@ -244,7 +244,7 @@ describe('a terminal in a remote workspace', () => {
     expect(remoteShell.at(-1)).toBe('resumed');
   });
 
-  it('shows what its shell prints, passes on what is typed, and ends with it', async () => {
+  it('shows the output of its shell, passes on what is typed, and ends with the shell', async () => {
     const opened = openRemote();
     terminals.write(shellKey, 'ls\r');
     terminals.resize(shellKey, 100, 30);
@@ -264,7 +264,7 @@ describe('a terminal in a remote workspace', () => {
   it.each([
     ['fails', () => remote?.answer(new Error('unreachable')), 'unreachable'],
     ['takes too long', () => {}, 'The terminal open exceeded its 50ms setup deadline.'],
-  ])('tells everybody who waits when it %s', async (name, act, message) => {
+  ])('rejects for all callers if it %s', async (name, act, message) => {
     if (name === 'takes too long') options.setupTimeoutMs = 50;
     const waiting = Promise.allSettled([openRemote(), openRemote()]);
     await asked();
@@ -274,7 +274,7 @@ describe('a terminal in a remote workspace', () => {
     expect(remote?.options.signal.aborted).toBe(true);
   });
 
-  it('that was closed while it opened is closed there too', async () => {
+  it('is closed in the workspace too if it was closed while it opened', async () => {
     const opened = openRemote();
     await asked();
     terminals.close(shellKey);
@@ -285,7 +285,7 @@ describe('a terminal in a remote workspace', () => {
   });
 });
 
-it('opens nothing any more once the application ends', async () => {
+it('opens nothing after the application has begun to exit', async () => {
   terminals.dispose();
   await expect(open()).rejects.toThrow('The terminal session manager is disposed.');
 });

@@ -1,6 +1,7 @@
-// Takes the changes of a burst together and tells of them once: when it is over, or every so often while it lasts.
+// Combines a burst of changes into one notification, which is sent when the burst ends, or at regular intervals during
+// a long one.
 
-/** What changes without pause, like a server's log, must not hold back all other changes. */
+/** A file that changes continuously, such as a server's log, must not delay all other changes. */
 const MAX_WAIT_MS = 2000;
 
 interface EmitterDeps {
@@ -18,7 +19,7 @@ export class DebouncedEntryEmitter {
 
   constructor(private readonly deps: EmitterDeps) {}
 
-  /** Without items: something changed, and nobody knows what. */
+  /** If `items` is missing, something unknown has changed. */
   schedule(items?: readonly string[]): void {
     const { isLive, debounceMs } = this.deps;
     if (!isLive()) return;

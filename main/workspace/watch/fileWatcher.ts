@@ -1,4 +1,4 @@
-// Tells the page which files changed below a folder that it shows.
+// Notifies the page of files that changed in a folder that it shows.
 import path from 'node:path';
 import { createLogger } from '@/main/core/logging';
 import { FS_WATCH_IGNORES } from '@/shared/utils/watchIgnores';
@@ -7,7 +7,10 @@ import { backendForPlatform } from './nativeWatch';
 import { type AttachContext, WatcherBase, type WatcherDeps } from './watcherBase';
 
 interface FileWatcherDeps extends WatcherDeps {
-  /** Where the application writes whenever something happens: telling of that would be the next thing to happen. */
+  /**
+   * Folders to which the application writes whenever something happens. Reporting those changes would cause the next
+   * write.
+   */
   ownFolders?: readonly string[];
 }
 
@@ -30,7 +33,7 @@ export class FileWatcher extends WatcherBase {
   }
 }
 
-/** Nothing when they cannot all be named. */
+/** Returns undefined if not all changes can be named. */
 function relativePaths(cwd: string, events: readonly { path: string }[]): string[] | undefined {
   const areInside = events.every((event) => workspaceRelativePath(cwd, event.path) !== null);
   return events.length > 0 && areInside ? events.map((event) => path.relative(cwd, event.path)) : undefined;

@@ -7,7 +7,7 @@ import { FileWatcher } from './fileWatcher';
 import { drainPendingUnsubscribes } from './nativeWatch';
 import { RepoStateWatcher } from './repoStateWatcher';
 
-// Real folders, and the system's own watch of them.
+// These tests use real folders and the system's own watch.
 const { dir: tempDir, root, git } = useGitRepository();
 let events: MainEvent[] = [];
 let files: FileWatcher;
@@ -32,123 +32,124 @@ const write = (...names: string[]) => {
   fs.writeFileSync(file, `${Math.random()}`);
 };
 
-/** Makes the change until it is told: a watch takes its time to begin, and nobody hears when it has. */
-async function toldOf(change: () => unknown, told: () => boolean): Promise<void> {
+/** Repeats the change until it is reported, because a watch takes time to start and doesn't say when it has. */
+async function changeUntilReported(change: () => unknown, isReported: () => boolean): Promise<void> {
   await expect
     .poll(
       async () => {
         await change();
-        return told();
+        return isReported();
       },
-      // Longer than a burst, which is told when it is over.
+      // Longer than the debounce time, because a burst is reported when it ends.
       { interval: 500 },
     )
     .toBe(true);
 }
 
-const toldFiles = (cwd: string) =>
+const reportedFiles = (cwd: string) =>
   events.flatMap((event) => (event.type === 'filesChanged' && event.cwd === cwd ? (event.paths ?? ['*']) : []));
 
 describe('the files of a folder', () => {
-  it('are told by their paths in the folder as the page names it, though it is a link', async () => {
+  it('are reported by the path that the page uses for the folder, even if it is a link', async () => {
     fs.mkdirSync(path.join(tempDir(), 'real'));
     const cwd = path.join(tempDir(), 'link');
     fs.symlinkSync('real', cwd);
     files.watch(cwd);
-    await toldOf(
+    await changeUntilReported(
       () => write('real', 'src', 'a.ts'),
-      () => toldFiles(cwd).includes(path.join('src', 'a.ts')),
+      () => reportedFiles(cwd).includes(path.join('src', 'a.ts')),
     );
   });
 
-  it('are told of in folders that came all at once', async () => {
+  it('are reported in folders that were created all at once', async () => {
     const cwd = tempDir();
     files.watch(cwd);
-    await toldOf(
+    await changeUntilReported(
       () => write('first'),
-      () => toldFiles(cwd).includes('first'),
+      () => reportedFiles(cwd).includes('first'),
     );
     write('a', 'b', 'c', 'deep.ts');
-    await expect.poll(() => toldFiles(cwd)).toContain('*');
-    await toldOf(
+    await expect.poll(() => reportedFiles(cwd)).toContain('*');
+    await changeUntilReported(
       () => write('a', 'b', 'c', 'deep.ts'),
-      () => toldFiles(cwd).includes(path.join('a', 'b', 'c', 'deep.ts')),
+      () => reportedFiles(cwd).includes(path.join('a', 'b', 'c', 'deep.ts')),
     );
   });
 
-  it('are told of although a folder was moved away and deleted there, which the service stumbles over', async () => {
+  it('are reported even after a folder was moved out and deleted, which confuses the native service', async () => {
     const cwd = path.join(tempDir(), 'project');
     fs.mkdirSync(path.join(cwd, 'old', 'inner', 'most'), { recursive: true });
     files.watch(cwd);
-    await toldOf(
+    await changeUntilReported(
       () => write('project', 'first'),
-      () => toldFiles(cwd).includes('first'),
+      () => reportedFiles(cwd).includes('first'),
     );
     fs.renameSync(path.join(cwd, 'old'), path.join(tempDir(), 'away'));
-    await expect.poll(() => toldFiles(cwd)).toContain('old');
+    await expect.poll(() => reportedFiles(cwd)).toContain('old');
     fs.rmSync(path.join(tempDir(), 'away'), { recursive: true });
     write('project', 'a', 'b', 'deep.ts');
-    await expect.poll(() => toldFiles(cwd)).toContain('*');
-    await toldOf(
+    await expect.poll(() => reportedFiles(cwd)).toContain('*');
+    await changeUntilReported(
       () => write('project', 'a', 'b', 'deep.ts'),
-      () => toldFiles(cwd).includes(path.join('a', 'b', 'deep.ts')),
+      () => reportedFiles(cwd).includes(path.join('a', 'b', 'deep.ts')),
     );
   });
 
-  it('are not told of in dependencies and the own data, unless the watched folder lies there', async () => {
+  it("are not reported in dependencies and the application's data, unless the watched folder is inside", async () => {
     const inside = path.join(tempDir(), 'data', 'worktrees', 'one');
     fs.mkdirSync(inside, { recursive: true });
     files.watch(tempDir());
     files.watch(inside);
-    await toldOf(
+    await changeUntilReported(
       () => {
         write('data', 'logs', 'main.log');
         write('node_modules', 'pkg', 'index.js');
         write('data', 'worktrees', 'one', 'a.ts');
         write('last');
       },
-      () => toldFiles(tempDir()).includes('last') && toldFiles(inside).includes('a.ts'),
+      () => reportedFiles(tempDir()).includes('last') && reportedFiles(inside).includes('a.ts'),
     );
-    expect(toldFiles(tempDir()).filter((file) => /main\.log|index\.js|a\.ts/.test(file))).toEqual([]);
+    expect(reportedFiles(tempDir()).filter((file) => /main\.log|index\.js|a\.ts/.test(file))).toEqual([]);
   });
 
-  it('are told of again in a folder that was removed and made anew', async () => {
+  it('are reported again in a folder that was deleted and created again', async () => {
     const cwd = path.join(tempDir(), 'project');
     fs.mkdirSync(cwd);
     files.watch(cwd);
-    await toldOf(
+    await changeUntilReported(
       () => write('project', 'old'),
-      () => toldFiles(cwd).includes('old'),
+      () => reportedFiles(cwd).includes('old'),
     );
     fs.rmSync(cwd, { recursive: true });
     fs.mkdirSync(cwd);
-    await toldOf(
+    await changeUntilReported(
       () => write('project', 'new'),
-      () => toldFiles(cwd).includes('new'),
+      () => reportedFiles(cwd).includes('new'),
     );
   });
 });
 
 describe('the state of a repository', () => {
-  const told = (cwd: string) => events.filter((event) => event.type === 'repoStateChanged' && event.cwd === cwd).length;
+  const reportCount = (cwd: string) =>
+    events.filter((event) => event.type === 'repoStateChanged' && event.cwd === cwd).length;
 
-  it('is told when a commit, another branch or a fetch comes, also to a worktree', async () => {
+  it('is reported after a commit, a checkout or a fetch, even to a worktree', async () => {
     const worktree = path.join(tempDir(), 'worktree');
     await git('commit', '--allow-empty', '--message=first');
     await git('worktree', 'add', worktree);
     repositories.watch(root());
     repositories.watch(worktree);
-    await toldOf(
+    await changeUntilReported(
       () => git('commit', '--allow-empty', '--message=more'),
-      () => told(root()) > 0 && told(worktree) > 0,
+      () => reportCount(root()) > 0 && reportCount(worktree) > 0,
     );
     for (const change of [
       ['checkout', '--detach'],
       ['fetch', root(), 'main'],
     ]) {
-      const before = told(worktree);
+      const before = reportCount(worktree);
       await git('-C', worktree, ...change);
-      await expect.poll(() => told(worktree)).toBeGreaterThan(before);
+      await expect.poll(() => reportCount(worktree)).toBeGreaterThan(before);
     }
   });
 });

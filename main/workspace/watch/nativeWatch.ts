@@ -1,4 +1,4 @@
-// The system's own watch of a whole folder tree. Every watch of the application is begun and ended here.
+// The system's own watch of a whole folder tree. All native watches of the application start and end here.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { AsyncSubscription, BackendType, Options, SubscribeCallback } from '@parcel/watcher';
@@ -26,9 +26,9 @@ export function backendForPlatform(platform: NodeJS.Platform): BackendType {
 let lastCall: Promise<unknown> = Promise.resolve();
 
 /**
- * One call after the other. Each holds one of the few threads that all file work shares, for seconds in a home folder,
- * and blocks the others meanwhile: several at once would leave no thread to read a file. Nor does the service bear that
- * a watch begins while its last one ends.
+ * Runs one call at a time. Each call occupies one of the few threads that all file operations share, for seconds in a
+ * home folder, and blocks the other calls. Several at once would leave no thread to read files. Also, the service fails
+ * if a watch starts while the last one is ending.
  */
 function inTurn<T>(call: () => Promise<T>): Promise<T> {
   const result = lastCall.then(call);
@@ -44,11 +44,11 @@ interface TreeWatch {
 
 const running = new Set<TreeWatch>();
 
-/** The folder may be given by a link: its events come under the path that was given. */
+/** The folder may be a link. Its events contain the path as it was given. */
 export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignore = [] }) => {
-  // Not in turn: the others need not wait for that.
+  // This is outside the queue, because other calls don't have to wait for it.
   await requireAnswer(dir);
-  // The service itself refuses links.
+  // The service itself doesn't accept links.
   const tree = await fs.realpath(dir);
   const ignored = [...(await ignoresWithin(tree, ignore)), ...(await silentDrivesIn(tree))];
   return inTurn(async () => {
@@ -75,15 +75,16 @@ export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignor
 };
 
 /**
- * What the service keeps of a watch that failed, only its own end takes away, and that comes when no watch is left: so
- * all of them end for a moment. Linux lets a user watch only so many folders, and a watch that failed at this limit
- * keeps all that it got, from every other program too. One that could not end, since a folder was moved out of its tree
- * and deleted elsewhere, leaves a list of folders behind that the next watch of the tree would take for true.
+ * Ends all watches and starts them again, because the service releases a failed watch only when no watch is left. Linux
+ * limits how many folders a user can watch, and a watch that failed at this limit keeps all that it had, even from
+ * other programs. If a watch can't end because a folder was moved out of its tree and then deleted, an outdated list of
+ * folders remains, which the next watch of the tree would use.
  */
 async function restartService(options: Options): Promise<void> {
   const { subscribe } = await import('@parcel/watcher');
   for (const { subscription } of running) await subscription.unsubscribe().catch(() => {});
-  // It only takes note that no watch is left when one ends well or cannot begin, as on a file.
+  // The service notices that no watch is left only when one ends successfully or fails to start. This one fails,
+  // because its path is a file.
   await subscribe(process.execPath, () => {}, options).catch(() => {});
   for (const watch of running) {
     try {
@@ -95,7 +96,7 @@ async function restartService(options: Options): Promise<void> {
   }
 }
 
-/** A folder that holds the whole tree is not ignored: who watches inside it wants to know. */
+/** Drops ignored folders that contain the whole tree, because otherwise nothing would be reported. */
 async function ignoresWithin(tree: string, ignore: readonly string[]): Promise<string[]> {
   const real = await Promise.all(
     ignore.map((entry) => (path.isAbsolute(entry) ? fs.realpath(entry).catch(() => entry) : entry)),
@@ -105,7 +106,7 @@ async function ignoresWithin(tree: string, ignore: readonly string[]): Promise<s
 
 const pendingUnsubscribes = new Set<Promise<void>>();
 
-/** Settles when the watch has ended, however that went. */
+/** Resolves when the watch has ended, even if that failed. */
 export function unsubscribeQuietly(subscription: Promise<WatchSubscription> | undefined): Promise<void> {
   if (!subscription) return Promise.resolve();
   const ended = subscription
@@ -116,7 +117,7 @@ export function unsubscribeQuietly(subscription: Promise<WatchSubscription> | un
   return ended;
 }
 
-/** Waits until all watches that are ending have ended, but no longer than this. */
+/** Waits until all watches that are ending have ended, but at most `timeoutMs`. */
 export async function drainPendingUnsubscribes(timeoutMs: number): Promise<void> {
   const pending = [...pendingUnsubscribes];
   if (pending.length === 0) return;

@@ -1,4 +1,4 @@
-// Tells the page when a repository's branches, its checked-out commit or what was fetched have changed.
+// Notifies the page when a repository's branches, its checked-out commit or the last fetch have changed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { Event } from '@parcel/watcher';
@@ -10,7 +10,7 @@ import { type AttachContext, WatcherBase, type WatcherDeps } from './watcherBase
 export class RepoStateWatcher extends WatcherBase {
   protected override readonly debounceMs = 200;
   private readonly options = { backend: backendForPlatform(process.platform) };
-  /** The bulk of a repository says nothing of its branches. */
+  /** These folders are most of a repository, and say nothing about its branches. */
   private readonly gitDirOptions = { ...this.options, ignore: ['objects', 'logs', 'lfs', 'modules'] };
 
   constructor(deps: WatcherDeps) {
@@ -24,7 +24,7 @@ export class RepoStateWatcher extends WatcherBase {
     const onGitDir = (events: Event[]) => {
       const changed = new Set(events.map((event) => path.relative(gitDir, path.resolve(gitDir, event.path))));
       if (events.length === 0 || changed.has('HEAD') || changed.has('FETCH_HEAD')) context.schedule();
-      // The first fetch brings this folder.
+      // The first fetch creates this folder.
       if (changed.has('FETCH_HEAD')) void this.watchRefsDir(refsDir, 'refs/remotes', context);
     };
     context.subscribeTo(gitDir, (_error, events) => onGitDir(events), this.gitDirOptions);
@@ -47,7 +47,7 @@ export class RepoStateWatcher extends WatcherBase {
   }
 }
 
-/** Git packs branches into one file at times and deletes their own files, which changes none of them. */
+/** Git sometimes packs branches into one file and deletes their own files. That changes no branch. */
 async function refsShouldEmit(refsDir: string, watchedDir: string, events: Event[]): Promise<boolean> {
   const refs = events.filter((event) => !event.path.endsWith('.lock'));
   if (!refs.some(({ type }) => type === 'delete')) return refs.length > 0 || events.length === 0;
@@ -56,7 +56,7 @@ async function refsShouldEmit(refsDir: string, watchedDir: string, events: Event
   return refs.some(({ type, path: file }) => type !== 'delete' || !packed?.has(refName(file)));
 }
 
-/** The full names of the branches that git has packed into one file, when it has. */
+/** Returns the full names of the packed branches, or undefined if there are none. */
 async function readPackedRefNames(refsDir: string): Promise<Set<string> | undefined> {
   try {
     const lines = (await fs.readFile(path.join(refsDir, 'packed-refs'), 'utf8')).split('\n');

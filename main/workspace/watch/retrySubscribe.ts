@@ -1,4 +1,4 @@
-// A watch that holds: one that cannot begin is tried again, and one that no longer sees everything begins anew.
+// A watch that lasts: retries if it can't start, and restarts if it no longer sees everything.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { Event } from '@parcel/watcher';
@@ -15,15 +15,18 @@ import {
 const RETRY_BASE_DELAY_MS = 10_000;
 const RETRY_MAX_DELAY_MS = 60_000;
 
-/** New folders mostly come in numbers: so long they are waited for before the watch begins anew, */
+/** New folders usually appear in groups, so wait this long before restarting the watch. */
 const RENEWAL_DELAY_MS = 300;
-/** and so long while they keep coming. What is made while a watch begins may escape it, and more is a sign of that. */
+/**
+ * The delay while new folders keep appearing shortly after a restart. Folders that are created while a watch starts may
+ * be missed, and further new folders are a sign of that.
+ */
 const SETTLING_MS = 2000;
 
 interface RetryDeps {
   subscribe?: Subscribe;
   dir: string;
-  /** No error and no events: anything may have changed. */
+  /** Without an error and events, anything may have changed. */
   callback: WatchCallback;
   opts: WatchOptions;
   warnSetupFail(error: unknown, retryMs: number): void;
@@ -31,7 +34,7 @@ interface RetryDeps {
 }
 
 export interface WatchHandle {
-  /** Settles when the watch has ended. */
+  /** Resolves when the watch has ended. */
   dispose(): Promise<void>;
 }
 
@@ -44,7 +47,7 @@ export function retrySubscribe(deps: RetryDeps): WatchHandle {
 class LastingWatch implements WatchHandle {
   private readonly delays = backoffLadder(RETRY_BASE_DELAY_MS, RETRY_MAX_DELAY_MS);
   private subscription: Promise<WatchSubscription> | undefined;
-  /** Runs until the next attempt, or until the watch begins anew. */
+  /** Runs until the next attempt or restart. */
   private timer: NodeJS.Timeout | undefined;
   private ended: Promise<void> | undefined;
   private hasFailed = false;
@@ -78,18 +81,18 @@ class LastingWatch implements WatchHandle {
     this.delays.reset();
     if (this.hasFailed) this.deps.onRecovered?.();
     this.hasFailed = false;
-    // Nobody saw what happened before, and the folder may have been read long since.
+    // Changes before this point were missed, and the folder may have been read long ago.
     this.deps.callback(null, []);
   }
 
   private onFailed(error: unknown): void {
     if (this.ended) return;
-    // The folder itself may have gone.
+    // The folder itself may have been deleted.
     if (!this.hasFailed) this.deps.callback(null, []);
     this.hasFailed = true;
     const retryMs = this.delays.next();
     this.timer = setTimeout(() => this.begin(), retryMs);
-    // It may end the watch.
+    // This call may end the watch.
     this.deps.warnSetupFail(error, retryMs);
   }
 
@@ -104,7 +107,7 @@ class LastingWatch implements WatchHandle {
     const isBlind = error !== null || (await this.hasMissed(events, isSettling));
     if (!isBlind || this.ended || this.timer) return;
     const delayMs = isSettling && this.isRenewed ? SETTLING_MS : RENEWAL_DELAY_MS;
-    // A large tree costs seconds of work each time, and waits accordingly.
+    // Restarting the watch of a large tree takes seconds each time, so wait longer for it.
     this.timer = setTimeout(() => void this.renew(), Math.max(delayMs, 2 * this.setupMs));
   }
 
@@ -112,9 +115,9 @@ class LastingWatch implements WatchHandle {
     const { dir, opts } = this.deps;
     for (const { type, path: changed } of events) {
       if (this.timer) return false;
-      // Once made again, the folder is another one.
+      // If the folder is created again, it is a different one for the system.
       if (type === 'delete' && path.resolve(changed) === path.resolve(dir)) return true;
-      // On other systems the whole tree is watched by itself.
+      // On other systems, new folders are watched automatically.
       if (type !== 'create' || opts.backend !== 'inotify') continue;
       const entries = await fs.readdir(changed, { withFileTypes: true }).catch(() => null);
       if (entries && (isSettling || entries.some((entry) => entry.isDirectory()))) return true;
@@ -126,7 +129,7 @@ class LastingWatch implements WatchHandle {
     const old = this.subscription;
     this.isRenewed = true;
     this.subscription = undefined;
-    // Only when nobody watches the tree any more does the service look at it afresh.
+    // The service reads the tree again only after all watches of it have ended.
     await unsubscribeQuietly(old);
     if (!this.ended) this.begin();
   }

@@ -7,11 +7,11 @@ import { FileWatcher } from './fileWatcher';
 import { drainPendingUnsubscribes, type Subscribe, unsubscribeQuietly, type WatchCallback } from './nativeWatch';
 import { RepoStateWatcher } from './repoStateWatcher';
 
-// How long things take is what is tested here, so the clock and the native watches are the test's own.
+// These tests are about timing, so they control the clock and the native watches.
 const { root, git } = useGitRepository();
 const CWD = '/project';
 let events: MainEvent[] = [];
-/** The running native watches by their folders. */
+/** The running native watches, by folder. */
 let native: Map<string, WatchCallback>;
 let subscribed = 0;
 let isBroken = false;
@@ -48,13 +48,13 @@ describe('a watched folder', () => {
     events = [];
   });
 
-  it('may have changed after it was read and before its watch began', async () => {
+  it('may have changed between the first read and the start of its watch', async () => {
     watcher.watch('/other');
     await vi.advanceTimersByTimeAsync(300);
     expect(events).toEqual([{ type: 'filesChanged', cwd: '/other' }]);
   });
 
-  it('is watched once for all, until a while after the last of them stopped', async () => {
+  it('has a single native watch, which ends a while after the last user has stopped', async () => {
     watcher.watch(CWD);
     watcher.stop(CWD);
     await vi.advanceTimersByTimeAsync(5000);
@@ -69,7 +69,7 @@ describe('a watched folder', () => {
     expect([watcher.isWatched(CWD), native.size]).toEqual([false, 0]);
   });
 
-  it('passes from a page that is gone to the next one, or ends', async () => {
+  it('is taken over by the page after a reload, or no longer watched', async () => {
     watcher.watch(CWD);
     watcher.watch('/other');
     watcher.stopAll();
@@ -81,7 +81,7 @@ describe('a watched folder', () => {
     expect(native.size).toBe(0);
   });
 
-  it('tells of a burst once, and every two seconds of what never ends', async () => {
+  it('reports a burst once, and endless changes every two seconds', async () => {
     change(CWD, 'a', 'b');
     await vi.advanceTimersByTimeAsync(200);
     change(CWD, 'b', '');
@@ -94,7 +94,7 @@ describe('a watched folder', () => {
     expect(events).toHaveLength(3);
   });
 
-  it('begins anew after an error, and then anything may have changed', async () => {
+  it('is watched again after an error, and anything may have changed by then', async () => {
     native.get(CWD)!(new Error('overflow'), []);
     change(CWD, 'a');
     await vi.advanceTimersByTimeAsync(5000);
@@ -102,7 +102,7 @@ describe('a watched folder', () => {
     expect(events).toEqual([{ type: 'filesChanged', cwd: CWD }]);
   });
 
-  it('that is deleted just after it was last needed is missed by nobody', async () => {
+  it('causes no warning if it is deleted right after its last user has stopped', async () => {
     const warn = vi.spyOn(console, 'warn');
     watcher.stop(CWD);
     isBroken = true;
@@ -111,13 +111,13 @@ describe('a watched folder', () => {
     expect([watcher.isWatched(CWD), warn.mock.calls, vi.getTimerCount()]).toEqual([false, [], 0]);
   });
 
-  it('that cannot be watched is tried again, ever more rarely, until it can or nobody asks', async () => {
+  it('is retried with growing delays if it cannot be watched, until it can be or nobody needs it', async () => {
     isBroken = true;
     watcher.watch('/full');
     subscribed = 0;
     await vi.advanceTimersByTimeAsync(10_000 + 20_000);
     expect(subscribed).toBe(2);
-    // It may be gone.
+    // The folder may have been deleted.
     expect(events).toEqual([{ type: 'filesChanged', cwd: '/full' }]);
     isBroken = false;
     await vi.advanceTimersByTimeAsync(40_000 + 300);
@@ -130,7 +130,7 @@ describe('a watched folder', () => {
   });
 });
 
-it('branches that git only packs have not changed, those that it deletes have', async () => {
+it('reports a deleted branch, but not one that git has only packed', async () => {
   await git('commit', '--allow-empty', '--message=first');
   await git('branch', 'feature/one');
   const heads = path.join(root(), '.git/refs/heads');
@@ -143,7 +143,7 @@ it('branches that git only packs have not changed, those that it deletes have', 
   const remove = (name: string) => native.get(heads)!(null, [{ type: 'delete', path: path.join(heads, name) }]);
   for (const name of ['main', 'feature/one', 'main.lock']) {
     remove(name);
-    // The watcher reads it, too.
+    // The watcher reads this file too.
     await fs.promises.readFile(path.join(root(), '.git/packed-refs'));
     await vi.advanceTimersByTimeAsync(200);
   }
@@ -151,7 +151,7 @@ it('branches that git only packs have not changed, those that it deletes have', 
   await expect.poll(() => events.length).toBe(1);
 });
 
-it('a watch that does not end holds up the quit for a second at most', async () => {
+it('waits at most a second on exit for a watch that does not end', async () => {
   void unsubscribeQuietly(Promise.resolve({ unsubscribe: () => new Promise<void>(() => {}) }));
   const drained = vi.fn();
   void drainPendingUnsubscribes(1000).then(drained);

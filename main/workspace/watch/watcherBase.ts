@@ -1,5 +1,5 @@
-// What the watchers of files and of repositories share: each watched folder is counted, folders that need the same
-// native watch share one, and it outlives a short pause, since it may take seconds to begin.
+// Shared by the watchers of files and repositories. Counts the users of each watched folder, shares native watches
+// between folders that need the same one, and keeps them during short pauses, because starting one can take seconds.
 import type { Emit } from '@/bridge/events';
 import type { createLogger } from '@/main/core/logging';
 import { DebouncedEntryEmitter } from './debouncedEntryEmitter';
@@ -21,7 +21,7 @@ interface WatchEntry {
   cwd: string;
   refCount: number;
   emitter: DebouncedEntryEmitter;
-  /** The stream reported an error, and nothing else since. */
+  /** The stream reported an error and has not recovered since. */
   errored: boolean;
   releases: (() => void)[];
   disposed: boolean;
@@ -54,7 +54,7 @@ export abstract class WatcherBase {
   protected abstract attachSubscriptions(cwd: string, context: AttachContext): void | Promise<void>;
   protected abstract emitEvent(cwd: string, paths?: string[]): void;
 
-  /** Each watch wants one `stop`. */
+  /** Each call needs a matching `stop`. */
   watch(cwd: string): void {
     if (!cwd) return;
     const known = this.entries.get(cwd);
@@ -99,7 +99,7 @@ export abstract class WatcherBase {
     return this.entries.has(cwd);
   }
 
-  /** For a page that went without a `stop`. The next one may take its watches over. */
+  /** For a page that was closed or reloaded without calling `stop`. A reloaded page can take over the watches. */
   stopAll(): void {
     for (const entry of [...this.entries.values()]) {
       entry.refCount = Math.min(entry.refCount, 1);
@@ -160,7 +160,7 @@ export abstract class WatcherBase {
       callback: (error, events) => callbacks.forEach((callback) => callback(error, events)),
       warnSetupFail: (error, retryMs) => {
         stream.setupFailed = true;
-        // Its folder may have been deleted with all that showed it.
+        // The folder may have been deleted, and nothing shows it any more.
         for (const entry of this.entries.values())
           if (entry.refCount === 0 && entry.keys.has(key)) this.teardown(entry);
         if (stream.refCount > 0) this.log.warn({ dir, retryMs }, 'watch setup failed', error);

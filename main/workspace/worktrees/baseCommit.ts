@@ -1,5 +1,5 @@
-// Finds the commit that a worktree starts from. A branch of a remote is fetched first, so that no session starts from
-// what the remote was when somebody last asked.
+// Finds the commit that a worktree starts from. A remote branch is fetched first, so that sessions don't start from an
+// outdated state.
 import { errorMessage } from '@/main/core/errors';
 import { parseRemoteRef } from '@/shared/utils/gitRefs';
 import type { GitService } from '../git/gitService';
@@ -36,7 +36,7 @@ class WorktreeFetchError extends Error {
   }
 }
 
-/** Fails when the ref names no commit, or its remote does not answer. */
+/** Throws if the ref doesn't name a commit, or if its remote doesn't respond. */
 export async function findBaseCommit(repoPath: string, baseRef: string, options: BaseCommitOptions): Promise<string> {
   const { gitService, fetchTimeoutMs = FETCH_TIMEOUT_MS } = options;
   const remoteRef = parseRemoteRef(baseRef);
@@ -58,9 +58,9 @@ export async function findBaseCommit(repoPath: string, baseRef: string, options:
   throw new WorktreeRefError(repoPath, baseRef, message);
 }
 
-/** Empty when the ref names none. */
+/** Returns an empty text if the ref doesn't name a commit. */
 async function resolveBaseCommit(repoPath: string, baseRef: string): Promise<string> {
-  // Git would take it for an option.
+  // Git would treat such a ref as an option.
   if (baseRef.startsWith('-')) return '';
   return (await runGitStrict(repoPath, ['rev-parse', '--verify', `${baseRef}^{commit}`]).catch(() => '')).trim();
 }
@@ -70,7 +70,7 @@ async function remoteExists(repoPath: string, remote: string): Promise<boolean> 
   return exitCode === 0 && stdout.split('\n').some((name) => name.trim() === remote);
 }
 
-/** Names where the branch goes: the remote's own settings may not say it. */
+/** Names the target reference explicitly, because the remote's own settings may not contain it. */
 async function fetchBaseRef(repoPath: string, baseRef: string, timeoutMs: number): Promise<void> {
   const { remote = '', branch = '' } = parseRemoteRef(baseRef) ?? {};
   const args = ['fetch', remote, `+${branch}:refs/remotes/${remote}/${branch}`];

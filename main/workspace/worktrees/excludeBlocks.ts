@@ -1,6 +1,6 @@
-// Keeps the links to folders out of what git lists and adds in a worktree. Rules such as "node_modules/" match folders
-// only, and git reads no exclude file of a single worktree. So each worktree notes its own links in its own git
-// directory, and the repository's exclude file, which counts in every checkout, gets a block made of all these notes.
+// Hides links to folders from git in a worktree. Rules such as "node_modules/" match only folders, not links, and git
+// has no exclude file for a single worktree. So each worktree records its own links in its own git directory, and the
+// repository's exclude file, which applies to every checkout, contains a block that combines these records.
 import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteFile } from '@/main/core/atomicWrite';
@@ -14,10 +14,10 @@ const MARKER_LINE = `^${EXCLUDE_MARKER.replace(/[()]/g, '\\$&')}\\r?\\n`;
 const BLOCK = new RegExp(`${MARKER_LINE}([^]*?)${MARKER_LINE}`, 'm');
 
 const LOCK_FILE_NAME = 'vexel-task-worktree-exclude.lock';
-/** A rewrite takes a moment. */
+/** A rewrite takes only a moment. */
 const LOCK_TIMES = { staleMs: 5000, pollMs: 20 };
 
-/** Notes the links of one worktree and makes git pass over them. */
+/** Records the links of one worktree and makes git ignore them. */
 export async function writeManagedExclude(
   repoPath: string,
   worktreePath: string,
@@ -26,15 +26,16 @@ export async function writeManagedExclude(
   const git = await findGitDir(worktreePath);
   if (!git || links.length === 0) return;
   const file = path.join(git.gitDir, 'info/exclude');
-  // The links from before still stand, whatever the user's checkout holds or ignores by now.
+  // Earlier links still exist, even if the user's checkout no longer contains or ignores their targets.
   const patterns = new Set([...blockLines(await readBytes(file)), ...links.map(({ entry }) => excludePattern(entry))]);
   await rewriteBlock(file, [...patterns]);
   await updateSharedExclude(repoPath, links);
 }
 
 /**
- * Writes the repository's block anew, from the worktrees that still exist. The block must not hide what the user keeps
- * under such a name on a branch with other rules: there it ignores the name unless it is a folder, as no link is.
+ * Rewrites the repository's block from the worktrees that still exist. On a branch with other ignore rules, the user
+ * may have their own folder with such a name. So that the block doesn't hide it, the name is ignored only if it isn't a
+ * folder, which a link never is.
  */
 export async function updateSharedExclude(repoPath: string, newLinks: readonly IgnoredPath[] = []): Promise<void> {
   const commonDir = await lockDirFor(repoPath);
@@ -64,7 +65,7 @@ async function worktreeNotes(worktreesDir: string): Promise<string[][]> {
         const dotGit = path.resolve(gitDir, (await fsp.readFile(path.join(gitDir, 'gitdir'), 'utf8')).trimEnd());
         await fsp.access(dotGit);
         const patterns = blockLines(await readBytes(path.join(gitDir, 'info/exclude')));
-        // Earlier versions noted files, too, and hid those of the same name in the user's checkout.
+        // Earlier versions also recorded files, which hid files with the same name in the user's checkout.
         const isFile = await Promise.all(patterns.map((pattern) => leadsToFile(path.dirname(dotGit), pattern)));
         return patterns.filter((_pattern, index) => !isFile[index]);
       } catch {
@@ -82,19 +83,19 @@ function leadsToFile(worktreePath: string, pattern: string): Promise<boolean> {
   );
 }
 
-/** Matches the path from the top of a checkout, and a link as well as a folder. */
+/** Matches the path from the top of a checkout, for links as well as folders. */
 function excludePattern(entry: string): string {
   const pattern = `/${entry}`
     .replace(/[\\*?[]/g, '\\$&')
     .replace(/ $/, '\\ ')
-    // A pattern is one line.
+    // A pattern can't contain a line break.
     .replace(/[\r\n]/g, '?');
   return Buffer.from(pattern).toString('latin1');
 }
 
 const blockLines = (text: string): string[] => BLOCK.exec(text)?.[1]?.split(/\r?\n/).filter(Boolean) ?? [];
 
-/** As it was before the block came, to the byte. */
+/** Restores the text as it was before the block was added, byte for byte. */
 function stripManagedBlock(text: string): string {
   const block = BLOCK.exec(text);
   if (!block) return text;
@@ -111,12 +112,12 @@ async function rewriteBlock(file: string, lines: string[]): Promise<void> {
   if (next === text) return;
   if (next === '') return fsp.rm(file);
   await fsp.mkdir(path.dirname(file), { recursive: true });
-  // A new file gets the rights that are usual in a repository.
+  // `appendFile` creates a missing file with the permissions that are usual in a repository.
   await fsp.appendFile(file, '');
   await atomicWriteFile(file, Buffer.from(next, 'latin1'));
 }
 
-/** One character for each byte: the user's lines may be in any encoding. */
+/** Reads one character per byte, because the user's lines may be in any encoding. */
 async function readBytes(file: string): Promise<string> {
   return fsp.readFile(file, 'latin1').catch((error) => {
     if (isEnoent(error)) return '';

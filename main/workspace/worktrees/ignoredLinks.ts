@@ -1,5 +1,5 @@
-// A new worktree holds what git tracks and nothing else. Links to all that the user's checkout has besides, such as
-// dependencies, build output and local settings, save the agent from installing it again.
+// A new worktree contains only tracked files. This adds links to everything else in the user's checkout, such as
+// dependencies, build output and local settings, so that the agent doesn't have to install it again.
 import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { inBatches } from '@/main/core/inBatches';
@@ -8,10 +8,10 @@ import { ask } from '../git/askGit';
 import { writeManagedExclude } from './excludeBlocks';
 import { findIgnoreRules, type IgnoredPath, type IgnoredPaths } from './ignoredPaths';
 
-/** Never linked, nor anything below them. A build tool fails on links in its cache. */
+/** These paths, and anything below them, are never linked. A build tool fails if its cache contains links. */
 const SYMLINK_BLACKLIST = ['.git', '.DS_Store', '.gitmodules', 'node_modules/.cache'];
 
-/** A rule such as "*.pyc" can name thousands of files. */
+/** A rule such as "*.pyc" can match thousands of files. */
 const MAX_CONCURRENT_LINKS = 32;
 
 interface LinkedWorktree {
@@ -32,11 +32,11 @@ export async function syncIgnoredPaths(
   const ignoredFiles = await findIgnoreRules(worktreePath, files);
   const link = async ({ entry, isFolder }: IgnoredPath): Promise<boolean> => {
     if (SYMLINK_BLACKLIST.some((name) => entry === name || entry.startsWith(`${name}/`))) return false;
-    // On a branch with other rules the link would count as a change. No rule could hide it there without hiding the
-    // user's own file, too.
+    // On a branch with other ignore rules, the link would count as a change. A rule that hides it would also hide the
+    // user's own file.
     if (!isFolder && !ignoredFiles.has(entry)) return false;
     const source = await fsp.realpath(path.join(checkout, entry)).catch(() => path.join(checkout, entry));
-    // A worktree with a link to itself would have no end.
+    // A worktree that contains a link to itself would be endless.
     if (workspaceRelativePath(source, root) !== null) return false;
     return linkEntry(worktreePath, entry, source, [root, worktreesRoot]);
   };
@@ -48,7 +48,7 @@ export async function syncIgnoredPaths(
   );
 }
 
-/** True when the worktree has the link afterwards. */
+/** Returns true if the worktree has the link afterwards. */
 async function linkEntry(worktreePath: string, entry: string, source: string, roots: string[]): Promise<boolean> {
   const link = path.join(worktreePath, entry);
   const state = await healOrKeepLink(link, source, roots);
@@ -61,7 +61,7 @@ async function linkEntry(worktreePath: string, entry: string, source: string, ro
   );
 }
 
-/** On another branch a parent may be a file, or a link that leads out of the worktree. */
+/** On another branch, a parent may be a file, or a link that leads out of the worktree. */
 async function hasOwnParents(worktreePath: string, entry: string): Promise<boolean> {
   let folder = worktreePath;
   for (const name of entry.split('/').slice(0, -1)) {
@@ -73,7 +73,7 @@ async function hasOwnParents(worktreePath: string, entry: string): Promise<boole
   return true;
 }
 
-/** Puts right a link that leads nowhere or through another worktree. All else that stands there stays. */
+/** Repairs a link that is broken or leads through another worktree. Anything else at this path stays. */
 async function healOrKeepLink(link: string, source: string, roots: string[]): Promise<'missing' | 'healed' | 'skip'> {
   if (!(await fsp.lstat(link).catch(() => undefined))) return 'missing';
   const target = await readLink(link);
@@ -81,7 +81,7 @@ async function healOrKeepLink(link: string, source: string, roots: string[]): Pr
   const isManaged = roots.some((root) => target.startsWith(root + path.sep));
   const isDangling = !(await fsp.stat(link).catch(() => undefined));
   if (!isManaged && !isDangling) return 'skip';
-  // One that the branch itself contains would count as a change.
+  // If the branch itself contains the link, repairing it would count as a change.
   if (await ask(path.dirname(link), 'ls-files', '--', path.basename(link))) return 'skip';
   const temporary = `${link}.vexel-heal-tmp`;
   try {
@@ -95,5 +95,5 @@ async function healOrKeepLink(link: string, source: string, roots: string[]): Pr
   }
 }
 
-/** Undefined for what is no link. */
+/** Returns undefined if the file is not a link. */
 const readLink = (file: string): Promise<string | undefined> => fsp.readlink(file).catch(() => undefined);

@@ -1,4 +1,4 @@
-// Asks git what it ignores in the user's checkout.
+// Lists what git ignores in the user's checkout.
 import path from 'node:path';
 import { ask, QUERY_OPTIONS } from '../git/askGit';
 import { parsePorcelain } from '../git/gitOutput';
@@ -8,23 +8,26 @@ export interface IgnoredPath {
   /** Relative to the top of the checkout, with forward slashes. */
   entry: string;
   isFolder: boolean;
-  /** A folder by rule of a `.gitignore`. Another branch may have other rules, while those of the user count on all. */
+  /**
+   * The folder is ignored by a `.gitignore`, which may differ on other branches. The user's own rules apply to all
+   * branches.
+   */
   isBranchFolder: boolean;
 }
 
 export interface IgnoredPaths {
-  /** The top, which may lie above the folder that was asked about. */
+  /** The top of the checkout, which may be above the given folder. */
   checkout: string;
-  /** A folder that a rule names is one entry; one that only holds such files is none. */
+  /** A folder that is ignored itself is one entry. A folder that only contains ignored files isn't listed. */
   paths: IgnoredPath[];
 }
 
-/** Never fails: where git has no answer, nothing is ignored. */
+/** Never throws. If git can't answer, nothing counts as ignored. */
 export async function listIgnoredPaths(repoPath: string): Promise<IgnoredPaths> {
   const checkout = (await ask(repoPath, 'rev-parse', '--show-toplevel'))?.replace(/\n$/, '') ?? '';
   const options = ['--ignored=matching', '--untracked-files=normal', '--ignore-submodules=all', '--porcelain=v1', '-z'];
   const names = parsePorcelain((await ask(checkout, 'status', ...options)) ?? '', '')
-    // Names that are not UTF-8 cannot be given back to the disk.
+    // Names that are not UTF-8 can't be converted back to the original bytes.
     .flatMap(({ index, path: name }) => (index === '!' && !name.includes('\uFFFD') ? name : []));
   const isFolder = (name: string) => name.endsWith('/');
   const rules = await findIgnoreRules(checkout, names.filter(isFolder));
@@ -37,16 +40,16 @@ export async function listIgnoredPaths(repoPath: string): Promise<IgnoredPaths> 
   return { checkout, paths };
 }
 
-/** For each of the names that the checkout ignores, the file that says so. */
+/** Returns the ignored names, each with the file that contains the rule. */
 export async function findIgnoreRules(checkout: string, names: string[]): Promise<Map<string, string>> {
   if (names.length === 0) return new Map();
-  // The command knows no literal names, and one may begin with a colon.
+  // This command can't take names literally, and a name may begin with a colon.
   const input = names.map((name) => `./${name}`).join('\0');
   const result = await runGit(checkout, ['check-ignore', '--verbose', '-z', '--stdin'], {
     ...QUERY_OPTIONS,
     input,
   }).catch(() => null);
-  // Each name comes after its rule's file, line and text.
+  // In the output, each name follows the file, line and text of its rule.
   const fields = result?.stdout.split('\0') ?? [];
   const rules = new Map<string, string>();
   for (let at = 0; at + 3 < fields.length; at += 4) {

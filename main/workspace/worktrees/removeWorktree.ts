@@ -1,5 +1,5 @@
-// Takes a worktree away. It may be full of links into the user's own checkout, so nothing here follows a link, and
-// nothing outside the folder of all worktrees is touched.
+// Removes a worktree. It may contain many links to the user's own checkout, so links are never followed, and nothing
+// outside the folder of all worktrees is touched.
 import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { createLogger } from '@/main/core/logging';
@@ -13,15 +13,18 @@ interface WorktreePlace {
   worktreesRoot: string;
 }
 
-/** Never fails; what cannot be removed is logged. A worktree whose folder is gone is struck off git's list. */
+/**
+ * Never throws; what can't be removed is logged. If the worktree's folder is already gone, git's record of it is
+ * removed.
+ */
 export async function removeWorktree({ repoPath, worktreePath, worktreesRoot }: WorktreePlace): Promise<void> {
   const parent = path.dirname(worktreePath);
   if (path.dirname(parent) !== path.resolve(worktreesRoot) || (await isLink(parent))) return;
   const unregister = () =>
-    // Said twice, it also removes one that git has locked, as it does until a new one is complete.
+    // With `--force` twice, git also removes a locked worktree. Git locks a new one until it is complete.
     runGit(repoPath, ['worktree', 'remove', '--force', '--force', worktreePath]).catch(() => {});
 
-  // Git would follow a link and remove the worktree behind it.
+  // Git would follow a link and remove the worktree that it leads to.
   if (!(await isLink(worktreePath))) await unregister();
   if (await exists(worktreePath)) {
     await fsp
@@ -37,7 +40,7 @@ async function pruneEmptyParents(childPath: string, worktreesRoot: string): Prom
   try {
     for (let dir = path.dirname(childPath); dir.startsWith(root); dir = path.dirname(dir)) await fsp.rmdir(dir);
   } catch {
-    // It is not empty, or gone.
+    // The folder isn't empty, or no longer exists.
   }
 }
 

@@ -6,7 +6,7 @@ import { withRepoLock } from './repoLock';
 
 const { dir, root, write, commit, git } = useGitRepository();
 
-it('lets one at a time work on a repository, whichever of its folders they start from', async () => {
+it('lets only one caller at a time work on a repository, whichever of its folders they use', async () => {
   write('src/a.txt', '');
   await commit('first');
   const worktree = path.join(dir(), 'worktree');
@@ -26,7 +26,7 @@ it('lets one at a time work on a repository, whichever of its folders they start
   await expect(withRepoLock(root(), () => Promise.reject(new Error('failed')))).rejects.toThrow('failed');
   expect(fs.existsSync(lock)).toBe(false);
 
-  // A process that was killed leaves its lock behind. One that lives renews it.
+  // A process that was killed leaves its lock behind. A running one renews its lock.
   const before = Date.now() / 1000 - 15;
   const age = () => fs.utimesSync(lock, before, before);
   fs.writeFileSync(lock, '');

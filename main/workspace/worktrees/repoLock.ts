@@ -1,5 +1,5 @@
-// Lock files in a repository's own git directory: one at a time for everybody who works on that repository, in this
-// process or another. They are best effort: who has waited long enough goes on without.
+// Lock files in a repository's git directory. They make all work on the repository wait its turn, in this process and
+// others. The locks are best effort: after a timeout, a waiting caller continues without one.
 import fs from 'node:fs';
 import fsp from 'node:fs/promises';
 import path from 'node:path';
@@ -13,12 +13,12 @@ const LOCK_WAIT_MS = 30_000;
 const LOCK_POLL_MS = 200;
 
 interface LockTimes {
-  /** Whoever holds a lock renews its file. One that is older than this belongs to a process that has died. */
+  /** The owner of a lock renews its file regularly. If a file is older than this, its owner has died. */
   staleMs: number;
   pollMs: number;
 }
 
-/** One creation of a worktree at a time. */
+/** Ensures that only one worktree is created at a time. */
 export async function withRepoLock<T>(repoPath: string, work: () => Promise<T>): Promise<T> {
   const lockPath = path.join(await lockDirFor(repoPath), LOCK_FILE_NAME);
   return withLock(lockPath, { staleMs: LOCK_STALE_MS, pollMs: LOCK_POLL_MS }, work);
@@ -26,7 +26,7 @@ export async function withRepoLock<T>(repoPath: string, work: () => Promise<T>):
 
 export async function withLock<T>(lockPath: string, times: LockTimes, work: () => Promise<T>): Promise<T> {
   if (!(await acquireLockWithTimeout(lockPath, times))) return work();
-  // An application that ends in the middle leaves no lock for which the next start would wait.
+  // If the application exits during the work, the next startup must not have to wait for the lock.
   const release = () => fs.rmSync(lockPath, { force: true });
   process.once('exit', release);
   const renewal = setInterval(() => {
@@ -42,13 +42,14 @@ export async function withLock<T>(lockPath: string, times: LockTimes, work: () =
   }
 }
 
-/** True when this call has made the file. */
+/** Returns true if this call created the file. */
 async function acquireLockWithTimeout(lockPath: string, { staleMs, pollMs }: LockTimes): Promise<boolean> {
   for (let waited = 0; waited < LOCK_WAIT_MS; waited += pollMs) {
     await reclaimStaleLock(lockPath, staleMs);
     try {
       const lock = await fsp.open(lockPath, 'wx');
-      // Only its age is read. On a full disk an empty file does, and must not stay as a lock that nobody holds.
+      // Only the file's age matters, so an empty file is enough if the disk is full. An error here would leave a lock
+      // without an owner.
       await lock.writeFile(String(Date.now())).catch(() => {});
       await lock.close();
       return true;
@@ -62,18 +63,18 @@ async function acquireLockWithTimeout(lockPath: string, { staleMs, pollMs }: Loc
 
 async function reclaimStaleLock(lockPath: string, staleMs: number): Promise<void> {
   const { mtimeMs } = await fsp.stat(lockPath).catch(() => ({ mtimeMs: NaN }));
-  // The clock may have been put back since.
+  // Also covers a clock that was set back.
   if (Math.abs(Date.now() - mtimeMs) > staleMs) await fsp.rm(lockPath, { force: true }).catch(() => {});
 }
 
-/** The git directory that all checkouts of the repository share. */
+/** Returns the git directory that all checkouts of the repository share. */
 export async function lockDirFor(repoPath: string): Promise<string> {
   const fail = (reason: string) => new Error(`unable to resolve git common dir for ${repoPath}: ${reason}`);
   const { stdout, stderr, exitCode } = await runGit(repoPath, ['rev-parse', '--git-common-dir']).catch((error) => {
     throw fail(errorMessage(error));
   });
   const commonDir = stdout.trim();
-  // Relative to where git finds itself, which is behind a link to the folder.
+  // The path is relative to the real location of the repository, which differs from `repoPath` if that is a link.
   if (exitCode === 0 && commonDir) return path.resolve(await fsp.realpath(repoPath), commonDir);
   throw fail(stderr.trim() || (exitCode === 0 ? 'git printed no path' : `git exited ${exitCode}`));
 }

@@ -1,4 +1,4 @@
-// What would be lost with a worktree.
+// Finds out what would be lost if a worktree were deleted.
 import fs from 'node:fs/promises';
 import { isEnoent } from '@/main/core/errors';
 import type { WorktreeDirt } from '@/shared/types/git';
@@ -6,7 +6,10 @@ import { ask } from '../git/askGit';
 import { parsePorcelain } from '../git/gitOutput';
 import type { GitService } from '../git/gitService';
 
-/** Null for nothing. What git cannot tell counts as a loss: after its repository has moved, it cannot read a worktree. */
+/**
+ * Returns null if nothing would be lost. If git can't read the worktree, for example because its repository has moved,
+ * that counts as a loss.
+ */
 export async function inspectWorktree(
   gitService: Pick<GitService, 'unpushedInfo'>,
   cwd: string,
@@ -17,7 +20,7 @@ export async function inspectWorktree(
     ask(cwd, 'status', '--porcelain=v1', '-z', '--untracked-files=all'),
     gitService.unpushedInfo(cwd),
   ]);
-  // Otherwise it has lost its own git folder, and git speaks of a repository around it.
+  // If the worktree has lost its own git folder, git would report on a repository around it instead.
   const isReadable = folder === '\n' && status !== null;
   if (!isReadable) return { dirtyFiles: 0, unpushedCommits: 0, hasUpstream: false };
   const dirtyFiles = parsePorcelain(status, '').length;

@@ -26,7 +26,7 @@ beforeEach(async () => {
   await commit('first');
 });
 
-it('gives each session its own checkout, with links that no git lists or adds, and leaves nothing behind', async () => {
+it('gives each session its own checkout, with links that git neither lists nor adds, and cleans up completely', async () => {
   const names = ['mein Bau', '#hash', '!bang', 'a\nb', 'grün', 'we[i]rd*?\\', 'end ', '"quoted"', '-x', ':(x'];
   const rules = path.join(dir(), 'rules');
   fs.writeFileSync(rules, `${names.map((name) => `/${name.replace(/[\\*?[\n ]/g, '?')}/`).join('\n')}\n*.log\n`);
@@ -51,7 +51,7 @@ it('gives each session its own checkout, with links that no git lists or adds, a
     for (const name of ['node_modules', 'mine', 'logs/a.log', ...names]) {
       expect(fs.readlinkSync(path.join(cwd, name))).toBe(path.join(root(), name));
     }
-    // Only what is ignored in it is shared: what the agent adds to the folder is its own.
+    // Only the ignored files in it are shared. What the agent adds to the folder stays in the worktree.
     expect(fs.lstatSync(path.join(cwd, 'logs')).isDirectory()).toBe(true);
     expect(await status(cwd)).toBe('');
     fs.writeFileSync(path.join(cwd, 'new.txt'), '');
@@ -71,7 +71,7 @@ it('gives each session its own checkout, with links that no git lists or adds, a
   for (const name of ['node_modules', ...names]) expect(read(root(), `${name}/inner/file`)).toBe('kept\n');
 });
 
-it('hides nothing that the user keeps on a branch with other rules', async () => {
+it('hides nothing that the user keeps on a branch with other ignore rules', async () => {
   await git('branch', 'bare');
   write('node_modules/file', '');
   write('dist/file', '');
@@ -88,7 +88,7 @@ it('hides nothing that the user keeps on a branch with other rules', async () =>
   expect(fs.existsSync(onBare)).toBe(false);
 });
 
-it('hides no file that the user stops ignoring, and links none that the branch does not ignore', async () => {
+it('hides no file that the user stops ignoring, and creates no links that the branch does not ignore', async () => {
   const env = write('.env', '');
   await git('branch', 'bare');
   write('.gitignore', '.env\n');
@@ -101,7 +101,7 @@ it('hides no file that the user stops ignoring, and links none that the branch d
   const changes = ' M .gitignore\n?? .env\n';
   expect(await status(root())).toBe(changes);
 
-  // As earlier versions noted it.
+  // As earlier versions recorded it.
   const marker = '# vexel-tavrin: worktree ignored paths (managed)\n';
   for (const gitDir of ['.git', '.git/worktrees/s1']) write(`${gitDir}/info/exclude`, `${marker}/.env\n${marker}`);
   await remove('s2');
@@ -109,21 +109,21 @@ it('hides no file that the user stops ignoring, and links none that the branch d
   expect(await status(worktree)).toBe('');
 });
 
-it('links from the top of the checkout for a project below it, and never to where the worktrees are', async () => {
+it('links from the top of the checkout for a project below it, but never to the folder of all worktrees', async () => {
   write('.gitignore', 'node_modules/\n/home/\n');
   write('node_modules/file', '');
   write('src/node_modules/file', '');
   const project = path.join(root(), 'src');
   const service = serviceIn(path.join(root(), 'home/worktrees'));
   await commit('home');
-  // Empty, it belongs to the repository around it.
+  // An empty folder belongs to the repository around it.
   fs.mkdirSync(service.worktreePathFor('s1', project), { recursive: true });
   const { worktreePath } = await service.ensureTaskWorktree({ taskId: 's1', repoPath: project, baseRef: 'main' });
   expect(fs.readdirSync(worktreePath).sort()).toEqual(['.git', '.gitignore', 'node_modules', 'src']);
   expect(fs.readlinkSync(path.join(worktreePath, 'src/node_modules'))).toBe(path.join(project, 'node_modules'));
 });
 
-it('links again what leads nowhere, and leaves alone what the branch or the agent has put there', async () => {
+it('repairs broken links, and leaves alone what the branch or the agent has put there', async () => {
   fs.symlinkSync('/nowhere', path.join(root(), 'tracked'));
   write('lib', 'a file');
   fs.symlinkSync(dir(), path.join(root(), 'outside'));
@@ -146,7 +146,7 @@ it('links again what leads nowhere, and leaves alone what the branch or the agen
   expect(await status(worktree)).toBe('');
 });
 
-it('starts at what the remote has now, and names the branch that it cannot get', async () => {
+it("starts at the remote's current commit, and names a branch that it cannot fetch", async () => {
   const remote = path.join(dir(), 'remote');
   await git('clone', '--quiet', '--bare', root(), remote);
   await git('remote', 'add', 'origin', remote);
@@ -180,7 +180,7 @@ it('starts at what the remote has now, and names the branch that it cannot get',
   expect(fs.readdirSync(path.join(root(), '.git')).filter((name) => name.endsWith('.lock'))).toEqual([]);
 });
 
-it('makes a worktree anew that was never finished, and replaces nothing else', async () => {
+it('replaces a worktree that was never finished, and nothing else', async () => {
   const worktree = path.join(anchor(), 's1');
   const program = write('../slow', '#!/bin/sh\necho $PPID > "$HOME/pid"; cat; exec sleep 1000\n', 0o755);
   write('.gitattributes', 'src/* filter=slow\n');
@@ -208,7 +208,7 @@ it('makes a worktree anew that was never finished, and replaces nothing else', a
   expect(fs.existsSync(path.join(worktree, 'unsaved'))).toBe(true);
 });
 
-it('leaves no worktree where a hook fails, and gets submodules where it can', async () => {
+it('leaves no worktree behind if a hook fails, and adds submodules if it can', async () => {
   vi.stubEnv('GIT_ALLOW_PROTOCOL', 'file');
   const part = path.join(dir(), 'part');
   await git('clone', '--quiet', root(), part);
@@ -228,12 +228,12 @@ it('leaves no worktree where a hook fails, and gets submodules where it can', as
   await start('s3');
 });
 
-it('keeps the worktrees of repositories apart whose folders have one name: the user may trust only one', () => {
+it('separates the worktrees of repositories whose folders have the same name, because the user may trust only one', () => {
   const service = serviceIn(worktreesRoot());
   expect(service.worktreeAnchorFor('/work/app')).not.toBe(service.worktreeAnchorFor('/downloads/app'));
 });
 
-it('deletes nothing but worktrees, and follows no link on the way', async () => {
+it('deletes nothing except worktrees, and follows no links', async () => {
   write('node_modules/file', 'kept');
   const foreign = path.join(dir(), 'foreign');
   await git('worktree', 'add', '--quiet', '--detach', path.join(foreign, 's1'));
@@ -248,7 +248,7 @@ it('deletes nothing but worktrees, and follows no link on the way', async () => 
   expect(fs.existsSync(path.join(foreign, 's1/src/a.txt'))).toBe(true);
   expect(fs.readdirSync(worktreesRoot())).toEqual([]);
 
-  // A worktree of the user's own, on a disk that is not there now.
+  // A worktree that the user has created, on a disk that is currently missing.
   fs.renameSync(foreign, `${foreign}-away`);
   for (const older of ['s2/repo', 'repo/s2'])
     await git('worktree', 'add', '--quiet', '--detach', path.join(worktreesRoot(), older));
@@ -267,7 +267,7 @@ it('deletes nothing but worktrees, and follows no link on the way', async () => 
   expect(fs.readFileSync(path.join(root(), '.git/info/exclude'), 'utf8')).not.toContain('managed');
 });
 
-/** The process that leads it: git runs in a group of its own. */
+/** Returns the process group: git runs in its own. */
 const groupOf = (pid: number) =>
   Number(
     fs

@@ -1,4 +1,4 @@
-// Gives a session a git worktree of its own, so that its agent disturbs neither the user's checkout nor other sessions.
+// Gives a session its own git worktree, so that its agent disturbs neither the user's checkout nor other sessions.
 import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
@@ -15,12 +15,15 @@ import { removeWorktree } from './removeWorktree';
 import { withRepoLock } from './repoLock';
 import { holdsFiles, worktreeExists } from './worktreeState';
 
-/** Filters and submodules may fetch large files. With a limit, what hangs ends at the latest with the application. */
+/**
+ * Filters and submodules may fetch large files. The timeouts also make sure that hanging commands end with the
+ * application.
+ */
 const CHECKOUT_OPTIONS = { timeoutMs: 30 * 60_000 };
 const SUBMODULE_OPTIONS = { timeoutMs: 5 * 60_000 };
 
 export interface WorktreeServiceOptions extends BaseCommitOptions {
-  /** All worktrees lie below this folder. */
+  /** Contains all worktrees. */
   worktreesRoot: string;
 }
 
@@ -34,14 +37,14 @@ export interface TaskWorktree {
 const nameOf = (repoPath: string): string => path.basename(path.resolve(repoPath)) || 'repo';
 
 export class WorktreeService {
-  /** Creating, reusing and deleting the worktree of one session. */
+  /** Ensures that creating, reusing and deleting one session's worktree run one after the other. */
   private readonly queue = new KeyedQueue();
 
   constructor(private readonly options: WorktreeServiceOptions) {}
 
   /**
-   * All worktrees of a repository lie here, and no others: who trusts the repository trusts this folder, and must not
-   * trust another repository whose folder has the same name.
+   * This folder contains all worktrees of one repository and nothing else. If the user trusts the repository, this
+   * folder is trusted too, so it must not be shared with another repository whose folder has the same name.
    */
   worktreeAnchorFor(repoPath: string): string {
     const mark = createHash('sha256').update(path.resolve(repoPath)).digest('hex').slice(0, 12);
@@ -52,7 +55,7 @@ export class WorktreeService {
     return path.join(this.worktreeAnchorFor(repoPath), taskId);
   }
 
-  /** The worktree is there afterwards: the one from before, or a new one at the base ref. */
+  /** Returns the existing worktree, or creates one at the base ref. */
   async ensureTaskWorktree({ taskId, repoPath, baseRef }: TaskWorktree): Promise<{ worktreePath: string }> {
     const refuse = (reason: string) => new Error(`WorktreeService.ensureTaskWorktree: ${reason}`);
     if (!repoPath) throw refuse('repoPath is required');
@@ -82,19 +85,19 @@ export class WorktreeService {
       }
       await this.syncLinks(repoPath, worktreePath, await ignored);
     } catch (error) {
-      // A hook that fails leaves a complete one behind.
+      // A failing hook leaves a complete worktree behind.
       await this.remove(repoPath, worktreePath);
       throw error;
     }
   }
 
-  /** Never fails for one that is gone. */
+  /** Doesn't throw if the worktree no longer exists. */
   async deleteWorktree({ sessionId, repoPath }: { sessionId: string; repoPath: string }): Promise<void> {
     if (!repoPath || !isSessionId(sessionId)) return;
     const worktreePath = this.worktreePathFor(sessionId, repoPath);
     await this.queue.enqueue(worktreePath, async () => {
       await this.remove(repoPath, worktreePath);
-      // Where earlier versions put it.
+      // Earlier versions created the worktree in these places.
       const { worktreesRoot } = this.options;
       const name = nameOf(repoPath);
       for (const olderPath of [path.join(worktreesRoot, name, sessionId), path.join(worktreesRoot, sessionId, name)]) {
@@ -103,7 +106,7 @@ export class WorktreeService {
     });
   }
 
-  /** For a repository without a commit, once the user has agreed to this one. Gives its id. */
+  /** For a repository without commits, after the user has agreed to create this one. Returns the commit's id. */
   async ensureInitialCommit(repoPath: string): Promise<string> {
     const message = 'Initial commit (created by vexel-tavrin for worktree support)';
     await runGitStrict(repoPath, ['commit', '--allow-empty', '-m', message]);

@@ -1,17 +1,20 @@
-// What stands at the place of a worktree.
+// Checks what exists at the path of a worktree.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { isEnoent } from '@/main/core/errors';
 import { ask, findGitDir } from '../git/askGit';
 
-/** True for a complete checkout whose top is this folder: one inside another repository is none. */
+/** Returns true for a complete checkout whose top is this folder, but not for a folder inside another repository. */
 export async function worktreeExists(worktreePath: string): Promise<boolean> {
   if (await isUnfinished(worktreePath)) return false;
   const answer = await ask(worktreePath, 'rev-parse', '--show-cdup', 'HEAD');
   return answer?.startsWith('\n') ?? false;
 }
 
-/** True for whatever must not be replaced, such as a worktree whose repository was moved. */
+/**
+ * Returns true if the folder contains anything that must not be replaced, such as a worktree whose repository was
+ * moved.
+ */
 export async function holdsFiles(worktreePath: string): Promise<boolean> {
   if (await isUnfinished(worktreePath)) return false;
   try {
@@ -21,7 +24,7 @@ export async function holdsFiles(worktreePath: string): Promise<boolean> {
   }
 }
 
-/** Git was killed before it had written all files, and nobody has worked there: the index comes last. */
+/** True if git was killed before it had written all files. It writes the index last, so nobody has worked there yet. */
 async function isUnfinished(worktreePath: string): Promise<boolean> {
   const { gitDir = '' } = (await findGitDir(worktreePath)) ?? {};
   if (path.basename(path.dirname(gitDir)) !== 'worktrees') return false;
