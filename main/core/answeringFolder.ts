@@ -1,6 +1,6 @@
-// A folder on a network drive whose server is gone doesn't answer, and whoever looks into it waits until the server is
-// back: the whole application when it does so synchronously or starts a program there, and otherwise one of the few
-// threads that all file access shares. So a helper process looks first, where nobody else has to wait.
+// A folder on a network drive doesn't respond while the server is gone. Accessing it blocks until the server is back:
+// the whole application if the access is synchronous or starts a program there, and otherwise one of the few threads
+// that do all file work. So a helper process checks the folder first.
 import { type ChildProcess, spawn } from 'node:child_process';
 import fs from 'node:fs/promises';
 import type { Socket } from 'node:net';
@@ -11,20 +11,20 @@ import { endWithApplication, endWithHelpers, OWN_GROUP } from './processGroup';
 import { settledWithin } from './withDeadline';
 
 /** A disk that has to spin up, or a drive that is mounted on first use, takes a few seconds. */
-const LOOK_TIMEOUT_MS = 15_000;
+const CHECK_TIMEOUT_MS = 15_000;
 /**
- * A look stays with the drive that it began with, even after another one has been mounted in its place. So those that
- * are still without an answer after this time begin anew.
+ * A check keeps waiting for the drive on which it started, even if another drive has been mounted in its place. So
+ * checks without an answer are restarted after this time.
  */
-const RENEWAL_MS = 60_000;
-/** For a folder that has not answered in time before, and for a look at many links at once. */
-const SHORT_LOOK_MS = 1000;
+const RESTART_AFTER_MS = 60_000;
+/** For a folder that has already exceeded its timeout, and for a check of many links at once. */
+const SHORT_CHECK_MS = 1000;
 
 /**
- * Reads a folder and a number, and prints the number when the folder has answered. The system may remember the folder
- * itself, so the helper asks for a name in it that nobody has asked for. A worktree must wait for its repository, which
- * its `.git` file names: git reads there, and the worktree is full of links to it. When the path ends in "/*", the helper
- * follows every link in that folder.
+ * Reads a folder and a number, and prints the number when the folder has responded. The system may have cached the
+ * folder itself, so the helper checks for a name in it that was never requested before. For a worktree, it also checks
+ * the repository that the `.git` file names: git reads there, and the worktree contains many links to it. If the path
+ * ends in "/*", the helper follows every link in that folder.
  */
 const HELPER_SCRIPT = `while IFS= read -r folder && read -r id; do
   {
@@ -35,39 +35,39 @@ const HELPER_SCRIPT = `while IFS= read -r folder && read -r id; do
   } &
 done`;
 
-interface Look {
+interface FolderCheck {
   id: string;
   startedAt: number;
   answered: Promise<void>;
 }
 
-/** Those without an answer so far, by their folders. */
-const looks = new Map<string, Look>();
+/** Checks without an answer so far, by folder. */
+const checks = new Map<string, FolderCheck>();
 const onAnswer = new Map<string, () => void>();
 let lastId = 0;
 let helper: ChildProcess | undefined;
-let renewedAt = 0;
+let restartedAt = 0;
 
-/** Fails when the folder doesn't answer. Call it before looking into a folder that the user has chosen. */
-export async function requireAnswer(folder: string, timeoutMs = LOOK_TIMEOUT_MS): Promise<void> {
-  // Windows gives up by itself after a while, and the helper reads lines.
+/** Throws if the folder doesn't respond. Call this before accessing a folder that the user has chosen. */
+export async function requireAnswer(folder: string, timeoutMs = CHECK_TIMEOUT_MS): Promise<void> {
+  // Windows gives up by itself after a while. The helper reads lines, so it can't check a name with a line break.
   if (process.platform === 'win32' || folder.includes('\n')) return;
-  const { startedAt, answered } = looks.get(folder) ?? startLook(folder);
+  const { startedAt, answered } = checks.get(folder) ?? startCheck(folder);
   const age = performance.now() - startedAt;
-  if (age > RENEWAL_MS) renewLooks();
-  await settledWithin(Math.max(timeoutMs - age, SHORT_LOOK_MS), answered);
-  if (looks.has(folder))
+  if (age > RESTART_AFTER_MS) restartChecks();
+  await settledWithin(Math.max(timeoutMs - age, SHORT_CHECK_MS), answered);
+  if (checks.has(folder))
     throw new Error(`${folder} does not answer. Check the connection to its drive, then try again.`);
 }
 
-/** The same for a file. While the working directory doesn't answer, the files in it share one look. */
+/** The same for a file. While the working directory doesn't respond, all files in it share one check. */
 export async function requireFileAnswer(file: string, cwd = ''): Promise<void> {
   if (workspaceRelativePath(cwd, file)) await requireAnswer(cwd);
-  // A link or another drive may lie between them.
+  // There may be a link or another drive between them.
   await requireAnswer(file);
 }
 
-/** Those of the links in a folder that lead to a drive which doesn't answer. */
+/** Returns the links in a folder that lead to a drive which doesn't respond. */
 export async function silentLinksIn(folder: string, names: string[]): Promise<string[]> {
   if (names.length === 0) return [];
   const areSilent = (file: string, timeoutMs?: number) =>
@@ -75,8 +75,8 @@ export async function silentLinksIn(folder: string, names: string[]): Promise<st
       () => false,
       () => true,
     );
-  // There may be thousands, so a single look follows them all. Only when it gets stuck is each one looked at.
-  if (!(await areSilent(path.join(folder, '*'), SHORT_LOOK_MS))) return [];
+  // There may be thousands of links, so a single check follows them all. Each one is checked only if that gets stuck.
+  if (!(await areSilent(path.join(folder, '*'), SHORT_CHECK_MS))) return [];
   const silent = await Promise.all(names.map((name) => areSilent(path.join(folder, name))));
   return names.filter((_name, index) => silent[index]);
 }
@@ -89,9 +89,9 @@ export const folderExists = (folder: string): Promise<boolean> =>
       () => false,
     );
 
-/** The drives mounted below this folder that don't answer. Whoever goes through the whole tree has to leave them out. */
+/** Returns the drives mounted below this folder that don't respond. Code that walks the whole tree must skip them. */
 export async function silentDrivesIn(folder: string): Promise<string[]> {
-  // Linux lists them here. It writes a space as "\\040".
+  // Linux lists the mounted drives here, with "\040" for each space.
   const mounts = await fs.readFile('/proc/self/mounts', 'utf8').catch(() => '');
   const drives = mounts
     .split('\n')
@@ -103,27 +103,27 @@ export async function silentDrivesIn(folder: string): Promise<string[]> {
   return drives.filter((_drive, index) => !doAnswer[index]);
 }
 
-function startLook(folder: string): Look {
+function startCheck(folder: string): FolderCheck {
   const id = String(++lastId);
-  const answered = new Promise<void>((resolve) => onAnswer.set(id, resolve)).then(() => void looks.delete(folder));
-  const look = { id, startedAt: performance.now(), answered };
-  looks.set(folder, look);
-  ask(folder, look);
-  return look;
+  const answered = new Promise<void>((resolve) => onAnswer.set(id, resolve)).then(() => void checks.delete(folder));
+  const check = { id, startedAt: performance.now(), answered };
+  checks.set(folder, check);
+  ask(folder, check);
+  return check;
 }
 
-function ask(folder: string, { id }: Look): void {
+function ask(folder: string, { id }: FolderCheck): void {
   helper ??= startHelper();
   helper.stdin?.write(`${folder}\n${id}\n`);
 }
 
-function renewLooks(): void {
-  if (performance.now() - renewedAt < RENEWAL_MS) return;
-  renewedAt = performance.now();
+function restartChecks(): void {
+  if (performance.now() - restartedAt < RESTART_AFTER_MS) return;
+  restartedAt = performance.now();
   const stuck = helper;
   helper = undefined;
   if (stuck) endWithHelpers(stuck, 'SIGKILL');
-  for (const [folder, look] of looks) ask(folder, look);
+  for (const [folder, check] of checks) ask(folder, check);
 }
 
 function startHelper(): ChildProcess {
@@ -136,7 +136,7 @@ function startHelper(): ChildProcess {
   const end = () => {
     if (helper !== child) return;
     helper = undefined;
-    // Nothing is known against these folders.
+    // This says nothing about the folders, so they count as responding.
     for (const id of [...onAnswer.keys()]) answer(id);
   };
   child.on('error', end);

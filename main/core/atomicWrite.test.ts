@@ -8,7 +8,7 @@ import { atomicWriteFileSync, atomicWriteJson, removeBrokenWrites } from './atom
 const dir = useTempDir();
 const json = (file: string) => JSON.parse(fs.readFileSync(file, 'utf8')) as unknown;
 
-it('keeps the rights of the file, and follows a link instead of replacing it', async () => {
+it("keeps the file's permissions, and follows a link instead of replacing it", async () => {
   const file = path.join(dir(), 'config.json');
   const link = path.join(dir(), 'link.json');
   fs.writeFileSync(file, '{}', { mode: 0o600 });
@@ -21,7 +21,7 @@ it('keeps the rights of the file, and follows a link instead of replacing it', a
   expect(fs.readdirSync(dir()).sort()).toEqual(['config.json', 'link.json']);
 });
 
-it('fails without a trace when the target cannot be replaced', async () => {
+it('leaves no files behind if the target cannot be replaced', async () => {
   const target = path.join(dir(), 'taken');
   fs.mkdirSync(path.join(target, 'child'), { recursive: true });
   await expect(atomicWriteJson(target, 1)).rejects.toThrow();
@@ -29,7 +29,7 @@ it('fails without a trace when the target cannot be replaced', async () => {
   expect(fs.readdirSync(dir())).toEqual(['taken']);
 });
 
-it('clears away what killed writes have left, and nothing that is being written', async () => {
+it('removes the temporary files of killed writes, but not those of running ones', async () => {
   const session = `${randomUUID()}.json`;
   const names = [
     session,

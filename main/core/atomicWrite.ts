@@ -1,6 +1,8 @@
-// Files that others may read at any moment are written beside their place and then moved onto it, so that a reader
-// finds the old content or the new, never a half. The file keeps its access rights, and a link stays a link.
-// A new file is the user's alone: this is for the application's own data, not for files in the user's projects.
+// Files that other programs may read at any moment are written to a temporary file, which then replaces the original.
+// So readers see either the old or the new content, never a part. The file keeps its permissions, and a link stays a
+// link.
+// A new file is accessible only to the user, because these functions are for the application's own data, not for files
+// in the user's projects.
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import fsp from 'node:fs/promises';
@@ -9,12 +11,12 @@ import { PRIVATE_FILE_MODE } from './privateFiles';
 
 type FileContent = string | Uint8Array;
 
-/** Writes the value as indented JSON. On failure the file is as it was. */
+/** Writes the value as indented JSON. If that fails, the file is unchanged. */
 export async function atomicWriteJson(file: string, value: unknown): Promise<void> {
   await atomicWriteFile(file, JSON.stringify(value, null, 2));
 }
 
-/** `suffix` makes the temporary file's name; it must differ between writes that can run at the same time. */
+/** `suffix` is appended to the temporary file's name. It must differ between writes that can run at the same time. */
 export async function atomicWriteFile(
   file: string,
   content: FileContent,
@@ -27,8 +29,8 @@ export async function atomicWriteFile(
   );
   const temporary = target + suffix;
   try {
-    // When the power fails, file systems see to it that a replaced file has its old content or the new one. A new file
-    // they leave empty, and what it was made from may be gone by then: it goes to the disk before it gets its name.
+    // After a power failure, a replaced file has either its old or its new content. A new file may be empty, however,
+    // and its source may already be deleted, so it is flushed to disk before it gets its name.
     await fsp.writeFile(temporary, content, { mode: mode ?? PRIVATE_FILE_MODE, flush: mode === undefined });
     if (mode !== undefined) await fsp.chmod(temporary, mode);
     await fsp.rename(temporary, target);
@@ -38,7 +40,7 @@ export async function atomicWriteFile(
   }
 }
 
-/** The same for the few places where nothing may come between. */
+/** The synchronous version, for the few places where nothing may run in between. */
 export function atomicWriteFileSync(file: string, content: FileContent, suffix = `.${process.pid}.tmp`): void {
   let target = file;
   let mode: number | undefined;
@@ -46,7 +48,7 @@ export function atomicWriteFileSync(file: string, content: FileContent, suffix =
     target = fs.realpathSync(file);
     mode = fs.statSync(target).mode & 0o777;
   } catch {
-    // It is a new file.
+    // The file doesn't exist yet.
   }
   const temporary = target + suffix;
   try {
@@ -57,7 +59,7 @@ export function atomicWriteFileSync(file: string, content: FileContent, suffix =
     try {
       fs.rmSync(temporary, { force: true });
     } catch {
-      // The first failure is the one that tells something.
+      // The first error is the useful one.
     }
     throw error;
   }
@@ -65,13 +67,13 @@ export function atomicWriteFileSync(file: string, content: FileContent, suffix =
 
 const TEMPORARY_NAME = /\.(\d+|[\da-f]{8}(-[\da-f]{4,12}){4})(\.migrating)?\.tmp$/;
 
-/** Removes what writes have left in these folders that ended with an earlier process. */
+/** Removes temporary files in these folders that earlier processes left behind. */
 export async function removeBrokenWrites(dirs: readonly string[], before = performance.timeOrigin): Promise<void> {
   for (const dir of dirs) {
     const names = await fsp.readdir(dir).catch((): string[] => []);
     for (const name of names.filter((candidate) => TEMPORARY_NAME.test(candidate))) {
       const file = path.join(dir, name);
-      // One of this process may be under way.
+      // A newer file may belong to a write of this process that is still running.
       const { mtimeMs } = await fsp.stat(file).catch(() => ({ mtimeMs: Infinity }));
       if (mtimeMs < before) await fsp.rm(file, { force: true }).catch(() => {});
     }

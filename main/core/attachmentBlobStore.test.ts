@@ -7,7 +7,7 @@ import { AttachmentBlobStore, handleAttachmentRequest } from './attachmentBlobSt
 const dir = useTempDir();
 const bytes = Buffer.from('picture');
 
-it('stores the same bytes once; the latest name and type count', async () => {
+it('stores the same bytes once, with the latest name and type', async () => {
   const store = new AttachmentBlobStore(path.join(dir(), 'attachments'));
   const id = await store.put(bytes, { mimeType: 'image/png', name: 'a.png' });
   expect(await store.put(bytes, { mimeType: 'image/gif', name: '' })).toBe(id);
@@ -22,7 +22,7 @@ it('stores the same bytes once; the latest name and type count', async () => {
   expect(await store.has(id)).toBe(false);
 });
 
-it('makes a blob whole again that a power failure has emptied', async () => {
+it('restores a blob that was emptied by a power failure', async () => {
   const store = new AttachmentBlobStore(dir());
   const id = await store.put(bytes, { mimeType: 'image/png' });
   fs.truncateSync(store.blobPath(id));
@@ -30,7 +30,7 @@ it('makes a blob whole again that a power failure has emptied', async () => {
   expect(await store.readBytes(id)).toEqual(bytes);
 });
 
-it('never leaves its directory', async () => {
+it('never accesses files outside its folder', async () => {
   const outside = path.join(dir(), 'secret');
   fs.writeFileSync(outside, 'x');
   const store = new AttachmentBlobStore(path.join(dir(), 'attachments'));
@@ -39,7 +39,7 @@ it('never leaves its directory', async () => {
   expect(fs.existsSync(outside)).toBe(true);
 });
 
-it('serves pictures with their type and everything else without one', async () => {
+it('serves images with their type and everything else without one', async () => {
   const store = new AttachmentBlobStore(dir());
   const png = await store.put(bytes, { mimeType: 'image/png' });
   const svg = await store.put(Buffer.from('<svg/>'), { mimeType: 'image/svg+xml' });

@@ -1,5 +1,5 @@
-// The bytes of attachments, each stored once under the SHA-256 of its content, and the address by which the page
-// shows them. Sessions refer to an attachment by this id.
+// Stores the bytes of attachments, each once under the SHA-256 hash of its content, and serves them to the page.
+// Sessions refer to an attachment by this id.
 import { createHash, randomUUID } from 'node:crypto';
 import fs from 'node:fs/promises';
 import path from 'node:path';
@@ -14,28 +14,28 @@ import { makePrivateDir } from './privateFiles';
 
 const log = createLogger('attachmentBlobStore');
 
-/** The side record of a blob; the latest store of the same bytes decides it. */
+/** The metadata file of a blob. Storing the same bytes again replaces it. */
 export interface BlobMeta {
   mimeType: string;
   name?: string;
-  /** Milliseconds since the epoch; 0 when unknown. */
+  /** In epoch milliseconds; 0 if unknown. */
   createdAt: number;
 }
 
 const UNKNOWN_TYPE = 'application/octet-stream';
 const HASHED_AT_ONCE = 4 * 1024 * 1024;
-/** Types that can do no harm in the page; everything else is served without a type. */
+/** Types that are safe to show in the page. Everything else is served without a type. */
 const SAFE_MIME_TYPES = new Set(['image/png', 'image/jpeg', 'image/bmp', 'image/gif', 'image/tiff', 'image/webp']);
 
 export const isSafeAttachmentMimeType = (mimeType: string): boolean => SAFE_MIME_TYPES.has(mimeType);
 
-/** Only such an id ever becomes part of a path. */
+/** Only ids of this form are used in paths. */
 export const isBlobId = (value: string): boolean => /^[0-9a-f]{64}$/.test(value);
 
 export class AttachmentBlobStore {
-  /** So many have begun. Whoever looks for blobs that nobody needs must start anew when it grows. */
+  /** The number of writes that have started. If it changes during a search for unused blobs, the result is outdated. */
   writesBegun = 0;
-  /** By blob: one that is being removed must not count as present for those who store the same bytes again. */
+  /** One queue per blob, so that a blob being deleted doesn't count as present when its bytes are stored again. */
   private readonly queues = new KeyedWriteQueue();
 
   constructor(private readonly dir: string) {}
@@ -53,7 +53,8 @@ export class AttachmentBlobStore {
 
   private async write(blobId: string, bytes: Uint8Array, meta: { mimeType: string; name?: string }): Promise<void> {
     await makePrivateDir(this.dir);
-    // A power failure may have cut off one that an earlier version stored, and these bytes may be the last whole copy.
+    // A power failure may have truncated a blob that an earlier version stored, and these bytes may be the last
+    // complete copy.
     const { size } = await fs.stat(this.blobPath(blobId)).catch(() => ({ size: undefined }));
     if (size !== bytes.length) await atomicWriteFile(this.blobPath(blobId), bytes, temporarySuffix());
     const record: BlobMeta = { mimeType: meta.mimeType, ...(meta.name && { name: meta.name }), createdAt: Date.now() };
@@ -93,12 +94,12 @@ export class AttachmentBlobStore {
     return bytes && { base64: Buffer.from(bytes).toString('base64'), mimeType: await this.readMimeType(blobId) };
   }
 
-  /** Where the bytes lie, whether or not they exist. */
+  /** The path of the bytes, whether or not they exist. */
   blobPath(blobId: string): string {
     return path.join(this.dir, blobId);
   }
 
-  /** Never fails; what cannot be removed is logged and stays. */
+  /** Never throws; files that can't be removed are logged and stay. */
   async delete(blobId: string): Promise<void> {
     if (!isBlobId(blobId)) return;
     const files = [this.blobPath(blobId), this.metaPath(blobId)];
@@ -118,7 +119,7 @@ export class AttachmentBlobStore {
   }
 }
 
-/** The hash of a large file takes seconds, in which the window must go on. */
+/** A large file takes seconds to hash, and the window must stay responsive, so this yields between the steps. */
 async function hashOf(bytes: Uint8Array): Promise<string> {
   const hash = createHash('sha256');
   for (let start = 0; start < bytes.length; start += HASHED_AT_ONCE) {
@@ -130,7 +131,7 @@ async function hashOf(bytes: Uint8Array): Promise<string> {
 
 const temporarySuffix = (): string => `.${process.pid}.${randomUUID()}.tmp`;
 
-/** Throws when the text is no JSON; undefined when it is no side record. */
+/** Throws if the text is not JSON. Returns undefined if it isn't the metadata of a blob. */
 export function parseBlobMeta(text: string): BlobMeta | undefined {
   const parsed = JSON.parse(text) as Record<string, unknown> | null;
   if (typeof parsed !== 'object' || parsed === null || typeof parsed.mimeType !== 'string') return undefined;
@@ -141,7 +142,7 @@ export function parseBlobMeta(text: string): BlobMeta | undefined {
   };
 }
 
-/** Answers `attachment://<blob id>`. */
+/** Handles requests for `attachment://<blob id>`. */
 export async function handleAttachmentRequest(store: AttachmentBlobStore, url: string): Promise<SchemeResponse> {
   const prefix = `${ATTACHMENT_SCHEME}://`;
   const blobId = url.startsWith(prefix) ? (url.slice(prefix.length).split(/[/?#]/, 1)[0] ?? '') : '';

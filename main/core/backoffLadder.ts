@@ -1,7 +1,7 @@
-// Waiting times that double with every failed attempt.
+// Retry delays that double with every failed attempt.
 
 export interface BackoffLadder {
-  /** The time to wait now; the one after it is twice as long, up to the limit. */
+  /** Returns the current delay. The next one is twice as long, up to the limit. */
   next(): number;
   reset(): void;
 }

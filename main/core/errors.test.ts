@@ -13,7 +13,7 @@ import {
 
 const enoent = Object.assign(new Error('no such file'), { code: 'ENOENT' });
 
-it('puts any thrown value into the envelope, with a code only for errors meant for the page', () => {
+it('converts any thrown value into a failed reply, with a code only for errors meant for the page', () => {
   const cases: [unknown, string, string][] = [
     [new SsoError('SSO_REFRESH_FAILED', 'sign in again'), 'SSO_REFRESH_FAILED', 'sign in again'],
     [GitWorktreeError.from('branch is taken'), 'GIT_WORKTREE', 'branch is taken'],
@@ -34,7 +34,7 @@ it('puts any thrown value into the envelope, with a code only for errors meant f
   expect([enoent, null, 'ENOENT', new Error('x')].map(isEnoent)).toEqual([true, false, false, false]);
 });
 
-it('gives the log no words that may quote a conversation or a file', async () => {
+it('never logs text that may quote a conversation or a file', async () => {
   const fromAgent = Object.assign(new Error('Cannot answer "marzipan"'), { code: -32603 });
   const thrownBy = (step: () => unknown) =>
     Promise.resolve()
@@ -55,7 +55,7 @@ it('gives the log no words that may quote a conversation or a file', async () =>
   for (const [thrown, logged] of cases) expect(loggedMessage(thrown)).toBe(logged);
 });
 
-it('recognises single-sign-on failures by the code in their data, and passes everything else through', () => {
+it('recognises single-sign-on failures by the code in their data, and returns everything else unchanged', () => {
   const wire = Object.assign(new Error('unknown organization'), { code: -32000, data: { code: 'SSO_UNKNOWN_ORG' } });
   const error = ssoErrorFrom(wire) as SsoError;
   expect(error).toBeInstanceOf(SsoError);
@@ -67,7 +67,7 @@ it('recognises single-sign-on failures by the code in their data, and passes eve
   });
   for (const other of [new Error('x'), { data: { code: 'RATE_LIMITED' } }, 'text', null])
     expect(ssoErrorFrom(other)).toBe(other);
-  // The harness may add codes, and an error may arrive as a plain record.
+  // The agent may add codes, and an error may arrive as a plain record.
   expect(ssoErrorFrom({ message: 'expired', data: { code: 'SSO_NEW' } })).toMatchObject({
     code: 'SSO_NEW',
     message: 'expired',

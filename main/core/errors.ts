@@ -1,11 +1,11 @@
-// The errors that the main process means the page to understand, and the small functions that turn any thrown
-// value into text or into the failing half of a reply. Code that reacts to a failure tests `code`, never the message.
+// The errors that the page must recognise, and functions that convert any thrown value into text or a failed reply.
+// Code that handles a failure checks `code`, never the message.
 import type { IpcResult } from '@/bridge/operations';
 import { saysConnectionClosed } from '@/shared/acp/connectionClosed';
 import { ACP_METHOD_NOT_FOUND_CODE, AGENT_UNSUPPORTED } from '@/shared/acp/protocol';
 import { isRecord } from '@/shared/utils/unknownValues';
 
-/** Base of every error meant for the page. Its name is that of the concrete class. */
+/** The base class of all errors for the page. `name` is the name of the concrete class. */
 export abstract class MainError extends Error {
   abstract readonly code: string;
 
@@ -51,23 +51,23 @@ export class RemoteWorkspaceUnreachableError extends MainError {
   readonly code = 'REMOTE_WORKSPACE_UNREACHABLE';
 }
 
-/** The harness was stopped before it was ready, or not started any more: a restart or the quit came first. */
+/** The agent was stopped before it was ready, or never started, because of a restart or an exit. */
 export class StartAbandonedError extends Error {}
 
-/** The harness ended before it answered. Where it did so by itself, the log has that already. */
+/** The agent ended before it answered. If it ended by itself, the log already says so. */
 export const isHarnessGone = (error: unknown): boolean =>
   error instanceof StartAbandonedError || saysConnectionClosed(errorMessage(error));
 
-/** How loud the log is about something that the harness was asked for in vain. */
+/** The log level for a request that the agent didn't fulfil. */
 export const unansweredLevel = (error: unknown): 'info' | 'warn' => (isHarnessGone(error) ? 'info' : 'warn');
 
-/** The harness answered in another shape than agreed. The message is for the log. */
+/** The agent's answer had an unexpected format. The message is for the log. */
 export class InvalidResultError extends Error {}
 
-/** Those known today are in shared/acp/vendor.ts; the harness may send others. */
+/** The known codes are in shared/acp/vendor.ts, but the agent may send others. */
 type SsoErrorCode = `SSO_${string}`;
 
-/** A failed single-sign-on call of the harness, with the harness's own code. */
+/** A failed single-sign-on request to the agent, with the agent's own code. */
 export class SsoError extends MainError {
   constructor(
     readonly code: SsoErrorCode,
@@ -78,12 +78,12 @@ export class SsoError extends MainError {
   }
 }
 
-/** The list of codes belongs to the harness, so every code of the family counts, newer ones too. */
+/** Accepts every code of this form, because the agent may add new ones. */
 export function isSsoErrorCode(value: unknown): value is SsoErrorCode {
   return typeof value === 'string' && /^SSO_[A-Z0-9_]+$/.test(value);
 }
 
-/** An `SsoError` for a JSON-RPC error whose data carries a single-sign-on code; any other value as it is. */
+/** Converts a JSON-RPC error that contains a single-sign-on code into an `SsoError`. Returns other values unchanged. */
 export function ssoErrorFrom(value: unknown): unknown {
   if (!isRecord(value) || !isRecord(value.data) || !isSsoErrorCode(value.data.code)) return value;
   const { message } = value;
@@ -92,7 +92,7 @@ export function ssoErrorFrom(value: unknown): unknown {
   return error;
 }
 
-/** The plain string form of a value. Objects that cannot be turned into text give their type's tag. */
+/** Converts a value to text. If an object can't be converted, returns the tag of its type. */
 export function plainString(value: unknown): string {
   try {
     return String(value);
@@ -105,12 +105,13 @@ export function errorMessage(value: unknown): string {
   return value instanceof Error ? value.message : plainString(value);
 }
 
-/** Their words quote the text that could not be parsed, or name the user's files. */
+/** The messages of these errors quote the text that could not be parsed, or contain the names of the user's files. */
 const QUOTING_ERRORS = [SyntaxError, GitCheckoutError, GitWorktreeError];
 
 /**
- * What a log may say of a failure. Logs leave with bug reports, so no words may quote a conversation or a file. Those of
- * another program may, and its errors have a number for a code. The names of files go too.
+ * Returns what a log may say about a failure. Logs are sent with bug reports, so they must not quote conversations or
+ * files. Errors of other programs, which have a numeric code, may do so, and are reduced to that code. File names are
+ * removed too.
  */
 export function loggedMessage(value: unknown): string {
   if (typeof value !== 'object' || value === null) return plainString(value);
@@ -123,20 +124,20 @@ export function loggedMessage(value: unknown): string {
   return quoted ? message.replaceAll(quoted, loggedMessage(cause)) : message;
 }
 
-/** For the user, in place of the system's own words. `what` begins the sentence. */
+/** An error for the user, in place of the system's own message. `what` begins the sentence. */
 export const notStored = (what: string, cause?: unknown): Error =>
   new Error(`${what} could not be stored. Check that the disk has room and can be written to, then try again.`, {
     cause,
   });
 
-/** Whether the system refused a call with one of these codes. */
+/** Whether the system rejected a call with one of these codes. */
 export const hasSystemCode = (value: unknown, ...codes: readonly string[]): boolean =>
   isRecord(value) && typeof value.code === 'string' && codes.includes(value.code);
 
-/** True for the failure of a file operation whose file or directory does not exist. */
+/** Whether a file operation failed because the file or folder doesn't exist. */
 export const isEnoent = (value: unknown): boolean => hasSystemCode(value, 'ENOENT');
 
-/** The failing half of a bridge reply. */
+/** Converts an error into a failed bridge reply. */
 export function serializeError(value: unknown): Extract<IpcResult, { ok: false }> {
   const failed = (code: string, message: string) => ({ ok: false as const, error: { code, message } });
   if (value instanceof InvalidResultError) return failed('UNKNOWN', "The agent's answer could not be read.");

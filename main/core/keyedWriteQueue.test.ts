@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { KeyedQueue } from './keyedWriteQueue';
 
-it('runs the work of one key in order, whatever fails, and lets other keys pass', async () => {
+it('runs the tasks of one key in order, even if some fail, and does not block other keys', async () => {
   const queue = new KeyedQueue();
   const done: string[] = [];
   let release = () => {};

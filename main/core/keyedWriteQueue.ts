@@ -1,12 +1,12 @@
-// Queues that run asynchronous work one at a time for each key, in the order in which it was asked for.
+// Queues that run asynchronous tasks one at a time for each key, in the order of the calls.
 
 export class KeyedQueue {
-  /** The end of each key's chain; a key is here only while it has work. */
+  /** The end of each key's chain. A key is only in the map while it has tasks. */
   private readonly queues = new Map<string, Promise<void>>();
 
   /**
-   * The caller gets the task's own result or error; a failed task delays nobody. A task must not wait for another one
-   * of its own key: it would wait for itself.
+   * Returns the task's own result or error. A failed task doesn't affect the next ones. A task must not wait for
+   * another one with the same key, which would be a deadlock.
    */
   enqueue<T>(key: string, task: () => T | Promise<T>): Promise<T> {
     const result = (this.queues.get(key) ?? Promise.resolve()).then(task);
@@ -18,7 +18,7 @@ export class KeyedQueue {
     return result;
   }
 
-  /** Resolves once no work is left, whatever came of it. */
+  /** Resolves once no tasks are left, even if some of them failed. */
   async idle(): Promise<void> {
     while (this.queues.size > 0) await Promise.all(this.queues.values());
   }
@@ -26,7 +26,7 @@ export class KeyedQueue {
 
 const writeQueues = new Set<KeyedWriteQueue>();
 
-/** For work that has to reach the disk: the application does not exit before it is done. */
+/** For work that must reach the disk: the application waits for it on exit. */
 export class KeyedWriteQueue extends KeyedQueue {
   constructor() {
     super();

@@ -1,12 +1,12 @@
-// Reads some lines of a text file piece by piece, so that the file may be of any size.
+// Reads some lines of a text file in chunks, so that the file can have any size.
 import { constants } from 'node:fs';
 import { readChunks, withRegularFile } from './openFile';
 
 const LINE_FEED = 0x0a;
 
 /**
- * The text of `count` lines, and of all others by default. `first` counts from 0. The answer is null when it would be
- * longer than `maxBytes`.
+ * Returns the text of `count` lines, by default of all that follow `first`, which counts from 0. Returns null if the
+ * text would be longer than `maxBytes`.
  */
 export function readLineRange(file: string, maxBytes: number, first = 0, count = Infinity): Promise<Buffer | null> {
   return withRegularFile(file, constants.O_RDONLY, async (handle) => {
@@ -24,12 +24,12 @@ export function readLineRange(file: string, maxBytes: number, first = 0, count =
       if (size > maxBytes) return null;
       if (toTake === 0) break;
     }
-    // The last of the lines is given without its line feed.
+    // The last line is returned without its line feed.
     return Buffer.concat(kept, toTake === 0 && size > 0 ? size - 1 : size);
   });
 }
 
-/** The place in the chunk after so many lines, and how many of them go on in the next chunk. */
+/** Returns the position after `count` lines and, if the chunk ends before that, how many lines are still missing. */
 function passLines(chunk: Buffer, start: number, count: number): { end: number; left: number } {
   let end = start;
   let left = count;

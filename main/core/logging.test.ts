@@ -15,8 +15,8 @@ import {
 
 const record = (...args: unknown[]) => buildLogRecord(new Date(0), 'test', 'info', args);
 
-describe('what is written of a call', () => {
-  it('keeps its own fields before properties of the same name', () => {
+describe('the record of a log call', () => {
+  it('keeps its own members if a property has the same name', () => {
     expect(record({ level: 'x', message: 'mine', n: 1 })).toEqual({
       ts: '1970-01-01T00:00:00.000Z',
       level: 'info',
@@ -27,7 +27,7 @@ describe('what is written of a call', () => {
     expect(record({ message: 'mine' }, 'done', { ok: true }).message).toBe('done {"ok":true}');
   });
 
-  it('takes anything without throwing', () => {
+  it('accepts any value without throwing', () => {
     const loop: Record<string, unknown> = { name: 'loop' };
     loop.self = loop;
     const twice = { a: 1 };
@@ -47,13 +47,13 @@ describe('what is written of a call', () => {
     });
   });
 
-  it('leaves no file path of this computer', () => {
+  it('contains no file path of this computer', () => {
     const error = new Error('cannot read /home/ann/secret.txt');
     expect(JSON.stringify(record({ error }, 'failed', error))).not.toMatch(/home|logging\.test/);
   });
 });
 
-describe('where a call goes', () => {
+describe('the targets of a log call', () => {
   const tempDir = useTempDir();
   let dir: string;
   const log = createLogger('files');
@@ -74,7 +74,7 @@ describe('where a call goes', () => {
     vi.restoreAllMocks();
   });
 
-  it('writes one line a call, debug lines only while they are wanted, and the console as it was called', () => {
+  it('writes one line per call, debug lines only if they are enabled, and the original arguments to the console', () => {
     setLogDir(dir);
     log.info({ path: '/tmp/x' }, 'one');
     log.debug('hidden');
@@ -85,7 +85,7 @@ describe('where a call goes', () => {
     expect(console.debug).toHaveBeenCalledTimes(1);
   });
 
-  it('starts a new file when the old one is full, and keeps one older one', () => {
+  it('starts a new file when the old one is full, and keeps one older file', () => {
     fs.mkdirSync(path.join(dir, 'logs'));
     fs.writeFileSync(path.join(dir, 'logs/main.log'), 'x'.repeat(MAX_LOG_BYTES + 1));
     fs.writeFileSync(path.join(dir, 'logs/main.log.1'), 'older');
@@ -95,7 +95,7 @@ describe('where a call goes', () => {
     expect(fs.statSync(path.join(dir, 'logs/main.log.1')).size).toBe(MAX_LOG_BYTES + 1);
   });
 
-  it('gives every sink every record, whatever the others do', () => {
+  it('sends every record to every sink, whatever the others do', () => {
     const seen: string[] = [];
     const remove = [
       registerLogSink(() => {

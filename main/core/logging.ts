@@ -1,5 +1,5 @@
-// Diagnostics of the main process: every log call goes to the developer's console, to `logs/main.log`, and to the
-// registered sinks. File and sinks get one structured record without file paths; the console gets what was passed.
+// The log of the main process. Every call goes to the console, to `logs/main.log` and to the registered sinks. The file
+// and the sinks receive a structured record without file paths; the console receives the original arguments.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { LogFile } from '@/shared/types/telemetry';
@@ -23,8 +23,8 @@ export interface LogRecord {
 export type LogSink = (record: LogRecord) => void;
 
 /**
- * One log call: text first, then anything; or a record of properties first. An error goes after the text: as the
- * first argument it would count as the record of properties, and its message would be lost.
+ * A log call begins with text, or with a record of properties. Pass an error after the text: as the first argument, it
+ * would be treated as the record, and its message would be lost.
  */
 export type LogCall = (first: string | Record<string, unknown>, ...rest: unknown[]) => void;
 export type Logger = Record<LogLevel, LogCall>;
@@ -57,7 +57,7 @@ export function setLogDir(dir: string): void {
   logFile = new RotatingFile(path.join(dir, 'logs', LOG_FILE_NAME), { maxBytes: MAX_LOG_BYTES });
 }
 
-/** The debug switch of the configuration: console and file also take "debug" and "verbose". */
+/** The debug switch of the configuration: the console and the file also receive "debug" and "verbose" lines. */
 export function setDebugLogging(enabled: boolean): void {
   debugLogging = enabled;
 }
@@ -66,7 +66,7 @@ export function isDebugLogging(): boolean {
   return debugLogging;
 }
 
-/** Adds a receiver of every record up to "debug"; the answer removes it again. */
+/** Adds a receiver for all records up to level "debug". Returns a function that removes it. */
 export function registerLogSink(sink: LogSink): () => void {
   const entry: LogSink = (record) => sink(record);
   sinks = [...sinks, entry];
@@ -86,7 +86,7 @@ function write(scope: string | null, level: LogLevel, args: unknown[]): void {
     try {
       printToConsole(scope, level, args);
     } catch {
-      // A console that cannot print a value must not stop the caller.
+      // A value that can't be printed must not stop the caller.
     }
   }
   const receivers = passes(level, 'debug') ? sinks : [];
@@ -98,7 +98,7 @@ function write(scope: string | null, level: LogLevel, args: unknown[]): void {
     try {
       sink(record);
     } catch {
-      // One broken sink must not keep the record from the others.
+      // A broken sink must not prevent the others from receiving the record.
     }
   }
 }
@@ -138,12 +138,12 @@ export function buildLogRecord(time: Date, scope: string | null, level: LogLevel
   return record;
 }
 
-/** One value as text without file paths: text as it is, an error's stack, JSON where there is one. */
+/** Converts a value to text without file paths. Errors become their stack, and other values JSON if possible. */
 export function stringifyArg(value: unknown): string {
   return withoutPaths(argText(value));
 }
 
-/** A text that is a path goes whole: within other words, blanks in a file's name would look like its end. */
+/** A text that is a path is replaced completely. Within other text, a path is assumed to end at the first space. */
 const withoutPaths = (text: string): string => (path.isAbsolute(text) ? '<path>' : redactText(text));
 
 function argText(value: unknown): string {
@@ -157,7 +157,7 @@ function argText(value: unknown): string {
   }
 }
 
-/** The properties as plain JSON values without file paths; what has no JSON form becomes text. */
+/** Returns the properties as plain JSON values without file paths. Values without a JSON form become text. */
 export function sanitizeProps(props: Record<string, unknown>): [string, unknown][] {
   return Object.keys(props).map((name) => {
     let value: unknown;
@@ -189,7 +189,7 @@ function sanitizeValue(value: unknown, parents: Set<object>): unknown {
 
 const logsLog = createLogger('logs');
 
-/** The current log files, for a bug report. Never fails; what cannot be read is left out. */
+/** Returns the current log files for a bug report. Never throws; files that can't be read are left out. */
 export async function readLogDirFiles(logsDir: string): Promise<LogFile[]> {
   let entries;
   try {

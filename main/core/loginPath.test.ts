@@ -20,14 +20,14 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-it('takes the PATH that the login shell prints last', async () => {
+it('uses the PATH that the login shell prints last', async () => {
   shell('echo "Welcome /home"; echo "/from/profile:/usr/bin"; echo');
   await initPath();
   expect(process.env.PATH).toBe('/from/profile:/usr/bin');
   expect(getNativePath()).toBe('/usr/bin:/bin');
 });
 
-it('puts PATH together from what exists when the login shell is of no use', async () => {
+it('builds PATH from existing folders if the login shell fails', async () => {
   const made = [
     '.local/share/fnm/node-versions/v1/installation/bin',
     '.nvm/versions/node/v2/bin',
@@ -36,7 +36,7 @@ it('puts PATH together from what exists when the login shell is of no use', asyn
   ];
   for (const name of made) fs.mkdirSync(path.join(dir(), name), { recursive: true });
   const [fnm, nvm, cargo, extra] = made.map((name) => path.join(dir(), name));
-  // Interactive (-i) it fails, plain it answers.
+  // The shell fails in interactive mode (-i), but works otherwise.
   shell(`[ "$2" = -i ] && exit 1; echo "/usr/bin:${extra}:/missing"`);
   vi.stubEnv('FNM_DIR', '');
   vi.stubEnv('NVM_DIR', '');

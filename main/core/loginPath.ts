@@ -1,11 +1,11 @@
-// Programs started from the desktop often get a bare PATH. Before anything is launched it becomes the one that the
-// user's login shell reports, or one put together from the usual places.
+// Programs that are started from the desktop often have a minimal PATH. Before any child process starts, PATH is
+// replaced with the one that the user's login shell reports, or with one that is built from the usual folders.
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { captureLoginPath, captureNativePath, runShell } from './pathCapture';
 
-/** The shell may take its time, so the start goes on beside it; no child process starts before this has ended. */
+/** The shell may be slow, so startup continues meanwhile. No child process may start before this has finished. */
 export async function initPath(): Promise<void> {
   await captureNativePath();
   const reported = await captureLoginPath();
@@ -13,7 +13,7 @@ export async function initPath(): Promise<void> {
   else await fixPath();
 }
 
-/** Puts PATH together from what exists, changes it and returns it. */
+/** Builds PATH from the folders that exist, sets it and returns it. */
 export async function fixPath(): Promise<string> {
   const current = process.env.PATH ?? '';
   if (process.platform === 'win32') return current;
@@ -38,7 +38,7 @@ export async function probeLoginShellPath(): Promise<string | undefined> {
   return (await runShell(process.env.SHELL || '/bin/sh', ['-l', '-c', 'echo $PATH']))?.trim() || undefined;
 }
 
-/** Appends the program folder of every version that a version manager has installed. */
+/** Adds the program folder of every version that a version manager has installed. */
 export function scanVersionDirs(versionsDir: string, subDir: string, dirs: string[]): void {
   try {
     for (const entry of fs.readdirSync(versionsDir, { withFileTypes: true })) {

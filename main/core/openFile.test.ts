@@ -15,7 +15,7 @@ const operations = (['open', 'readlink', 'realpath', 'stat', 'lstat'] as const).
   (name) => [name, fsp[name] as (...args: unknown[]) => Promise<unknown>] as const,
 );
 
-/** Another user acts right after the given number of file operations. */
+/** Simulates another user who acts right after the given number of file operations. */
 function interruptAfter(count: number, act: () => void): void {
   let done = 0;
   for (const [name, run] of operations) {
@@ -37,7 +37,7 @@ it.each([
   ['a preview', 'linux', readPreview],
   ['a preview', 'darwin', readPreview],
   ['an artifact', 'linux', readArtifact],
-] as const)('keeps %s inside its folder when a link takes the place of the file (%s)', async (_, platform, read) => {
+] as const)('keeps %s inside its folder if a link replaces the file (%s)', async (_, platform, read) => {
   vi.spyOn(process, 'platform', 'get').mockReturnValue(platform);
   fs.mkdirSync(at('inside'));
   fs.writeFileSync(at('key'), 'secret');
@@ -63,16 +63,13 @@ it.each([
   expect(answers).not.toContain('secret');
 });
 
-it.runIf(process.platform === 'linux')(
-  'reads only the start of a file of the system, which may be endless',
-  async () => {
-    const [whole, start] = await Promise.all([
-      fsp.readFile('/proc/self/status'),
-      readRegularFile('/proc/self/status', 20),
-    ]);
-    expect(start).toEqual(whole.subarray(0, 20));
-    // It has 8 bytes for each page of the address space: some hundred gigabytes.
-    fs.symlinkSync('/proc/self/pagemap', at('README.md'));
-    expect(await readRegularFile(at('README.md'), 1000)).toHaveLength(1000);
-  },
-);
+it.runIf(process.platform === 'linux')('reads only the start of a system file, which may be endless', async () => {
+  const [whole, start] = await Promise.all([
+    fsp.readFile('/proc/self/status'),
+    readRegularFile('/proc/self/status', 20),
+  ]);
+  expect(start).toEqual(whole.subarray(0, 20));
+  // This file has 8 bytes for each page of the address space, which is several hundred gigabytes.
+  fs.symlinkSync('/proc/self/pagemap', at('README.md'));
+  expect(await readRegularFile(at('README.md'), 1000)).toHaveLength(1000);
+});

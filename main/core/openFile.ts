@@ -1,5 +1,5 @@
-// Opens files that somebody else may replace at any moment. A path that has just been checked can already lead to
-// another file, or to a pipe that never answers. So a file is opened first, and the checks look at what was opened.
+// Opens files that other programs may replace at any moment. A path that was just checked can already lead to another
+// file, or to a pipe that never responds. So the file is opened first, and then the open file is checked.
 import fs from 'node:fs/promises';
 import { devNull } from 'node:os';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
@@ -8,8 +8,8 @@ const { O_NONBLOCK, O_RDONLY } = fs.constants;
 const CHUNK_SIZE = 64 * 1024;
 
 /**
- * A pipe or a device may never answer, and each one that is waited for blocks one of the few threads that do all file
- * work. So the file is opened without waiting, and only a regular file is used.
+ * Waiting for a pipe or a device may take forever, and would block one of the few threads that do all file work. So the
+ * file is opened without waiting, and only a regular file is used.
  */
 export async function withRegularFile<T>(
   file: string,
@@ -19,7 +19,7 @@ export async function withRegularFile<T>(
   const handle = await fs.open(file, flags | O_NONBLOCK);
   try {
     const stats = await handle.stat();
-    // A folder fails by itself, with the system's own code, and the null device answers at once.
+    // Reading a folder fails anyway, with the system's own code, and the null device responds immediately.
     if (!stats.isFile() && !stats.isDirectory() && file !== devNull) throw new Error(`${file} is not a regular file`);
     return await use(handle);
   } finally {
@@ -27,7 +27,7 @@ export async function withRegularFile<T>(
   }
 }
 
-/** Reads a file only if it is inside the folder after all links are followed. Otherwise the answer is null. */
+/** Uses a file only if it is inside the folder after all links are resolved. Otherwise returns null. */
 export function withFileInside<T>(
   folder: string,
   file: string,
@@ -42,18 +42,18 @@ export function withFileInside<T>(
 async function pathOfOpenFile(handle: fs.FileHandle, file: string): Promise<string> {
   // Linux appends " (deleted)" to the name of a file that has been replaced since.
   if (process.platform === 'linux') return fs.readlink(`/proc/self/fd/${handle.fd}`);
-  // Other systems tell only the path to which the name leads now, so it must still be the same file.
+  // Other systems only show where the path leads now, so check that it is still the same file.
   const realPath = await fs.realpath(file);
   const [opened, found] = await Promise.all([handle.stat({ bigint: true }), fs.lstat(realPath, { bigint: true })]);
   if (opened.dev !== found.dev || opened.ino !== found.ino) throw new Error(`${file} was replaced while it was opened`);
   return realPath;
 }
 
-/** With a length, at most that many bytes from the start. */
+/** If `length` is given, reads at most that many bytes from the start. */
 export const readRegularFile = (file: string, length?: number): Promise<Buffer> =>
   withRegularFile(file, O_RDONLY, (handle) => (length === undefined ? handle.readFile() : readStart(handle, length)));
 
-/** To refuse files above a limit, ask for one byte more than the limit. */
+/** To reject files above a limit, request one byte more than the limit. */
 export async function readStart(handle: fs.FileHandle, length: number): Promise<Buffer> {
   const { size } = await handle.stat();
   if (size === 0) return readStartOfUnknownSize(handle, length);
@@ -67,7 +67,7 @@ export async function readStart(handle: fs.FileHandle, length: number): Promise<
   return buffer.subarray(0, filled);
 }
 
-/** Linux gives the files under /proc no size, and some of them hold more than the memory does. */
+/** Linux reports no size for the files under /proc, and some of them don't fit into memory. */
 async function readStartOfUnknownSize(handle: fs.FileHandle, length: number): Promise<Buffer> {
   const chunks: Buffer[] = [];
   let filled = 0;
@@ -79,7 +79,7 @@ async function readStartOfUnknownSize(handle: fs.FileHandle, length: number): Pr
   return Buffer.concat(chunks).subarray(0, length);
 }
 
-/** Each chunk is valid until the next one is asked for. */
+/** Each chunk is only valid until the next one is requested. */
 export async function* readChunks(handle: fs.FileHandle): AsyncGenerator<Buffer> {
   const buffer = Buffer.allocUnsafe(CHUNK_SIZE);
   for (;;) {

@@ -13,7 +13,7 @@ it.each([
   ['run.desktop?.md', 'revealItem', 'run.desktop'],
   ['disguised.md', 'revealItem', 'disguised.md'],
   ['folder.md', 'revealItem', 'folder.md'],
-])('answers a link to the file %s with %s', async (link, action, name) => {
+])('opens a link to the file %s with %s', async (link, action, name) => {
   const at = (file: string) => path.join(fs.realpathSync(dir()), file);
   for (const file of ['my notes.MD', 'run.desktop']) fs.writeFileSync(at(file), '');
   fs.symlinkSync(at('run.desktop'), at('disguised.md'));

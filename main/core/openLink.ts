@@ -1,4 +1,4 @@
-// Hands a link to the desktop. Its text may come from the agent, so a click on it must never run anything.
+// Opens a link with the desktop. The link may come from the agent, so a click on it must never run a program.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -8,8 +8,8 @@ import { requireAnswer } from './answeringFolder';
 const PLAIN_DOCUMENTS = new Set(['.txt', '.text', '.md', '.markdown', '.rst', '.log']);
 
 /**
- * The document that a path leads to, and null for anything else: a document's name can be a link to a program, or a
- * folder. The answer is text that no usual program runs. Every other file is left for the user to open.
+ * Returns the document that a path leads to, or null for anything else: what looks like a document may be a folder, or
+ * a link to a program. Only text that no usual program executes counts as a document.
  */
 export async function findPlainDocument(file: string): Promise<string | null> {
   const target = await fs.realpath(file);
@@ -17,7 +17,7 @@ export async function findPlainDocument(file: string): Promise<string | null> {
   return isDocument ? target : null;
 }
 
-/** Of files, only a plain document is opened; any other is shown in its folder. */
+/** Opens a local file only if it is a plain document. Any other file is shown in its folder. */
 export async function openLink(system: SystemOpener, url: string): Promise<void> {
   if (new URL(url).protocol !== 'file:') return system.openUrl(url);
   const file = fileURLToPath(url);

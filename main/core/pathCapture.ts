@@ -1,5 +1,5 @@
-// The two search paths that child processes start from: the one this process was started with, and the one that the
-// user's login shell reports. Both are taken once, before the process's own PATH is changed.
+// The two search paths for child processes: the one that this process was started with, and the one that the user's
+// login shell reports. Both are read once, before this process changes its own PATH.
 import { spawn } from 'node:child_process';
 import fs from 'node:fs';
 import { endWithApplication, endWithHelpers, OWN_GROUP } from './processGroup';
@@ -7,7 +7,7 @@ import { endWithApplication, endWithHelpers, OWN_GROUP } from './processGroup';
 const PROBE_TIMEOUT_MS = 5_000;
 const FALLBACK_SHELL = '/bin/sh';
 
-/** One search path, read the first time it is asked for and remembered, even when it is nothing. */
+/** A search path that is read on the first request and then cached, even if there is none. */
 function createCapture(read: () => string | undefined | Promise<string | undefined>) {
   let running: Promise<string | undefined> | undefined;
   let stored: string | undefined;
@@ -25,7 +25,7 @@ const nativePath = createCapture(() => process.env.PATH);
 /** Windows has no login shells. */
 const loginPath = createCapture(async () => {
   if (process.platform === 'win32') return undefined;
-  // A profile may print what it likes; the answer is the last line.
+  // A profile may print anything, so only the last line counts.
   const lines = (await runShell(resolveShellPath(), ['-l', '-i', '-c', 'printenv PATH']))?.split('\n') ?? [];
   const last = lines.map((line) => line.trim()).findLast((line) => line !== '');
   return last?.includes('/') ? last : undefined;
@@ -34,13 +34,13 @@ const loginPath = createCapture(async () => {
 export const { capture: captureNativePath, get: getNativePath } = nativePath;
 export const { capture: captureLoginPath, get: getLoginPath } = loginPath;
 
-/** Forgets both answers, for tests. */
+/** Clears both values, for tests. */
 export function resetPathCaptures(): void {
   nativePath.reset();
   loginPath.reset();
 }
 
-/** The user's shell, or /bin/sh when it cannot be run. */
+/** Returns the user's shell, or /bin/sh if that can't be run. */
 export function resolveShellPath(): string {
   const shell = process.env.SHELL?.trim();
   try {
@@ -52,10 +52,10 @@ export function resolveShellPath(): string {
   }
 }
 
-/** What a shell prints within the time limit; nothing when it fails or takes longer. */
+/** Returns what a shell prints within the time limit, or undefined if it fails or takes longer. */
 export function runShell(shell: string, args: string[], timeout = PROBE_TIMEOUT_MS): Promise<string | undefined> {
   return new Promise((resolve) => {
-    // A session of its own keeps an interactive shell from taking over the terminal that started the application.
+    // In its own session, an interactive shell can't take over the terminal that started the application.
     const child = spawn(shell, args, { stdio: ['ignore', 'pipe', 'ignore'], ...OWN_GROUP });
     endWithApplication(child);
     let output = '';
@@ -64,7 +64,7 @@ export function runShell(shell: string, args: string[], timeout = PROBE_TIMEOUT_
       resolve(answer);
     };
     const timer = setTimeout(() => {
-      // Interactive shells ignore the polite signal, and what a hanging profile started must not outlive the shell.
+      // Interactive shells ignore SIGTERM, and whatever a hanging profile has started must not outlive the shell.
       endWithHelpers(child, 'SIGKILL');
       finish();
     }, timeout);

@@ -1,4 +1,4 @@
-// The path table of this process. The environment may move it until it is first asked.
+// The paths that this process uses. Environment variables can change them until they are first read.
 import os from 'node:os';
 import path from 'node:path';
 import { createPathTable, resolveBaseDirs } from '@/shared/constants/paths';
@@ -8,7 +8,7 @@ export const desktopPaths = createPathTable(() => {
   return { ...dirs, dataDir: path.resolve(dirs.dataDir) };
 });
 
-/** `VEXEL_USER_DATA_DIR` moves everything, unless the data directory is named separately. Returns the named folder. */
+/** `VEXEL_USER_DATA_DIR` moves everything, unless the data directory is set separately. Returns the new folder. */
 export function applyUserDataOverride(): string | undefined {
   const override = process.env.VEXEL_USER_DATA_DIR;
   if (!override) return undefined;

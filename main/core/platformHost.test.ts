@@ -9,7 +9,7 @@ import { PlatformHost } from './platformHost';
 const dir = useTempDir();
 afterEach(() => vi.unstubAllEnvs());
 
-it('gives services files, notices and dialogs', async () => {
+it('provides files, notices and dialogs', async () => {
   const emit = vi.fn();
   const showOpenDialog = vi.fn(async () => [] as string[]);
   const host = new PlatformHost({
@@ -38,7 +38,7 @@ it('gives services files, notices and dialogs', async () => {
   await expect(host.editor.openFile(file)).rejects.toThrow('no editor');
 });
 
-it('waits for no pipe and reads no device', async () => {
+it('does not wait for a pipe or read a device', async () => {
   const { fs: files } = new PlatformHost({} as never);
   const pipe = path.join(dir(), 'pipe');
   execFileSync('mkfifo', [pipe]);
@@ -48,7 +48,7 @@ it('waits for no pipe and reads no device', async () => {
   await files.writeFile('/dev/null', Buffer.from('a'));
 });
 
-it('finds every named place below the folders that the environment names', () => {
+it('returns paths below the folders that the environment specifies', () => {
   vi.stubEnv('HOME', dir());
   vi.stubEnv('VEXEL_DESKTOP_CONFIG_DIR', '');
   expect(desktopPaths.configFile()).toBe(path.join(dir(), '.config/vexel/desktop/config.json'));

@@ -1,5 +1,5 @@
-// What the services of the main process get of the desktop: files, dialogs, opening things, notices to the user,
-// small persistent values and the path table. They never touch the shell themselves.
+// What the services of the main process need from the desktop: files, dialogs, opening files and links, notices to the
+// user, small stored values and paths. The services never use the shell directly.
 import fs from 'node:fs/promises';
 import type { Emit, MainEvent } from '@/bridge/events';
 import { IS_PACKAGED } from '@/shared/constants/build';
@@ -14,13 +14,13 @@ const { O_CREAT, O_TRUNC, O_WRONLY } = fs.constants;
 
 export interface PlatformStore {
   get(key: string): unknown;
-  /** Settles when the value is stored. */
+  /** Resolves when the value is stored. */
   set(key: string, value: unknown): Promise<void>;
 }
 
 export interface RuntimeFacts {
   isPackaged: boolean;
-  /** The directory of the files installed beside the program. */
+  /** The folder of the files that are installed with the program. */
   resourcesPath: string;
 }
 
@@ -48,7 +48,7 @@ export class PlatformHost {
   }
 
   readonly fs = {
-    /** With a length, at most that many bytes from the file's start. */
+    /** If `length` is given, reads at most that many bytes from the start. */
     readFile: (file: string, length?: number): Promise<Uint8Array> => readRegularFile(file, length),
     writeFile: (file: string, bytes: Uint8Array): Promise<void> =>
       withRegularFile(file, O_WRONLY | O_CREAT | O_TRUNC, (handle) => handle.writeFile(bytes)),
@@ -63,7 +63,7 @@ export class PlatformHost {
       ),
   };
 
-  /** A short message to the user. */
+  /** Shows a short message to the user. */
   readonly notify = {
     info: (message: string): void => this.emit({ type: 'notify', level: 'info', message }),
     warn: (message: string): void => this.emit({ type: 'notify', level: 'warn', message }),
@@ -71,7 +71,7 @@ export class PlatformHost {
   };
 
   readonly editor = {
-    /** Opens the file with its usual application. */
+    /** Opens the file with its default application. */
     openFile: (file: string): Promise<void> => this.parts.shell.openPath(file),
     openExternal: (url: string): Promise<void> => openLink(this.parts.shell, url),
     showItemInFolder: (file: string): Promise<void> => this.parts.shell.revealItem(file),
@@ -109,7 +109,7 @@ export function makePlatformStore(store: KeyValueStore): PlatformStore {
   };
 }
 
-/** The one host of the running application. */
+/** Creates the host of the running application, which needs only one. */
 export function makePlatformHost(
   store: PlatformStore,
   emit: Emit,

@@ -1,5 +1,6 @@
-// The application's own data holds conversations and keys, so no other user of the machine may read it. Its folders
-// are made here and its files written by `atomicWrite.ts`; the user's projects keep their ordinary rights.
+// The application's own data contains conversations and keys, so other users of the machine must not be able to read
+// it. Its folders are created here, and its files are written by `atomicWrite.ts`. The user's projects keep their
+// normal permissions.
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
@@ -8,7 +9,7 @@ export const PRIVATE_FILE_MODE = 0o600;
 export const PRIVATE_DIR_MODE = 0o700;
 const STICKY = 0o1000;
 
-/** Creates the folder with its parents, or closes the one that is there. */
+/** Creates the folder and its parents. If the folder exists, other users lose their access to it. */
 export async function makePrivateDir(dir: string): Promise<void> {
   await fs.promises.mkdir(dir, { recursive: true, mode: PRIVATE_DIR_MODE });
   closeToOthers(dir);
@@ -19,13 +20,16 @@ export function makePrivateDirSync(dir: string): void {
   closeToOthers(dir);
 }
 
-/** Never fails. The environment can point the data at the home folder or at one that all users share: those stay. */
+/**
+ * Never throws. Doesn't change the home folder or one that all users share, which the environment can set as the data
+ * folder.
+ */
 export function closeToOthers(dir: string): void {
   try {
     const { mode } = fs.statSync(dir);
     if ((mode & 0o077) === 0 || mode & STICKY || path.resolve(dir) === os.homedir()) return;
     fs.chmodSync(dir, mode & PRIVATE_DIR_MODE);
   } catch {
-    // It is not there yet, or on a disk that is read-only or knows no rights.
+    // The folder doesn't exist yet, or its disk is read-only or doesn't support permissions.
   }
 }

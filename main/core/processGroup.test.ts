@@ -6,7 +6,7 @@ import { isRunning } from '@/test/support/processes';
 
 it('ends a program that was started just before the application was killed', async () => {
   const processGroup = fileURLToPath(new URL('processGroup.ts', import.meta.url));
-  // The guard that ends it is there from the second second on.
+  // The guard that ends the program starts after one second.
   const application = `
     import { spawn } from 'node:child_process';
     import { endWithApplication, OWN_GROUP } from ${JSON.stringify(processGroup)};

@@ -1,26 +1,26 @@
-// Ends child processes, together with all that they have started.
+// Ends child processes together with everything that they have started.
 import { type ChildProcess, spawn } from 'node:child_process';
 import { settledWithin } from './withDeadline';
 
-/** From SIGTERM to SIGKILL. */
+/** The time between SIGTERM and SIGKILL. */
 const KILL_GRACE_MS = 2000;
 
 const isWindows = process.platform === 'win32';
 
-/** Give it to `spawn`: the child then leads a group, which a signal reaches as a whole. */
+/** Options for `spawn`: the child becomes the leader of a process group, and a signal can reach the whole group. */
 export const OWN_GROUP = { detached: !isWindows };
 
-/** A child without a group of its own gets the signal alone. */
+/** If the child has no group of its own, only the child receives the signal. */
 export function endWithHelpers(child: ChildProcess, signal: NodeJS.Signals): void {
   try {
     if (!isWindows && child.pid !== undefined) return void process.kill(-child.pid, signal);
   } catch {
-    // It has no group, or has ended by itself.
+    // The child has no group, or has already ended.
   }
   child.kill(signal);
 }
 
-/** Asks it to end, and kills it where that is not enough. Completes when it has closed, or was killed. */
+/** Asks the child to end, and kills it if that takes too long. Resolves when it has closed or was killed. */
 export async function stopWithHelpers(child: ChildProcess): Promise<void> {
   let isClosed = false;
   const closed = new Promise((resolve) => child.once('close', resolve)).then(() => (isClosed = true));
@@ -29,12 +29,12 @@ export async function stopWithHelpers(child: ChildProcess): Promise<void> {
   if (!isClosed) endWithHelpers(child, 'SIGKILL');
 }
 
-/** The signal that each gets at the end. */
+/** The signal that each child receives when the application exits. */
 const dependents = new Map<ChildProcess, NodeJS.Signals>();
 
-/** The child never outlives the application, however that ends. */
+/** Ensures that the child never outlives the application, even if the application crashes. */
 export function endWithApplication(child: ChildProcess, signal: NodeJS.Signals = 'SIGKILL'): void {
-  // It could not be started.
+  // The child could not be started.
   if (child.pid === undefined) return;
   dependents.set(child, signal);
   tellGuard();
@@ -53,19 +53,19 @@ process.on('exit', () => {
 });
 
 /**
- * Knows the dependents by their latest list. When this process was killed, its pipe closes; what has not ended by itself
- * a moment later gets its signal from the guard.
+ * A shell that guards the dependent processes. It keeps the latest list of them. When the application ends or is
+ * killed, its pipe closes, and the guard ends what is still running a moment later.
  */
 const GUARD_SCRIPT = `while read -r line; do list=$line; done
 sleep ${KILL_GRACE_MS / 1000}
 for entry in $list; do
   kill -s "\${entry%:*}" -- "-\${entry#*:}" || kill -s "\${entry%:*}" "\${entry#*:}"
 done`;
-/** The guard is not started before, because that would slow down the application's own start. */
+/** The guard isn't started earlier, because that would slow down the application's own startup. */
 const GUARD_START_MS = 1000;
 let guard: ChildProcess | undefined;
 
-/** Immediately, because the application may be killed at any moment. */
+/** The guard needs every change immediately, because the application may be killed at any moment. */
 function tellGuard(): void {
   if (isWindows || (!guard && dependents.size === 0)) return;
   const delay = guard ? 0 : GUARD_START_MS - process.uptime() * 1000;
@@ -76,9 +76,9 @@ function tellGuard(): void {
 }
 
 function startGuard(): ChildProcess {
-  // In a group of its own Ctrl+C does not reach it.
+  // In its own process group, the guard doesn't receive Ctrl+C.
   const shell = spawn('/bin/sh', ['-c', GUARD_SCRIPT], { stdio: ['pipe', 'ignore', 'ignore'], ...OWN_GROUP });
-  // Where too many files are open it cannot start, and has no stream. The next call tries again.
+  // If too many files are open, the guard can't start and has no streams. The next call retries.
   shell.on('error', () => (guard = undefined));
   shell.stdin?.on('error', () => {});
   shell.unref();

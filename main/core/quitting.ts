@@ -1,9 +1,9 @@
-// Whether the application is ending. It never comes back from that.
+// Whether the application is exiting. This never changes back.
 let quitting = false;
 
 export const markAppQuitting = (): void => {
   quitting = true;
 };
 
-/** Once true, a page or child process that goes away is no failure. */
+/** If true, the end of a page or a child process is not a failure. */
 export const isAppQuitting = (): boolean => quitting;

@@ -1,5 +1,5 @@
-// What can go wrong between a session and its remote workspace. Their messages are for the user: each names the
-// workspace and what to do next. The classes tell the code whether trying again can help.
+// What can go wrong between a session and its remote workspace. The messages are for the user: each names the workspace
+// and says what to do next. The classes tell the code whether a retry can help.
 import { RemoteWorkspacesNotConfiguredError } from './errors';
 
 export abstract class RemoteSessionTypedError extends Error {
@@ -9,10 +9,10 @@ export abstract class RemoteSessionTypedError extends Error {
   }
 }
 
-/** A step failed, for no reason of the kinds below. */
+/** A step failed for a reason that no other class covers. */
 export class RemoteSessionError extends RemoteSessionTypedError {}
 
-/** The workspace did not answer. */
+/** The workspace did not respond. */
 export class RemoteSessionUnreachableError extends RemoteSessionTypedError {}
 
 /** Another client uses the session now. */
@@ -27,7 +27,7 @@ export class RemoteSessionLostError extends RemoteSessionTypedError {}
 /** The workspace was still booting when the wait for it ended. */
 export class RemoteSessionNotReadyError extends RemoteSessionTypedError {}
 
-/** No failure: the session exists in its workspace now, and is to be connected next. */
+/** Not a failure: the session now exists in its workspace and must be connected next. */
 export class RemoteSessionPendingAttachError extends Error {
   override name = 'RemoteSessionPendingAttachError';
 }
@@ -42,7 +42,7 @@ export const isRemoteSessionTypedError = (
 ): error is RemoteSessionTypedError | RemoteWorkspacesNotConfiguredError =>
   error instanceof RemoteSessionTypedError || error instanceof RemoteWorkspacesNotConfiguredError;
 
-/** A remote session's state that is answered to whoever wants to use it, not thrown. */
+/** A state of a remote session that is returned to the caller instead of thrown. */
 export const isRemoteSessionStateError = (error: unknown): error is RemoteSessionRefusal =>
   error instanceof RemoteSessionPendingAttachError || isRemoteSessionTypedError(error);
 

@@ -1,17 +1,17 @@
-// A log file that is moved aside once it has grown past its limit; one older generation is kept.
+// A log file that is renamed when it exceeds its size limit. One older file is kept.
 import fs from 'node:fs';
 import path from 'node:path';
 import { makePrivateDirSync, PRIVATE_FILE_MODE } from './privateFiles';
 
 export interface RotatingFileOptions {
   maxBytes: number;
-  /** What to do when the full file cannot be moved aside: go on in it (default), or empty it first. */
+  /** What to do if a full file can't be renamed: continue writing to it (default), or empty it first. */
   whenMoveFails?: 'continue' | 'truncate';
 }
 
 /**
- * Appends lines to `file`. Lines are written at once, so they keep the order of the calls and survive a crash.
- * Writing never throws: a log that cannot be written must not stop the work that it describes.
+ * Appends lines to `file`. They are written synchronously, so that they keep their order and survive a crash. Writing
+ * never throws, because a log that can't be written must not stop the work that it describes.
  */
 export class RotatingFile {
   private fd: number | undefined;
@@ -28,7 +28,7 @@ export class RotatingFile {
       if (this.size > this.options.maxBytes) this.archive();
       this.size += fs.writeSync(this.fd!, `${line}\n`);
     } catch {
-      // Try afresh with the next line: the folder may be back, the disk may have room again.
+      // Retry with the next line: the folder may exist again, or the disk may have room.
       this.close();
     }
   }
@@ -57,7 +57,7 @@ export class RotatingFile {
     } catch {
       if (this.options.whenMoveFails === 'truncate') fs.truncateSync(this.file, 0);
       this.open();
-      // Wait for another full length before the next attempt instead of trying at every line.
+      // Retry only after another full length, not with every line.
       this.size = 0;
       return;
     }

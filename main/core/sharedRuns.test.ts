@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { FreshRuns } from './sharedRuns';
 
-it('gives nobody an answer that is older than the question, and one run to all who wait', async () => {
+it('never returns a result that is older than the request, and shares one run among all waiting callers', async () => {
   const runs = new FreshRuns<string>();
   let state = 'old';
   let count = 0;

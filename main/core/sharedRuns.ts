@@ -1,10 +1,10 @@
-// Work that takes its time is done once for all who ask for it meanwhile.
+// Runs slow work once for all callers that request it at the same time.
 import { KeyedQueue } from './keyedWriteQueue';
 
 export class SharedRuns<T> {
   private readonly running = new Map<string, Promise<T>>();
 
-  /** Joins the run of this key, or begins it. */
+  /** Joins the current run for this key, or starts one. */
   join(key: string, begin: () => Promise<T>): Promise<T> {
     const run = this.running.get(key) ?? begin().finally(() => this.running.delete(key));
     this.running.set(key, run);
@@ -17,12 +17,12 @@ export class SharedRuns<T> {
 }
 
 /**
- * For answers that must not be older than the question: a run that has begun may have read what has changed since, so
- * nobody joins it. All who ask while it goes on share the next one.
+ * For results that must not be older than the request. A run that has already started may have read outdated data, so
+ * nobody joins it. All requests that arrive while it runs share the next one.
  */
 export class FreshRuns<T> {
   private readonly queue = new KeyedQueue();
-  /** Those that have not begun. */
+  /** Runs that have not started yet. */
   private readonly waiting = new Map<string, Promise<T>>();
 
   join(key: string, begin: () => Promise<T>): Promise<T> {

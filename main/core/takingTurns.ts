@@ -1,10 +1,10 @@
-// Long work on the event loop, done in short pieces.
+// Splits long work into short pieces, so that it doesn't block the event loop.
 import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
 
-/** Short enough for nobody to notice that something else waited. */
+/** Short enough that the user doesn't notice a delay. */
 const PIECE_MS = 8;
 
-/** To be awaited between the steps of a long piece of work: now and then it lets everything else have its turn. */
+/** Returns a function to await between the steps of long work. It yields to the event loop every few milliseconds. */
 export function takingTurns(): () => Promise<void> {
   let end = performance.now() + PIECE_MS;
   return async () => {

@@ -1,4 +1,4 @@
-// Lets tests and the demo put a server on this machine in the place of a service.
+// Lets tests and the demo replace a service with a server on this machine.
 import { IS_PACKAGED } from '@/shared/constants/build';
 import { createLogger } from './logging';
 
@@ -8,7 +8,7 @@ export const LOOPBACK_HOSTS = new Set(['127.0.0.1', '[::1]', 'localhost']);
 
 const warnedOf = new Set<string>();
 
-/** The origin that the variable names. Credentials go there, so it must be on this machine. */
+/** Returns the origin that the variable contains. It must be on this machine, because credentials are sent to it. */
 export function testOrigin(variable: string): string | undefined {
   const value = process.env[variable];
   if (IS_PACKAGED || !value) return undefined;

@@ -14,7 +14,7 @@ const defaults = {
   sidebar: { collapsedSections: {} },
 };
 
-it('reads whatever is in the file without failing, and keeps keys that it does not know', () => {
+it('reads any file content without failing, and keeps unknown keys', () => {
   const file = path.join(dir(), 'new', 'ui-state.json');
   expect(new UiStateStore(file).getState()).toEqual(defaults);
   new UiStateStore(file).setState('future', [1]);

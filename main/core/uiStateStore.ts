@@ -1,4 +1,4 @@
-// The page's small presentation choices that survive a restart: which panels were open, which notices were shown.
+// The page's UI state that survives a restart, such as which panels were open and which notices were shown.
 import fs from 'node:fs';
 import path from 'node:path';
 import { type UiState, uiStateSchema } from '@/shared/types/uiState';
@@ -7,20 +7,20 @@ import { atomicWriteFileSync } from './atomicWrite';
 import { makePrivateDirSync } from './privateFiles';
 
 export class UiStateStore {
-  /** Everything in the file, also keys of other versions of the application. */
+  /** Everything in the file, including keys from other versions of the application. */
   private readonly raw: Record<string, unknown>;
 
-  /** Reads the file now and never again. A file that cannot be read counts as empty. */
+  /** Reads the file now and never again. A file that can't be read counts as empty. */
   constructor(private readonly filePath: string) {
     this.raw = readRecord(filePath);
   }
 
-  /** The known keys; one that is missing or broken has its default. */
+  /** Returns the known keys. Missing or invalid ones have their defaults. */
   getState(): UiState {
     return uiStateSchema.parse(this.raw);
   }
 
-  /** When this returns, the file holds the value. When it throws, nothing has changed. The caller checks the value. */
+  /** When this returns, the value is in the file. If it throws, nothing has changed. Callers validate the value. */
   setState(key: string, value: unknown): void {
     const had = Object.hasOwn(this.raw, key);
     const previous = this.raw[key];
@@ -29,7 +29,7 @@ export class UiStateStore {
       try {
         makePrivateDirSync(path.dirname(this.filePath));
       } catch {
-        // The write tells why it fails.
+        // The write below reports the reason.
       }
       atomicWriteFileSync(this.filePath, JSON.stringify(this.raw, null, 2));
     } catch (cause) {

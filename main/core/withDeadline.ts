@@ -1,6 +1,6 @@
-// Bounds the wait for a peer that may never answer.
+// Limits how long to wait for something that may never respond.
 
-/** The step's own outcome, or a failure with this message when the time is up. The step itself is not stopped. */
+/** Returns the step's own result, or rejects with `message` when the time is up. The step itself continues. */
 export async function withDeadline<T>(timeoutMs: number, step: Promise<T>, message: string): Promise<T> {
   let timer: NodeJS.Timeout | undefined;
   const deadline = new Promise<never>((_resolve, reject) => {
@@ -13,7 +13,7 @@ export async function withDeadline<T>(timeoutMs: number, step: Promise<T>, messa
   }
 }
 
-/** Waits for the end of a step whose outcome changes nothing, but not longer than this. */
+/** Waits for a step whose result doesn't matter, but no longer than the timeout. */
 export async function settledWithin(timeoutMs: number, step: Promise<unknown> | undefined): Promise<void> {
   await withDeadline(timeoutMs, Promise.resolve(step), 'no answer').catch(() => {});
 }

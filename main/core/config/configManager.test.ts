@@ -24,7 +24,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   managers.forEach((manager) => manager.dispose());
-  // Lets a write that is still going on end before the folder goes.
+  // Lets running writes finish before the folder is removed.
   await Promise.allSettled(managers.map((manager) => manager.updateConfig({})));
 });
 
@@ -45,7 +45,7 @@ function start(): ConfigManager {
 const write = (value: unknown) => fs.writeFileSync(file, typeof value === 'string' ? value : JSON.stringify(value));
 const stored = () => JSON.parse(fs.readFileSync(file, 'utf8')) as Record<string, unknown>;
 const analytics = { deviceId: 'known' };
-const take = () => events.splice(0);
+const takeEvents = () => events.splice(0);
 const lastStatus = () => events.findLast((event) => event.type === 'configStatus');
 
 describe('loading', () => {
@@ -55,10 +55,10 @@ describe('loading', () => {
     const { deviceId } = manager.getConfig().preferences.analytics!;
     await manager.updateConfig({});
     expect(stored()).toMatchObject({ configVersion: 6, preferences: { analytics: { deviceId } } });
-    expect(take().map((event) => event.type)).toEqual(['configStatus', 'configChanged', 'configChanged']);
+    expect(takeEvents().map((event) => event.type)).toEqual(['configStatus', 'configChanged', 'configChanged']);
   });
 
-  it('takes members of the wrong kind for absent', () => {
+  it('treats members of the wrong type as missing', () => {
     write({
       configVersion: 6,
       vexel: { executablePath: 5 },
@@ -72,14 +72,14 @@ describe('loading', () => {
     expect(config.preferences).toEqual({ analytics: { deviceId: expect.any(String) } });
   });
 
-  it('drops only the preferences that a Save could not send back', () => {
+  it('drops only the preferences that would make every save fail', () => {
     const chat = { defaultModel: 'm', own: 1 };
     const wrong = { code: 'x', remoteWorkspace: { workspaceId: 1 }, general: { defaultMode: 'nope' } };
     write({ configVersion: 6, preferences: { ...wrong, analytics, own: 1, chat: { ...chat, defaultAutoMemory: 0 } } });
     expect(start().getConfig().preferences).toEqual({ analytics, own: 1, chat, general: {} });
   });
 
-  it('reads the harness settings of the first versions', () => {
+  it('reads the agent settings of the first versions', () => {
     const agentServers = [
       { command: 'other', env: { A: '1' } },
       { command: 'vexel --acp', env: { B: '2' } },
@@ -88,34 +88,34 @@ describe('loading', () => {
     expect(start().getConfig().vexel.env).toEqual({ B: '2' });
   });
 
-  it('tells the page why there is no harness, also a page that loads later, and when there is one again', () => {
+  it('tells the page why there is no agent, even a page that loads later, and when there is one again', () => {
     write({ configVersion: 6, preferences: { analytics } });
     target = { ok: false, reason: 'not-found' };
     const manager = start();
     manager.loadConfig();
-    take();
+    takeEvents();
     manager.announceToPage();
     const message = 'Failed to resolve Vexel binary: vexel does not exist or is not accessible.';
-    expect(take()).toEqual([
+    expect(takeEvents()).toEqual([
       { type: 'notify', level: 'error', message },
       { type: 'configStatus', configValid: true },
       { type: 'cliStatus', state: 'failed', message },
     ]);
     target = { ok: true, command: harness, source: 'detected' };
     manager.announceToPage();
-    expect(take()).toEqual([
+    expect(takeEvents()).toEqual([
       { type: 'configStatus', configValid: true, resolvedCliPath: harness },
       { type: 'cliStatus', state: 'starting' },
     ]);
     target = { ok: false, reason: 'bundled-harness-missing', expectedPath: '/app/vexel' };
     manager.loadConfig();
     manager.loadConfig();
-    expect(take().map((event) => event.type)).toEqual(['notify', 'configStatus', 'configStatus']);
+    expect(takeEvents().map((event) => event.type)).toEqual(['notify', 'configStatus', 'configStatus']);
   });
 });
 
 describe('a file that does not parse', () => {
-  it('is reported with its reason and never written over', async () => {
+  it('is reported with the reason and never overwritten', async () => {
     const broken = '{ "debug": tru }';
     write(broken);
     const manager = start();
@@ -141,7 +141,7 @@ describe('a file that does not parse', () => {
 });
 
 describe('changes by the application', () => {
-  it('merge the harness settings and replace everything else as a whole', async () => {
+  it('merge the agent settings and replace everything else completely', async () => {
     write({
       configVersion: 6,
       vexel: { env: { A: '1' } },
@@ -158,7 +158,7 @@ describe('changes by the application', () => {
     expect(stored()).toMatchObject({ debug: true, updates: { autoDownload: true, channel: 'latest' } });
   });
 
-  it('keep what only a newer version knows, and a copy of a file that held a list', async () => {
+  it('keep values that only a newer version knows, and a copy of a file that contained a list', async () => {
     const newer = { general: { defaultMode: 'newer' }, remoteWorkspace: 'newer', chat: { defaultModel: 'm' } };
     write(`\uFEFF${JSON.stringify({ configVersion: 6, preferences: { analytics, ...newer } })}`);
     const manager = start();
@@ -176,7 +176,7 @@ describe('changes by the application', () => {
     expect(copies).toEqual(['[{ "debug": true }]']);
   });
 
-  it('keep their order, and a failed one concerns only its caller', async () => {
+  it('keep their order, and a failed one only affects its caller', async () => {
     write({ configVersion: 6, preferences: { analytics } });
     const manager = start();
     manager.getConfig();
@@ -190,7 +190,7 @@ describe('changes by the application', () => {
     expect(stored()).toMatchObject({ debug: true, welcomeProbeShown: true });
   });
 
-  it('keep an outside edit that was saved just before, and the preferences saved while the identity is made', async () => {
+  it('keep an external edit that was just saved, and preferences that are saved while the device id is created', async () => {
     write({ configVersion: 6, preferences: { analytics } });
     const manager = start();
     manager.getConfig();
@@ -204,13 +204,13 @@ describe('changes by the application', () => {
   });
 });
 
-describe('changes from outside', () => {
+describe('external changes', () => {
   const replace = (value: unknown) => {
     fs.writeFileSync(`${file}.new`, JSON.stringify(value));
     fs.renameSync(`${file}.new`, file);
   };
 
-  it('are noticed when an editor writes, replaces or creates the file, and when its folder comes back', async () => {
+  it('are noticed when an editor writes, replaces or creates the file, and when its folder exists again', async () => {
     const manager = start();
     manager.getConfig();
     await manager.updateConfig({});
@@ -239,7 +239,7 @@ describe('changes from outside', () => {
     await expect.poll(() => seen).toHaveBeenLastCalledWith('watched again');
   });
 
-  it('begin with a file to start from', async () => {
+  it('start from a file with initial content', async () => {
     const manager = start();
     await manager.openConfigInEditor();
     expect(Object.keys(stored())).toEqual(['$schema', 'vexel', 'updates']);

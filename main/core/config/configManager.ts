@@ -1,5 +1,5 @@
-// The user's settings: one JSON file, which the user may edit at any time. This class loads it, writes it, notices
-// outside edits, finds the harness that it names, and tells the page and the other services about all of that.
+// The user's settings, stored in a JSON file that the user may edit at any time. This class loads and writes the file,
+// notices external edits, finds the agent program that it names, and notifies the page and other services.
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
@@ -22,7 +22,7 @@ const log = createLogger('config');
 
 type ConfigHost = Pick<PlatformHost, 'paths' | 'notify' | 'editor' | 'runtime' | 'emit'>;
 
-/** A change was refused, because writing it would have replaced a file that the user has yet to mend. */
+/** A change was rejected, because writing it would have replaced a file that the user must fix first. */
 export class ConfigUnreadableError extends MainError {
   readonly code = 'CONFIG_UNREADABLE';
 }
@@ -33,9 +33,9 @@ class ConfigUnwritableError extends MainError {
 
 export class ConfigManager {
   private config: DesktopConfig | undefined;
-  /** The file's text that `config` stands for; undefined when there is no file. */
+  /** The text of the file that `config` was read from; undefined if there is no file. */
   private knownText: string | undefined;
-  /** Why the file could not be read; undefined while it can. */
+  /** Why the file could not be read; undefined if it could. */
   private configError: string | undefined;
   private readonly watch = new ConfigWatch(
     () => this.getConfigPath(),
@@ -57,12 +57,12 @@ export class ConfigManager {
     return this.getConfig().vexel.executablePath;
   }
 
-  /** The last load found no harness that this build may start. */
+  /** The last load found no agent program that this build may start. */
   get isHarnessMissing(): boolean {
     return this.harnessMissing;
   }
 
-  /** The file could not be read, and defaults stand in for it. */
+  /** The file could not be read, and the defaults are used instead. */
   get isUnreadable(): boolean {
     return this.configError !== undefined;
   }
@@ -75,7 +75,7 @@ export class ConfigManager {
     return this.config ?? this.loadConfig();
   }
 
-  /** Also knows an outside edit that was saved a moment ago, or that no watch has seen. */
+  /** Also notices an external edit that was saved a moment ago, or that the watch missed. */
   getFreshConfig(): DesktopConfig {
     return this.config && this.isUpToDate(this.getConfigPath()) ? this.config : this.loadConfig();
   }
@@ -104,7 +104,7 @@ export class ConfigManager {
     return this.config;
   }
 
-  /** To be called when a page has loaded, so that it learns the state of things and sees every notice. */
+  /** Call this when a page has loaded, so that it receives the current status and every notice. */
   announceToPage(): void {
     this.packagingErrorNotified = false;
     this.loadConfig();
@@ -150,7 +150,7 @@ export class ConfigManager {
     this.host.emit({ type: 'cliStatus', state: 'failed', message });
   }
 
-  /** Usage counts need an anonymous identity; it is made once and kept with the preferences. */
+  /** Usage statistics need an anonymous id, which is created once and stored with the preferences. */
   private ensureAnalyticsDeviceId(): void {
     if (!this.config || this.config.preferences.analytics?.deviceId) return;
     const deviceId = randomUUID();
@@ -160,7 +160,7 @@ export class ConfigManager {
     });
     this.config.preferences = withId(this.config);
     if (this.configError !== undefined) return;
-    // Built when its turn comes, so that it keeps the preferences that were saved in the meantime.
+    // Built only when the update runs, so that it keeps preferences that were saved in the meantime.
     this.enqueue((current) => ({ preferences: withId(current) })).catch((error) =>
       this.host.notify.error(`Failed to persist analytics device id: ${errorMessage(error)}`),
     );
@@ -168,7 +168,7 @@ export class ConfigManager {
 
   // ---- Changes by the application
 
-  /** Changes are written one after the other, in the order of the calls; a failed one rejects only its own caller. */
+  /** Changes are written one at a time, in the order of the calls. If one fails, only that call rejects. */
   updateConfig(patch: DesktopConfigPatch): Promise<void> {
     return this.enqueue(() => patch);
   }
@@ -179,7 +179,7 @@ export class ConfigManager {
 
   private async applyUpdate(makePatch: (current: DesktopConfig) => DesktopConfigPatch): Promise<void> {
     const file = this.getConfigPath();
-    // An outside edit that was saved a moment ago must not be written over.
+    // An external edit that was saved a moment ago must not be overwritten.
     const current = this.getFreshConfig();
     if (this.configError !== undefined) {
       throw new ConfigUnreadableError(
@@ -192,7 +192,7 @@ export class ConfigManager {
     const record: DesktopConfig = {
       vexel: { executablePath: patch.vexel?.executablePath ?? current.vexel.executablePath, ...(env && { env }) },
       debug: patch.debug ?? current.debug,
-      // Never the newest version as a fallback: a file that could not be migrated is migrated at the next start.
+      // Never falls back to the newest version: a file that could not be migrated must be migrated at the next startup.
       ...(current.configVersion !== undefined && { configVersion: current.configVersion }),
       notifications: patch.notifications ?? current.notifications,
       updates: patch.updates ?? current.updates,
@@ -211,7 +211,7 @@ export class ConfigManager {
     }
     this.knownText = text;
     this.config = parseConfig(text);
-    // A path is only a wish: a packaged build starts its own harness, whatever is named.
+    // The path is only a preference, because a packaged build always starts its own agent.
     if (record.vexel.executablePath !== current.vexel.executablePath) this.resolveHarness(this.config);
     this.host.emit({ type: 'configChanged' });
   }
@@ -224,16 +224,16 @@ export class ConfigManager {
     }
   }
 
-  // ---- Changes from outside
+  // ---- External changes
 
-  /** False when there is nothing to watch yet. */
+  /** Returns false if there is nothing to watch yet. */
   watchConfig(): boolean {
     return this.watch.start();
   }
 
   /**
-   * Opens the file in the user's editor; one that doesn't exist yet is created with something to start from. Fails when
-   * no program opens it.
+   * Opens the file in the user's editor. If the file doesn't exist, it is created with some initial content. Rejects if
+   * no program can open it.
    */
   async openConfigInEditor(): Promise<void> {
     const file = this.getConfigPath();
@@ -248,7 +248,7 @@ export class ConfigManager {
 
   // ---- Listeners in the main process
 
-  /** The listener gets the configuration after every load. The answer removes it again. */
+  /** The listener receives the configuration after every load. Returns a function that removes it. */
   onConfigChanged(listener: (config: DesktopConfig) => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
@@ -270,7 +270,7 @@ export class ConfigManager {
   }
 }
 
-/** A file that holds a list counts as empty, and yet somebody has written it. */
+/** A file that contains a list counts as empty, but the user may have written it, so this keeps a copy. */
 function keepCopy(file: string): void {
   const timestamp = new Date().toISOString().replaceAll(':', '-');
   fs.copyFileSync(file, reserveBackupPath(path.join(path.dirname(file), 'backups'), path.basename(file), timestamp));

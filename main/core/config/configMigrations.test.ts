@@ -8,7 +8,7 @@ import { repairInvalidHarnessConfig } from './harnessConfigRepair';
 
 const dir = useTempDir();
 
-it('brings every older version up to date', () => {
+it('migrates every older version', () => {
   const file = path.join(dir(), 'config.json');
   const updates = { channel: 'latest', autoDownload: true };
   const cases: [object, object][] = [
@@ -60,7 +60,7 @@ it('brings every older version up to date', () => {
   expect(fs.readFileSync(file, 'utf8')).toBe('{ broken');
 });
 
-it('moves unreadable harness files aside, each to a place of its own', () => {
+it('moves unreadable agent files aside, each to its own path', () => {
   const now = new Date('2026-01-05T09:30:00Z');
   const cli = path.join(dir(), 'config.json');
   const auth = path.join(dir(), 'auth.json');

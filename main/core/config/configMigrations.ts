@@ -1,4 +1,4 @@
-// Brings a configuration file of an older version up to date, once at start, before it is first read.
+// Migrates a configuration file from an older version, once at startup, before the file is first read.
 import fs from 'node:fs';
 import { AUTO_MODEL_REF, DEEPSEEK_MODEL_REF, MULTI_MODEL_ID } from '@/shared/constants/models';
 import { CONFIG_SCHEMA_VERSION } from '@/shared/types/config';
@@ -10,7 +10,7 @@ type Fields = Record<string, unknown>;
 
 const recordOrEmpty = (value: unknown): Fields => (isRecord(value) ? value : {});
 
-/** Preferences that once stood directly under `preferences`, and the groups that they belong to now. */
+/** Preferences that used to be directly under `preferences`, and the groups that they belong to now. */
 export const FLAT_DEFAULT_KEYS = ['defaultModel', 'defaultPermissionMode', 'defaultDeliveryMode', 'defaultCodeMode'];
 export const CHAT_KEYS = ['defaultModel', 'defaultPermissionMode'];
 export const CODE_ONLY_KEYS = ['defaultCodeMode'];
@@ -52,7 +52,7 @@ function migrate5To6(config: Fields): void {
 /** Entry n changes a record of version n + 1 into one of version n + 2, in place. */
 export const MIGRATIONS = [migrate1To2, migrate2To3, migrate3To4, migrate4To5, migrate5To6];
 
-/** Leaves the file alone when it cannot be read or written: loading reports the first, the next start repeats the second. */
+/** Leaves the file alone if it can't be read, which loading reports, or written, which the next startup retries. */
 export function migrateConfigSync(configPath: string): void {
   let config: unknown;
   try {
@@ -72,6 +72,6 @@ export function migrateConfigSync(configPath: string): void {
   try {
     atomicWriteFileSync(configPath, JSON.stringify(config, null, 2), `.${process.pid}.migrating.tmp`);
   } catch {
-    // This run goes on with the older file.
+    // This run continues with the old file.
   }
 }

@@ -1,4 +1,4 @@
-// Notices when the configuration file changes, also when its folder was away for a while.
+// Notices changes to the configuration file, even if its folder was missing for a while.
 import fs from 'node:fs';
 import path from 'node:path';
 import { backoffLadder } from '../backoffLadder';
@@ -19,13 +19,13 @@ export class ConfigWatch {
   constructor(
     private readonly getFile: () => string,
     private readonly onChange: () => void,
-    /** The watch is back; nobody saw what happened to the file meanwhile. */
+    /** Called when the watch works again. The file may have changed in the meantime. */
     private readonly onReturn: () => void,
   ) {}
 
   /**
-   * Watches the file's directory: editors and the application replace the file by a rename, which ends a watch on the
-   * file itself. False when there is nothing to watch yet.
+   * Watches the file's folder, because editors and the application replace the file with a renamed one, which ends a
+   * watch on the file itself. Returns false if there is nothing to watch yet.
    */
   start(): boolean {
     this.stop();
@@ -34,7 +34,7 @@ export class ConfigWatch {
     try {
       const watcher = fs.watch(dir, (event, name) => {
         if (name === null || name === path.basename(file)) this.onTouched();
-        // A directory that goes away tells so under its own name, and nothing after that.
+        // If the folder is moved or removed, the watch reports the folder's own name, and nothing after that.
         else if (event === 'rename' && name === path.basename(dir) && !fs.existsSync(path.join(dir, name))) {
           this.onError(new Error(`${dir} was moved or removed`));
         }
@@ -55,7 +55,7 @@ export class ConfigWatch {
     this.rearmTimer = undefined;
   }
 
-  /** Editors save in several steps; the file is read once they are done. */
+  /** Editors save in several steps, so the file is read after the last one. */
   private onTouched(): void {
     this.rearmLadder.reset();
     clearTimeout(this.settleTimer);

@@ -1,4 +1,4 @@
-// The harness does not start with configuration files that are no JSON. They are moved aside before it is launched.
+// The agent doesn't start if its configuration files are not valid JSON. Such files are moved aside before each start.
 import fs from 'node:fs';
 import path from 'node:path';
 import { isEnoent, loggedMessage } from '../errors';
@@ -6,11 +6,11 @@ import { createLogger } from '../logging';
 
 const log = createLogger('config');
 
-/** Files that the harness writes while it runs. */
+/** Files that the agent writes while it runs. */
 export const MODEL_RUNTIME_FILES = ['auth.json', 'models.json'];
 
 export interface HarnessConfigRepair {
-  /** The moved file's name, and where it lies now. */
+  /** The moved file's name and its new path. */
   file: string;
   backupPath: string;
 }
@@ -32,7 +32,7 @@ export function repairInvalidHarnessConfig(
   });
 }
 
-/** Nothing for a file that is missing or valid; its content is the harness's affair. */
+/** Returns undefined if the file is missing or valid JSON. Only the agent checks what it contains. */
 export function backupUnreadable(filePath: string, timestamp: string): HarnessConfigRepair | undefined {
   try {
     JSON.parse(fs.readFileSync(filePath, 'utf8'));
@@ -49,9 +49,9 @@ export function backupUnreadable(filePath: string, timestamp: string): HarnessCo
   return { file, backupPath };
 }
 
-/** Creates an empty file under a name that nobody has taken. */
+/** Creates an empty file with an unused name and returns its path. */
 export function reserveBackupPath(backupDir: string, file: string, timestamp: string): string {
-  // The files hold credentials.
+  // The files contain credentials.
   fs.mkdirSync(backupDir, { recursive: true, mode: 0o700 });
   for (let attempt = 0; ; attempt += 1) {
     const candidate = path.join(backupDir, `${file}.${timestamp}.invalid${attempt === 0 ? '' : `.${attempt}`}`);

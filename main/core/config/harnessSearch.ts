@@ -1,4 +1,4 @@
-// The search for the harness executable, as the configuration is handed it.
+// The type of the function that finds the agent program, which is passed to the configuration.
 
 export type HarnessLaunchTarget =
   | { ok: true; command: string; source: 'bundled' | 'detected' }

@@ -1,5 +1,5 @@
-// What the text of the configuration file says, with every default filled in. Users write it by hand, and versions of
-// long ago wrote it otherwise: members of a wrong kind count as absent.
+// Reads the text of the configuration file and fills in all defaults. Users edit the file by hand, and old versions
+// used other formats, so members of the wrong type count as missing.
 import {
   isUpdateChannel,
   resolveNotificationSettings,
@@ -17,10 +17,10 @@ import { createLogger } from '../logging';
 
 const log = createLogger('config');
 
-/** Editors on Windows may begin the file with a byte order mark, which counts as white space. */
+/** Editors on Windows may start the file with a byte order mark, which `trimStart` removes. */
 export const parseJson = (text: string): unknown => JSON.parse(text.trimStart());
 
-/** Throws when the text is no JSON object. */
+/** Throws if the text is not a JSON object. */
 export function parseConfig(text: string): DesktopConfig {
   const parsed = parseJson(text);
   if (typeof parsed !== 'object' || parsed === null) throw new Error('The file must hold one JSON object.');
@@ -46,7 +46,7 @@ function harnessSettings(stored: Record<string, unknown>): DesktopConfig['vexel'
     executablePath: typeof executablePath === 'string' ? executablePath : cloneDefaultConfig().vexel.executablePath,
     ...(isRecord(env) && { env: env as Record<string, string> }),
   };
-  // Files of the first versions name the harness in a list of agent servers.
+  // The first versions stored the agent program in a list of agent servers.
   const servers: unknown[] = Array.isArray(stored.agentServers) ? stored.agentServers : [];
   const server = servers
     .filter(isRecord)
@@ -65,7 +65,7 @@ function warnOnUnknownChannel(updates: Record<string, unknown>): void {
   log.warn(`Unknown updates.channel "${String(updates.channel)}" — using "latest" (valid: ${valid})`);
 }
 
-/** The page sends the whole record back with each Save, so one wrong member in it would refuse them all. */
+/** The page sends the whole record back with each save, so a single invalid member would make every save fail. */
 function usablePreferences(stored: unknown): ConfigPreferences {
   if (!isRecord(stored)) return {};
   for (;;) {
@@ -80,8 +80,8 @@ function usablePreferences(stored: unknown): ConfigPreferences {
 }
 
 /**
- * The preferences as they are to be stored. The file may hold values that only a newer version knows: they stay in it,
- * unless the change puts something in their place. `usable` is what this version has read of the text.
+ * Returns the preferences to store. The file may contain values that only a newer version knows, which are kept unless
+ * the change replaces them. `usable` is what this version could read from the text.
  */
 export function keepUnusable(next: ConfigPreferences, usable: ConfigPreferences, text: string): ConfigPreferences {
   const stored = parseJson(text);

@@ -1,4 +1,4 @@
-// The crash-report client itself, with the library that it is made of. Loaded only when there is an address.
+// The crash-report client and its library. Loaded only if there is an address to report to.
 import os from 'node:os';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
@@ -35,7 +35,7 @@ const log = createLogger('sentry');
 
 const RELEASE: Release = { release: APP_VERSION, environment: 'production' };
 
-/** The user's own lines, which no report is about. */
+/** Problems with the user's own connection, which are not reported. */
 const TRANSIENT_NET_ERROR_PATTERN = new RegExp(
   `^net::ERR_(?:${[
     'INTERNET_DISCONNECTED',
@@ -62,7 +62,10 @@ function describeMachine(): void {
 
 type Body = string | Uint8Array<ArrayBuffer>;
 
-/** For the reports of both halves: it keeps to what the service wants no more of for a while, each kind for itself. */
+/**
+ * Shared by the reports of the main process and the page, so that both respect the service's rate limits. These are
+ * separate for each type of report.
+ */
 const createService = (url: string): Transport =>
   createTransport({ recordDroppedEvent: () => {} }, async ({ body }) => {
     const { status, headers } = await postEnvelope(url, body as Body);
@@ -79,21 +82,21 @@ const GZIP_START = 0x1f;
 async function relay(envelope: Uint8Array, service: Transport): Promise<number> {
   try {
     const bytes = envelope[0] === GZIP_START ? await decompress(envelope) : envelope;
-    // What the main process knows goes with the page's reports, but for the name of its own profile.
+    // The page's reports include the main process's contexts, except the id of the main process's own profile.
     const { profile: _profile, ...contexts } = getGlobalScope().getScopeData().contexts;
     const filtered = filterEnvelope(parseEnvelope(bytes), RELEASE, contexts);
-    // The page knows neither the address nor its key.
+    // The page doesn't know the address or its key.
     delete filtered[0].dsn;
     delete filtered[0].trace;
     return (await service.send(filtered)).statusCode ?? 0;
   } catch (error) {
-    // A warning would be reported in turn.
+    // A warning would itself be reported.
     log.debug('a report of the page was not handed on', error);
     return 0;
   }
 }
 
-/** Begins with the process, whenever the client is there, and ends when the page has loaded. */
+/** The trace starts with the process, even though the client is loaded later, and ends when the page has loaded. */
 export function traceStart(): void {
   const startedAt = performance.timeOrigin;
   const start = startInactiveSpan({ name: 'Start', op: 'app.start', startTime: startedAt, forceTransaction: true });
@@ -124,7 +127,7 @@ export function startCrashClient(dsn: string, onEvent: EventHook): { client: Cra
     sendClientReports: false,
     attachStacktrace: false,
     maxValueLength: MAX_ERROR_LENGTH,
-    // The memory context holds records within records.
+    // The memory context contains nested records.
     normalizeDepth: 5,
     tracesSampleRate: 1,
     traceLifecycle: 'static',
@@ -136,7 +139,7 @@ export function startCrashClient(dsn: string, onEvent: EventHook): { client: Cra
       send: (envelope) => service.send(filterEnvelope(envelope, RELEASE)),
     }),
     beforeSend: onEvent,
-    // The profiler reads these.
+    // The profiler uses these.
     profileSessionSampleRate: 1,
     profileLifecycle: 'trace',
   } as ServerRuntimeClientOptions);

@@ -1,4 +1,4 @@
-// Starts the main process's crash reports. The client loads beside the rest of the start; nobody waits for it.
+// Starts crash reporting in the main process. The client loads in the background, and startup doesn't wait for it.
 import { IS_PACKAGED } from '@/shared/constants/build';
 import type { Page } from '@/shell/contract';
 import { createLogger, type Logger, registerLogSink } from '../logging';
@@ -14,7 +14,7 @@ const log = createLogger('sentry');
 
 let starting: Promise<void> | undefined;
 
-/** Only the first call does something. */
+/** Only the first call has an effect. */
 export const initSentry = (): Promise<void> => (starting ??= startReporting());
 
 async function startReporting(): Promise<void> {
@@ -23,7 +23,7 @@ async function startReporting(): Promise<void> {
     if (isReportingDark()) log.info('crash reporting runs dark');
     return provideCrashReportClient(null);
   }
-  // What is logged from here on waits for the client.
+  // Log lines from here on are queued until the client has loaded.
   const unregister = registerLogSink(createSentryLogSink());
   try {
     const { startCrashClient, traceStart } = await import('./crashClient');
@@ -53,11 +53,11 @@ async function enableMainProcessProfiling(client: CrashClient): Promise<void> {
 /** Reports when the page's process dies, and where the page hangs. */
 export function reportPageTrouble(page: Page): void {
   page.on('gone', (end) => reportChildExit('page', end));
-  // Watching has a price, which only a run with an address pays, and no start.
+  // Watching for hangs has a cost, so it starts only if reports are sent, and only after the page has loaded.
   if (crashReportDsn()) page.once('loaded', () => page.watchForBlocks(BLOCKED_AFTER_MS, captureBlock));
 }
 
-/** The process goes on. */
+/** Only reports the error; the process keeps running. */
 export function handleUncaughtException(error: unknown, logger: Logger): void {
   logger.error('[main] uncaughtException', error);
   captureException(error);

@@ -1,5 +1,5 @@
-// What the main process tells the makers about its failures. Whoever has something to report calls these functions at
-// any time; what comes before the client has loaded waits for it, and without an address it goes nowhere.
+// Reports failures of the main process to the developers. These functions can be called at any time: reports are queued
+// until the client has loaded, and dropped if there is no address.
 import { setTimeout as delay } from 'node:timers/promises';
 import { LateClient } from '@/shared/utils/lateClient';
 import type { CallFrame } from '@/shell/contract';
@@ -21,26 +21,26 @@ export interface ReportUser {
 
 export type LogAttributes = Record<string, string | number | boolean>;
 
-/** The client that reports are handed to. */
+/** The client that sends the reports. */
 export interface CrashReportClient {
   captureException(error: unknown): void;
   captureMessage(message: string, level: ReportLevel): void;
-  /** The page did not answer for a while, and was here; the innermost place first. */
+  /** The page did not respond for a while. `frames` shows what it was running, starting with the innermost call. */
   captureBlock(frames: readonly CallFrame[]): void;
   captureLog(level: 'warn' | 'error', message: string, attributes: LogAttributes): void;
-  /** Goes with every later report; null takes it away. */
+  /** Adds the context to every later report; null removes it. */
   setContext(key: string, context: Record<string, unknown> | null): void;
   setUser(user: ReportUser | null): void;
   addBreadcrumb(breadcrumb: Breadcrumb): void;
-  /** Hands on what the page's client sends. The service's status; 0 when it has not answered. */
+  /** Forwards a report from the page's client. Returns the service's HTTP status, or 0 if there was no response. */
   relay(envelope: Uint8Array): Promise<number>;
-  /** Ends when everything so far was sent, or given up. */
+  /** Resolves when all reports so far were sent or given up. */
   flush(timeoutMs: number): Promise<unknown>;
 }
 
 const client = new LateClient<CrashReportClient>();
 
-/** Null when this run reports nothing. */
+/** Null if this run reports nothing. */
 export const provideCrashReportClient = (provided: CrashReportClient | null): void => client.provide(provided);
 
 const MAX_ERRORS_PER_MINUTE = 100;
@@ -48,7 +48,7 @@ const MAX_ERRORS_PER_MINUTE = 100;
 let minuteStart = -Infinity;
 let errorsThisMinute = 0;
 
-/** What fails again and again would leave the application no time for anything but reports. */
+/** An error that repeats endlessly must not keep the application busy with reports. */
 export function captureException(error: unknown): void {
   const now = performance.now();
   if (now - minuteStart >= 60_000) [minuteStart, errorsThisMinute] = [now, 0];
@@ -66,7 +66,7 @@ export const captureLog: CrashReportClient['captureLog'] = (level, message, attr
 export const setCrashContext = (key: string, context: Record<string, unknown> | null): void =>
   client.tell((to) => to.setContext(key, context));
 
-/** Who is signed in; null when nobody is. */
+/** The signed-in user; null if nobody is signed in. */
 export const setCrashUser = (user: ReportUser | null): void => client.tell((to) => to.setUser(user));
 
 export const addCrashBreadcrumb = (breadcrumb: Breadcrumb): void => client.tell((to) => to.addBreadcrumb(breadcrumb));
@@ -74,6 +74,6 @@ export const addCrashBreadcrumb = (breadcrumb: Breadcrumb): void => client.tell(
 export const relayPageReport = async (envelope: Uint8Array): Promise<number> =>
   (await client.provided)?.relay(envelope) ?? 0;
 
-/** For whoever is about to end the process. */
+/** Call this before ending the process. */
 export const flushCrashReports = (timeoutMs: number): Promise<unknown> =>
   Promise.race([client.provided.then((to) => to?.flush(timeoutMs)), delay(timeoutMs)]);

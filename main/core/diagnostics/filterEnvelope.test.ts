@@ -5,7 +5,7 @@ import { filterEnvelope } from './filterEnvelope';
 const SECRET = '/home/zoe/plans/secret.ts';
 const RELEASE = { release: '1.2.3', environment: 'production' };
 
-/** One item as it leaves. */
+/** Returns a single item as it is sent. */
 function sent(type: string, payload: unknown, headers = {}): Record<string, unknown> {
   const envelope = [{}, [[{ type, ...headers }, payload]]] as unknown as Envelope;
   return filterEnvelope(envelope, RELEASE, { memory_snapshot: { rss: 1 } })[1][0] as unknown as Record<string, unknown>;
@@ -38,14 +38,14 @@ it.each([
   ['profile_chunk', { profile: { frames: [frame] }, debug_meta: { images: [{ code_file: SECRET }] } }],
   ['profile', { profile: { frames: [frame] }, transaction: { name: SECRET } }],
   ['session', { sid: 's', attrs: { ip_address: '10.0.0.7' } }],
-  ['kind of a later version', { where: [[SECRET]] }],
-])('lets nothing private leave in an item of type %s', (type, payload) => {
+  ['a type from a later version', { where: [[SECRET]] }],
+])('sends nothing private in an item of type %s', (type, payload) => {
   const text = JSON.stringify(sent(type, payload));
   expect(text).not.toMatch(/zoe|10\.0\.0\.7|s3cret/);
   expect(text).toContain('1.2.3');
 });
 
-it('keeps what somebody wrote, names the version, and adds what the main process knows', () => {
+it('keeps the text of feedback, and adds the version and the contexts of the main process', () => {
   const typed = `It froze at ${SECRET}`;
   expect(sent('feedback', { contexts: { feedback: { message: typed } } })).toMatchObject([
     { type: 'feedback' },
@@ -58,7 +58,7 @@ it('keeps what somebody wrote, names the version, and adds what the main process
   ]);
 });
 
-it('passes files on under their bare names, and drops what it cannot read', () => {
+it('sends attachments with their bare file names, and drops what it cannot read', () => {
   const bytes = new Uint8Array([1, 2]);
   expect(sent('attachment', bytes, { filename: SECRET.replace('/home', '/srv') })).toEqual([
     { type: 'attachment', filename: 'secret.ts' },

@@ -1,18 +1,18 @@
-// Everything that leaves for the crash-report service passes here, the reports of both halves alike: errors, what users
-// write, logs, traces and profiles. The client's own hook would see errors alone.
+// Removes private data from everything that is sent to the crash-report service, by the main process and by the page:
+// errors, feedback, logs, traces and profiles. The client's own hook would only see errors.
 import type { Contexts, Envelope, EnvelopeItem, Event, SerializedLogContainer } from '@sentry/core';
 import { beforeSend } from '@/shared/utils/crashEvents';
 import { redactFramePath, redactText } from '@/shared/utils/redactPaths';
 import { isRecord } from '@/shared/utils/unknownValues';
 
 const FILE_KEYS = new Set(['abs_path', 'filename', 'code_file']);
-/** The machine's and the network's names, and what a program's variables held. A module is named after its path. */
+/** Names of the machine and the network, and the values of variables. Modules are named after their path. */
 const PRIVATE_KEYS = new Set(['server_name', 'server.address', 'ip_address', 'module', 'modules', 'vars']);
 const EVENT_TYPES = new Set<string>(['event', 'transaction', 'feedback']);
 
 /**
- * Goes through everything, so that no kind of item, and no member that a later version adds, slips by. What was
- * printed may be a record by file, so names are looked at, too.
+ * Visits every value, so that no item type is missed, and no member that a later version adds. Keys are filtered too,
+ * because a record may use file names as keys.
  */
 function redacted<T>(value: T, name?: string): T;
 function redacted(value: unknown, name = ''): unknown {
@@ -26,13 +26,13 @@ function redacted(value: unknown, name = ''): unknown {
 function filterEvent(event: Event, contexts?: Contexts): Event {
   const feedback = event.contexts?.feedback;
   const safe = redacted(beforeSend({ ...event, contexts: { ...contexts, ...event.contexts } }));
-  // What somebody wrote to the makers goes as it was typed.
+  // Feedback is sent exactly as the user typed it.
   if (feedback) safe.contexts = { ...safe.contexts, feedback: { ...redacted(feedback), message: feedback.message } };
-  // Else the service takes down the address that the report comes from.
+  // Otherwise the service records the IP address that the report comes from.
   return { ...safe, sdk: { ...safe.sdk, settings: { ...safe.sdk?.settings, infer_ip: 'never' } } };
 }
 
-/** Which version a report comes from. */
+/** The version that a report comes from. */
 export interface Release {
   release: string;
   environment: string;
@@ -48,7 +48,7 @@ function withRelease(type: string, payload: object, release: Release): object {
   return { ...payload, items: items.map((line) => ({ ...line, attributes: { ...line.attributes, ...attributes } })) };
 }
 
-/** Nothing for what cannot be read, and so cannot be filtered either. */
+/** Drops items that can't be read, because they can't be filtered either. */
 function filterItem([headers, payload]: EnvelopeItem, release: Release, contexts?: Contexts): unknown[] {
   const { type } = headers;
   if (type === 'attachment') return [[redacted(headers), payload]];
@@ -57,6 +57,6 @@ function filterItem([headers, payload]: EnvelopeItem, release: Release, contexts
   return [[redacted(headers), withRelease(type, safe, release)]];
 }
 
-/** Events that bring no contexts of these names get them. */
+/** `contexts` are added to events that have no context with the same name. */
 export const filterEnvelope = ([headers, items]: Envelope, release: Release, contexts?: Contexts): Envelope =>
   [redacted(headers), items.flatMap((item) => filterItem(item, release, contexts))] as Envelope;

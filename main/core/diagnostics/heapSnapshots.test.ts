@@ -1,4 +1,4 @@
-// Heap snapshots as files: what replaces what, what triggers them, and what is left of one that fails.
+// Heap snapshots as files: which ones are replaced, what triggers them, and what remains of a failed one.
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -14,7 +14,7 @@ import {
   resetAutoCapture,
 } from './heapSnapshots';
 
-// A real one of the process that runs the tests takes long, and holds nothing that matters here.
+// A real snapshot of the test process would take long, and its content doesn't matter here.
 vi.mock('node:v8', async (original) => ({
   ...(await original<object>()),
   writeHeapSnapshot: (file: string) => fs.writeFileSync(file, '{}'),
@@ -36,7 +36,7 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-it('replaces the earlier snapshots of the same processes, and joins a capture that runs', async () => {
+it('replaces earlier snapshots of the same processes, and shares a running capture', async () => {
   const other = (await captureRendererHeapSnapshot(page(123)))!;
   await captureAllHeapSnapshots();
   const first = snapshots();
@@ -55,7 +55,7 @@ it('replaces the earlier snapshots of the same processes, and joins a capture th
 
 it.each<[string, Page['takeHeapSnapshot']]>([
   ['the page dies', (onChunk) => (onChunk('{'), Promise.reject(new Error('gone')))],
-  // The page never comes to an end here, which nobody waits for.
+  // The page's snapshot never ends here, and the capture must not wait for it.
   ['the disk is too slow', (onChunk) => (onChunk('x'.repeat(2 ** 28 + 1)), new Promise(() => {}))],
   [
     'the file cannot be written',
@@ -65,13 +65,13 @@ it.each<[string, Page['takeHeapSnapshot']]>([
       return new Promise(() => {});
     },
   ],
-])('leaves no file when %s', async (_case, take) => {
+])('leaves no file if %s', async (_case, take) => {
   takeHeapSnapshot.mockImplementation(take);
   expect(await captureRendererHeapSnapshot(page(12))).toBeNull();
   expect(fs.existsSync(path.join(dir(), 'heap-snapshots')) ? snapshots() : []).toEqual([]);
 });
 
-it('captures once by itself when memory has grown too far, until it is done by hand', async () => {
+it('captures once automatically if memory use is very high, until the user captures manually', async () => {
   const gib2 = 2 ** 31;
   const cases: [external: number, processKb: number, trigger: string, captures: boolean][] = [
     [gib2 - 1, 0, '', false],
@@ -88,12 +88,12 @@ it('captures once by itself when memory has grown too far, until it is done by h
       maybeAutoCaptureHeapSnapshot(external, processKb);
       if (captures) await captureAllHeapSnapshots();
     }
-    // The second is the one that was asked for here.
+    // The second call is the manual capture above.
     expect(takeHeapSnapshot, `${external} ${processKb} ${trigger}`).toHaveBeenCalledTimes(captures ? 2 : 0);
   }
 });
 
-it('can be switched on and off, with its menu beside that of the application', () => {
+it('can be turned on and off, and adds its menu to that of the application', () => {
   const menus = { setApplicationMenu: vi.fn<(template: MenuItem[]) => void>(), popup: vi.fn() };
   for (const [value, isPackaged, enabled] of [
     ['', true, false],

@@ -1,5 +1,6 @@
-// Heap snapshots of the main process and of the window's page, for those who look for a leak: by the Debug menu's key,
-// or once by itself when memory has grown too far. A snapshot holds whatever the process knows, so its file is private.
+// Heap snapshots of the main process and the window's page, for finding memory leaks. They are taken from the Debug
+// menu, or once automatically if memory use is very high. A snapshot contains everything that the process knows, so its
+// file is private.
 import fs from 'node:fs';
 import { readdir, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
@@ -15,9 +16,9 @@ import { buildApplicationMenuTemplate, getCurrentWindow } from '../window/mainWi
 const log = createLogger('heapSnapshot');
 
 const AUTO_CAPTURE_THRESHOLD_BYTES = 2 * 1024 ** 3;
-/** So much of a page's snapshot may wait for the disk. */
+/** How much of a page's snapshot may wait to be written to disk. */
 const MAX_SNAPSHOT_WRITE_BUFFER_BYTES = 256 * 1024 ** 2;
-/** The shell looks for a page's process once it is asked. */
+/** The shell doesn't look for a page's process until its id is first requested. */
 const PID_TRIES = 20;
 const PID_POLL_MS = 100;
 
@@ -27,9 +28,9 @@ export function isHeapSnapshotEnabled(isPackaged = IS_PACKAGED): boolean {
   return !['0', 'false'].includes(choice) && !isPackaged;
 }
 
-// ---- Capturing. A failure is logged, and gives null.
+// ---- Capturing. If this fails, the error is logged and the result is null.
 
-/** The whole application stands still meanwhile. */
+/** Blocks the whole application while it runs. */
 export function captureMainHeapSnapshot(): Promise<string | null> {
   return capture('main', 'main', (file) => void writeHeapSnapshot(file));
 }
@@ -51,7 +52,7 @@ async function capture(
   if (!isHeapSnapshotEnabled()) return null;
   const dir = desktopPaths.heapSnapshotsDir();
   const file = path.join(dir, `${prefix}-${new Date().toISOString().replace(/[:.]/g, '-')}.heapsnapshot`);
-  // Half a snapshot must not look like one. What a sudden end leaves goes with the next start.
+  // A partial snapshot must not look like a complete one. If the application crashes now, the next startup removes it.
   const partial = `${file}.${process.pid}.tmp`;
   try {
     await makePrivateDir(dir);
@@ -87,7 +88,7 @@ async function writePageSnapshot(page: Page, file: string): Promise<void> {
     fail(new Error('renderer heap snapshot write failed'));
   });
   const onChunk = (chunk: string) => {
-    // The page goes on to its end also when nobody wants the rest.
+    // The page sends its whole snapshot, even if the rest is no longer needed.
     if (output.destroyed) return;
     output.write(chunk);
     if (output.writableLength <= MAX_SNAPSHOT_WRITE_BUFFER_BYTES) return;
@@ -106,7 +107,7 @@ async function writePageSnapshot(page: Page, file: string): Promise<void> {
 
 let running: Promise<void> | undefined;
 
-/** One after the other; whoever asks meanwhile gets these. */
+/** Captures one after the other. Calls during a capture share its result. */
 export function captureAllHeapSnapshots(): Promise<void> {
   running ??= captureAll().finally(() => (running = undefined));
   return running;
@@ -118,7 +119,7 @@ async function captureAll(): Promise<void> {
   if (window) await captureRendererHeapSnapshot(window.page);
 }
 
-// ---- By itself, once
+// ---- Automatic capture, once
 
 let hasAutoCaptured = false;
 
@@ -146,7 +147,7 @@ export function maybeAutoCaptureHeapSnapshot(externalBytes: number, maxProcessKb
 const exceeds = (megabytes: number, trigger: string | undefined): boolean =>
   Number(trigger) > 0 && megabytes > Number(trigger);
 
-// ---- By hand
+// ---- Manual capture
 
 const DEBUG_MENU: MenuItem = {
   label: 'Debug',
@@ -162,7 +163,7 @@ const DEBUG_MENU: MenuItem = {
   ],
 };
 
-/** Adds the Debug menu to the application's. */
+/** Adds the Debug menu to the application's menu. */
 export function installHeapSnapshotMenu(shell: Pick<Shell, 'menus'>): void {
   if (!isHeapSnapshotEnabled()) return;
   shell.menus.setApplicationMenu([...buildApplicationMenuTemplate(), DEBUG_MENU]);

@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-it('hands on warnings and errors, a hundred a minute', () => {
+it('forwards warnings and errors, up to a hundred a minute', () => {
   const sink = createSentryLogSink();
   sink(record('fine', { level: 'info' }));
   for (let n = 0; n < 150; n++) sink(record(`w${n}`));
@@ -30,7 +30,7 @@ it('hands on warnings and errors, a hundred a minute', () => {
   expect(captureLog).toHaveBeenLastCalledWith('error', 'later', { scope: 'test' });
 });
 
-it('reports a hundred errors a minute, for a flood must not take all the time', () => {
+it('reports up to a hundred errors a minute, so that a flood does not block the application', () => {
   const client = { captureException: vi.fn() };
   provideCrashReportClient(client as unknown as CrashReportClient);
   for (let n = 0; n < 150; n++) captureException(new Error('again'));
@@ -40,7 +40,7 @@ it('reports a hundred errors a minute, for a flood must not take all the time', 
   expect(client.captureException).toHaveBeenCalledTimes(101);
 });
 
-it('hands on what repeats without pause once in five seconds', () => {
+it('forwards a message that keeps repeating once in five seconds', () => {
   const sink = createSentryLogSink();
   for (let ms = 0; ms <= SENTRY_LOG_COOLDOWN_MS; ms += 1_000) {
     sink(record('again'));
@@ -51,7 +51,7 @@ it('hands on what repeats without pause once in five seconds', () => {
   expect(bodies()).toHaveLength(3);
 });
 
-it('tells only of properties on its list', () => {
+it('sends only the properties on its list', () => {
   createSentryLogSink()(
     record(undefined, { scope: 'ipc', channel: 'send', dir: 'request', prompt: 'secret', cwd: {} }),
   );

@@ -1,4 +1,4 @@
-// Hands the log's warnings and errors on to the crash-report service: not too many, and none twice in a row.
+// Forwards warnings and errors from the log to the crash-report service, with a rate limit and without repetitions.
 import { createLogger, type LogRecord, type LogSink } from '../logging';
 import { captureLog, type LogAttributes } from './crashReports';
 
@@ -7,7 +7,7 @@ export const SENTRY_LOG_COOLDOWN_MS = 5_000;
 const WINDOW_MS = 60_000;
 const MAX_KEYS = 500;
 
-/** No other property leaves the computer. */
+/** No other property is sent. */
 const SENTRY_LOG_ATTRS = [
   'scope',
   'channel',
@@ -41,7 +41,10 @@ export function bodyOf(record: LogRecord): string {
 
 export const isSwitchedOff = (variable: string): boolean => /^(?:0|false)$/.test(process.env[variable] ?? '');
 
-/** It runs within every log call, so it only counts and hands on. Its own lines are too minor to come back to it. */
+/**
+ * Runs within every log call, so it must be fast. Its own log lines are below the forwarded levels, which avoids a
+ * loop.
+ */
 export function createSentryLogSink(): LogSink {
   if (isSwitchedOff('VEXEL_SENTRY_LOGS')) {
     log.debug('sentry-logs bridge disabled (VEXEL_SENTRY_LOGS)');

@@ -8,7 +8,7 @@ afterEach(() => vi.useRealTimers());
 
 const event = (more: object) => ({ type: undefined, ...more }) as ErrorEvent;
 
-it('lets one report of a hanging page through in ten minutes, with the innermost place last', () => {
+it('allows one report of a hanging page in ten minutes, with the innermost call last', () => {
   const hook = createEventHook();
   const frames = [
     { functionName: 'freeze', url: 'vexel://app/a.js', line: 3, column: 7 },
@@ -34,7 +34,7 @@ it('quotes neither the agent nor a file', () => {
   expect(reported?.exception?.values).toEqual([{ value: 'Failed to start: code -32603' }, { value: 'code -32603' }]);
 });
 
-it('tells how a process ended, but not of those that the shutdown kills', () => {
+it('reports how a process ended, except for those that the shutdown kills', () => {
   const hook = createEventHook();
   const exit = (reason: string) => event({ message: `'page' process exited with '${reason}'`, tags: { a: 'b' } });
   expect(hook(exit('killed'))?.tags).toEqual({ a: 'b', appQuitting: 'false', openWindows: '0' });

@@ -1,4 +1,4 @@
-// Which events of the main process are reported, and what they carry with them.
+// Decides which events of the main process are reported, and what is added to them.
 import type { ErrorEvent, Event, EventHint } from '@sentry/core';
 import type { CallFrame, PageEvents } from '@/shell/contract';
 import { loggedMessage } from '../errors';
@@ -9,7 +9,7 @@ import { addAllocBytes } from './memory/counters';
 
 const CHILD_PROCESS_EXIT_MESSAGE = /^'.*' process exited with '([\w-]+)'$/;
 
-/** Of the event that tells of a child process's end; null for any other. */
+/** Returns why a child process ended, if the event reports that; otherwise null. */
 export const childProcessExitReason = (message: unknown): string | null =>
   (typeof message === 'string' && CHILD_PROCESS_EXIT_MESSAGE.exec(message)?.[1]) || null;
 
@@ -44,7 +44,7 @@ export const blockEvent = (frames: readonly CallFrame[]): Event => ({
   },
 });
 
-/** A page that keeps hanging would send nothing but that. */
+/** Limits the reports of a page that keeps hanging. */
 function rateLimitAnr(): (event: Event) => boolean {
   let last = -Infinity;
   return (event) => {
@@ -56,7 +56,7 @@ function rateLimitAnr(): (event: Event) => boolean {
   };
 }
 
-/** An error and its causes are reported with the words that a log may have. */
+/** Replaces the messages of an error and its causes with the text that may appear in logs. */
 function limitWords(event: Event, thrown: unknown): void {
   const exceptions = event.exception?.values ?? [];
   let error = thrown;
@@ -78,7 +78,7 @@ export function createEventHook(): EventHook {
       const window = getCurrentWindow();
       const openWindows = window && !window.isDestroyed() ? '1' : '0';
       event.tags = { ...event.tags, appQuitting: String(isAppQuitting()), openWindows };
-      // The shutdown itself ends them.
+      // These processes are ended by the shutdown itself.
       if (exitReason === 'killed' && isAppQuitting()) return null;
     }
     if (!passesLimit(event)) return null;

@@ -1,21 +1,21 @@
-// Hands an envelope to the crash-report service.
+// Sends an envelope to the crash-report service.
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
 
-/** Logs alone can be many megabytes, over any line. */
+/** Logs alone can be many megabytes, and the connection may be slow. */
 const ANSWER_TIMEOUT_MS = 60_000;
 const COMPRESSED_FROM_BYTES = 32 * 1024;
 
 const compress = promisify(gzip);
 
-/** The address that takes the envelopes of a project. */
+/** Returns the address that accepts the envelopes of a project. */
 export function envelopeUrl(dsn: string): string {
   const url = new URL(dsn);
   const path = url.pathname.replace(/([^/]*)$/, 'api/$1/envelope/');
   return `${url.origin}${path}?${new URLSearchParams({ sentry_version: '7', sentry_key: url.username })}`;
 }
 
-/** Answers what the service answered; rejects when it does not. */
+/** Returns the service's response. Rejects if there is none. */
 export async function postEnvelope(url: string, envelope: string | Uint8Array<ArrayBuffer>): Promise<Response> {
   const isLarge = envelope.length >= COMPRESSED_FROM_BYTES;
   const response = await fetch(url, {

@@ -1,4 +1,4 @@
-// Where crash reports and usage counts of this run go. A build that was told no addresses sends neither.
+// Where this run sends crash reports and usage statistics. A build without these addresses sends neither.
 import { ANALYTICS_CAPTURE, ANALYTICS_ORIGINS, ANALYTICS_TOKEN, CRASH_REPORT_DSN } from '@/shared/constants/build';
 import type { TelemetrySettings } from '@/shared/types/telemetry';
 import { testOrigin } from '../testOrigin';
@@ -8,14 +8,14 @@ const ANALYTICS_VARIABLE = 'VEXEL_TEST_ANALYTICS_HOST';
 
 export const isReportingDark = (): boolean => process.env.NODE_ENV === 'test';
 
-/** The crash-report service's address with its public key; undefined when nothing is reported. */
+/** The crash-report service's address with its public key; undefined if nothing is reported. */
 export function crashReportDsn(): string | undefined {
   if (isReportingDark()) return undefined;
   const isOnThisMachine = testOrigin(CRASH_DSN_VARIABLE) !== undefined;
   return (isOnThisMachine ? process.env[CRASH_DSN_VARIABLE] : CRASH_REPORT_DSN) || undefined;
 }
 
-/** A server on this machine that stands in for the analytics service, which the page has to reach. */
+/** A local server that replaces the analytics service in tests. The page must be allowed to connect to it. */
 export const testAnalyticsHost = (): string | undefined => testOrigin(ANALYTICS_VARIABLE);
 
 export function telemetrySettings(): TelemetrySettings {

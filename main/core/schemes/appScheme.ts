@@ -1,4 +1,4 @@
-// Serves the page's own files on `vexel://app/…` and sets what the page may load and reach.
+// Serves the page's own files at `vexel://app/…`, and restricts what the page may load and connect to.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -15,15 +15,15 @@ import { startTraceHeader } from '../diagnostics/startTrace';
 import { testAnalyticsHost } from '../diagnostics/telemetrySettings';
 import { isEnoent } from '../errors';
 
-/** Declared once, before the shell is ready. */
+/** Must be declared once, before the shell is ready. */
 export const SCHEME_DECLARATIONS: SchemeDeclaration[] = [
   { scheme: APP_SCHEME, privileges: { standard: true, secure: true, stream: true, fetch: true, cors: true } },
   { scheme: ATTACHMENT_SCHEME, privileges: { standard: true, secure: true, fetch: true } },
-  // A previewed page may fetch the files beside it.
+  // A previewed page may fetch the files next to it.
   { scheme: VEXEL_FILE_SCHEME, privileges: { standard: true, secure: true, fetch: true, views: true } },
 ];
 
-/** The built page, beside the folder of the built main process. */
+/** The folder of the built page, next to that of the built main process. */
 export const RENDERER_ROOT = fileURLToPath(new URL('../ui', import.meta.url));
 
 const MIME_TYPES: Readonly<Record<string, string>> = {
@@ -50,7 +50,7 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
   '.mp4': 'video/mp4',
 };
 
-/** Lets crash reports carry profiles of the page's scripts. */
+/** Allows crash reports to contain profiles of the page's scripts. */
 const DOC_POLICY = 'js-profiling';
 
 const policy = (directives: Record<string, string>): string =>
@@ -58,7 +58,7 @@ const policy = (directives: Record<string, string>): string =>
     .map(([name, sources]) => `${name} ${sources};`)
     .join(' ');
 
-/** No inline scripts: what must run before the first paint is a small file of its own. */
+/** Inline scripts are forbidden. A script that must run before the first paint is in a small file of its own. */
 export const PROD_CSP = policy({
   'default-src': "'self'",
   'script-src': "'self' 'wasm-unsafe-eval'",
@@ -70,7 +70,7 @@ export const PROD_CSP = policy({
   'frame-src': "'self'",
 });
 
-/** The development server injects scripts and talks to the page over a socket. */
+/** The development server injects scripts and communicates with the page over a web socket. */
 export const DEV_CSP = policy({
   'default-src': "'self'",
   'script-src': "'self' 'unsafe-inline' 'unsafe-eval'",
@@ -83,8 +83,8 @@ export const DEV_CSP = policy({
 });
 
 /**
- * For what an agent designed: its own scripts run, but reach nothing. The sandbox stands here too, for a frame that
- * somebody made without one.
+ * For artifacts that an agent has designed: their scripts run, but can't connect to anything. The sandbox is repeated
+ * here in case a frame is created without one.
  */
 export const ARTIFACT_FRAME_CSP = policy({
   sandbox: 'allow-scripts',
@@ -101,7 +101,7 @@ function policyFor(url: string, ordinary: string): string {
   return testHost ? ordinary.replace('connect-src', `connect-src ${testHost}`) : ordinary;
 }
 
-/** Where the page is loaded from: the development server while one is set, else the built files. */
+/** The address that the page is loaded from: the development server if one is set, otherwise the built files. */
 export function appRendererUrl(
   query?: Record<string, string>,
   base = devServerUrl(process.env) ?? APP_PAGE_URL,
@@ -109,13 +109,13 @@ export function appRendererUrl(
   return query ? `${base}?${new URLSearchParams(query)}` : base;
 }
 
-/** Whether an address lies on the page's development server; false while none is set. */
+/** Whether an address is on the page's development server. False if none is set. */
 export function isDevelopmentRendererUrl(address: string): boolean {
   const server = devServerUrl(process.env);
   return server !== undefined && URL.canParse(address) && new URL(address).origin === new URL(server).origin;
 }
 
-/** The file for the path of an address; null when it would lie outside the page's folder. */
+/** Returns the file for the path of an address, or null if it is outside the page's folder. */
 export function resolveAppFile(pathname: string, root = RENDERER_ROOT): string | null {
   let relative: string;
   try {
@@ -135,7 +135,7 @@ function appResponseHeaders(url: string, file: string): Record<string, string> {
   };
 }
 
-/** The page looks for the trace of the start in its head. */
+/** Adds the trace of the startup to the head of the document, where the page looks for it. */
 async function readAppFile(file: string): Promise<Uint8Array | string> {
   const body = await fs.readFile(file);
   const trace = file.endsWith('index.html') && startTraceHeader();
@@ -156,7 +156,7 @@ export function registerAppProtocolHandler(schemes: Schemes): void {
   schemes.handle(APP_SCHEME, (request) => handleAppRequest(request.url));
 }
 
-/** What the development server answers, under the application's policy alone. */
+/** Replaces the policies of the development server's response with those of the application. */
 export function withDevPolicy(headers: Record<string, string>, url: string): Record<string, string> {
   const replaced = ['content-security-policy', 'document-policy'];
   const kept = Object.entries(headers).filter(([name]) => !replaced.includes(name.toLowerCase()));
@@ -169,7 +169,7 @@ export function withDevPolicy(headers: Record<string, string>, url: string): Rec
 
 let cspApplied = false;
 
-/** Does something only while the page comes from a development server. */
+/** Has an effect only if the page comes from a development server. */
 export function applyCsp(schemes: Schemes): void {
   if (cspApplied || !devServerUrl(process.env)) return;
   cspApplied = true;

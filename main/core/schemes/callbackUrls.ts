@@ -1,5 +1,5 @@
-// Sign-in callbacks that arrive as addresses, from the command line of a second start or from the operating
-// system. They wait here until somebody can take them.
+// Sign-in callbacks that arrive as addresses, from the command line of a second instance or from the operating system.
+// They are queued until a receiver is registered.
 import { APP_SCHEME } from '@/shared/constants/schemes';
 
 export const ORG_CONNECTOR_CALLBACK_URL = `${APP_SCHEME}://oauth/callback`;
@@ -13,7 +13,7 @@ export function isOrgConnectorCallbackUrl(text: string): boolean {
 export const extractOrgConnectorCallbackUrl = (argv: readonly string[]): string | undefined =>
   argv.find(isOrgConnectorCallbackUrl);
 
-/** The outcome of a sign-in that such an address brings, unless it brings none. */
+/** Returns the result of a sign-in, or undefined if the address doesn't contain one. */
 export function parseOrgConnectorCallbackUrl(url: string): { code: string; state: string } | undefined {
   if (!isOrgConnectorCallbackUrl(url)) return undefined;
   const { searchParams } = new URL(url);
@@ -21,7 +21,7 @@ export function parseOrgConnectorCallbackUrl(url: string): { code: string; state
   return code && state ? { code, state } : undefined;
 }
 
-/** The `state` of a sign-in that brings an error in place of its outcome: mostly, the user has declined it. */
+/** Returns the `state` of a sign-in that ended with an error, usually because the user declined it. */
 export function parseFailedCallbackUrl(url: string): string | undefined {
   const params = isOrgConnectorCallbackUrl(url) ? new URL(url).searchParams : undefined;
   return (params?.has('error') && params.get('state')) || undefined;
@@ -37,7 +37,7 @@ export function queueOrgConnectorCallbackUrl(url: string): void {
   else queue.push(url);
 }
 
-/** The new sink gets every address that waited, in the order in which they came. */
+/** The new sink receives all queued addresses, in the order in which they arrived. */
 export function registerOrgConnectorCallbackSink(next: Sink): void {
   sink = next;
   for (const url of queue.splice(0)) next(url);

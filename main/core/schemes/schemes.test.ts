@@ -10,7 +10,7 @@ import { handleVexelFileRequest, VEXEL_FILE_CSP } from './sessionFileScheme';
 const dir = useTempDir();
 afterEach(() => vi.unstubAllEnvs());
 
-it('serves the page and nothing beside its folder', async () => {
+it('serves the page, but nothing outside its folder', async () => {
   const root = path.join(dir(), 'ui');
   fs.mkdirSync(root);
   fs.writeFileSync(path.join(root, 'index.html'), '<html>');
@@ -29,7 +29,7 @@ it('serves the page and nothing beside its folder', async () => {
   expect(appRendererUrl({ e2e: '1 2' })).toBe('vexel://app/index.html?e2e=1+2');
 });
 
-it('allows no inline script in the built page, and replaces the policy of a development server', () => {
+it('allows no inline scripts in the built page, and replaces the policy of a development server', () => {
   expect(/script-src ([^;]*);/.exec(PROD_CSP)?.[1]).toBe("'self' 'wasm-unsafe-eval'");
   const served = { 'Content-Security-Policy': 'x', 'content-type': 'text/html' };
   expect(withDevPolicy(served, 'http://localhost:5173/')).toEqual({
@@ -39,7 +39,7 @@ it('allows no inline script in the built page, and replaces the policy of a deve
   });
 });
 
-it('shows what an agent designed under a policy of its own, wherever the page comes from', async () => {
+it('serves artifacts with their own policy, wherever the page comes from', async () => {
   const policy = { 'content-security-policy': ARTIFACT_FRAME_CSP };
   const built = await handleAppRequest(`vexel://app${ARTIFACT_FRAME_PATH}`, path.resolve('ui/public'));
   expect(built).toMatchObject({ status: 200, headers: policy });
@@ -47,7 +47,7 @@ it('shows what an agent designed under a policy of its own, wherever the page co
   expect(ARTIFACT_FRAME_CSP).toMatch(/^sandbox allow-scripts; default-src 'none';(?!.*connect-src)/);
 });
 
-it('serves a session only the files of its working directory', async () => {
+it("serves only the files of a session's working directory", async () => {
   const root = path.join(dir(), 'work');
   fs.mkdirSync(path.join(root, 'sub dir'), { recursive: true });
   fs.writeFileSync(path.join(root, 'sub dir', 'page.html'), 'hi');
@@ -85,7 +85,7 @@ it('serves a session only the files of its working directory', async () => {
   }
 });
 
-it("gives a previewed page its own session's files, but no keys from the home folder", async () => {
+it('serves a previewed page the files of its own session, but no keys from the home folder', async () => {
   const home = path.join(dir(), 'home');
   vi.stubEnv('HOME', home);
   for (const file of [

@@ -1,6 +1,6 @@
-// Serves the files of a session's working directory to the embedded browser, on `vexel-file://local/<session>/<path>`,
-// and nothing that lies outside that directory, through links neither. What a page asks for, nobody has checked: it gets
-// the files of its own session only, and of the home folder, where many a session works, none that hold keys.
+// Serves the files of a session's working directory to the embedded browser, at `vexel-file://local/<session>/<path>`.
+// Nothing outside that directory is served, not even through links. Previewed pages are not trusted, so a page can only
+// load files of its own session. If the session works in the home folder, files that may contain keys are excluded.
 import fs from 'node:fs/promises';
 import os from 'node:os';
 import path from 'node:path';
@@ -10,10 +10,10 @@ import type { SchemeRequest, SchemeResponse, Schemes } from '@/shell/contract';
 import { requireFileAnswer } from '../answeringFolder';
 import { readStart, withFileInside } from '../openFile';
 
-/** The working directory of a session, or nothing when there is no such session or it has none. */
+/** Returns the working directory of a session, or nothing if there is no such session or it has none. */
 export type ResolveSessionRoot = (sessionId: string) => Promise<string | null | undefined>;
 
-/** Forms may go only to the scheme itself, so that a previewed page cannot post the user's files elsewhere. */
+/** Forms can only be sent to this scheme, so that a previewed page can't post the user's files elsewhere. */
 export const VEXEL_FILE_CSP = [
   "default-src 'self' https: data: blob:",
   "script-src 'self' 'unsafe-inline' https:",
@@ -44,7 +44,7 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
 };
 const UNKNOWN_TYPE = 'application/octet-stream';
 
-/** A file goes to the view in one piece, encoded, of which the browser takes 100 MB at most. */
+/** A file is sent to the view in one encoded piece, and the browser accepts at most 100 MB. */
 const MAX_BYTES = 70 * 1024 * 1024;
 
 export function contentTypeFor(file: string): string {
@@ -69,14 +69,14 @@ export function parseVexelFileUrl(url: string): { sessionId: string; relPath: st
   }
 }
 
-/** The absolute path of a "/"-separated relative path, or null when it leads out of the root. */
+/** Returns the absolute path of a "/"-separated relative path, or null if it leads out of the root. */
 export function resolveContainedPath(root: string, relPath: string): string | null {
   if (/[\\\0]/.test(relPath)) return null;
   if (workspaceRelativePath(root, `${root}/${relPath}`) === null) return null;
   return path.join(root, ...relPath.split('/'));
 }
 
-/** The file that a relative path leads to, all links followed; null when it lies outside the root. */
+/** Returns the file that a relative path leads to after all links are resolved, or null if it is outside the root. */
 export async function realPathWithin(root: string, relPath: string): Promise<string | null> {
   const file = resolveContainedPath(root, relPath);
   if (!file) return null;
@@ -91,7 +91,7 @@ export async function handleVexelFileRequest(
   const target = parseVexelFileUrl(url);
   const root = target && (await resolveRoot(target.sessionId));
   if (!root) return answer(403, 'Forbidden');
-  // A whole document may be any: what comes to stand in the view cannot be read by the page that stood there.
+  // The view may navigate to any document, because the previous page can't read the new one.
   const page = view && !view.isNavigation ? parseVexelFileUrl(view.documentUrl) : undefined;
   if (page !== undefined && page?.sessionId !== target.sessionId) return answer(403, 'Forbidden');
   const file = resolveContainedPath(root, target.relPath);
@@ -110,8 +110,8 @@ export async function handleVexelFileRequest(
 }
 
 /**
- * Hidden entries of the home folder hold keys and sign-ins. Only a page in the same entry gets files from it. The page's
- * own path counts as it was opened: somebody may have put a link into the entry in its place since.
+ * Hidden entries of the home folder contain keys and credentials. Only a page in the same entry can load files from it.
+ * Links in the page's own path are not resolved: the page may have been replaced by a link into the entry.
  */
 async function isClosedTo(pagePath: string, root: string, realFile: string): Promise<boolean> {
   const entry = await hiddenHomeEntry(realFile);

@@ -1,4 +1,4 @@
-// Checks, downloads and their failures, with a scripted updater and a clock of its own.
+// Checks, downloads and their failures, with a scripted updater and a fake clock.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -25,7 +25,7 @@ afterEach(() => {
 });
 
 const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
-const news = () => run.shown.splice(0);
+const newStatuses = () => run.shown.splice(0);
 
 async function start(): Promise<AutoUpdater> {
   const updater = new AutoUpdater(run.options);
@@ -34,8 +34,8 @@ async function start(): Promise<AutoUpdater> {
   return updater;
 }
 
-describe('before a check the feed is asked', () => {
-  /** Answers with these statuses, then with the last one again; the times of the requests in seconds. */
+describe('the request to the feed before a check', () => {
+  /** Answers with these statuses, then repeats the last one. Returns the requests with their times in seconds. */
   function feedAnswers(...statuses: (number | Error)[]) {
     const requests: [method: string | undefined, url: unknown, second: number][] = [];
     const begin = Date.now();
@@ -48,32 +48,32 @@ describe('before a check the feed is asked', () => {
     return requests;
   }
 
-  it('four times while it is in trouble', async () => {
+  it('is sent up to four times if the server fails', async () => {
     const requests = feedAnswers(503, 503, 503, 200);
     run.settings.channel = 'canary';
     await start();
     await seconds(6.5);
     const file = `http://feed.test/${process.platform === 'linux' ? 'canary-linux.yml' : 'canary.yml'}`;
     expect(requests).toEqual([0, 0.5, 1.5, 6.5].map((second) => ['HEAD', file, second]));
-    expect(news()).toEqual(['launch: checking', 'launch: idle']);
+    expect(newStatuses()).toEqual(['launch: checking', 'launch: idle']);
   });
 
   it.each<[answer: number | Error, attempts: number, reason: string, reports: number]>([
     [404, 1, 'generic', 1],
     [503, 4, 'network', 0],
     [new TypeError('fetch failed', { cause: new Error('getaddrinfo ENOTFOUND feed.test') }), 4, 'network', 0],
-  ])('and its failure ends the check: %s', async (answer, attempts, reason, reports) => {
+  ])('ends the check if it fails: %s', async (answer, attempts, reason, reports) => {
     const requests = feedAnswers(answer);
     await start();
     await seconds(10);
     expect(requests).toHaveLength(attempts);
-    expect(news()).toEqual(['launch: checking', `launch: error ${reason}`]);
+    expect(newStatuses()).toEqual(['launch: checking', `launch: error ${reason}`]);
     expect(reported).toHaveLength(reports);
     expect(run.updater.asked.checks).toBe(0);
   });
 });
 
-it('checks one after the other, and not before the last one has its download', async () => {
+it('runs one check at a time, and only after the download of the last one has finished', async () => {
   run.updater.offered = '2.0.0';
   let downloaded = () => {};
   run.updater.onDownload = () => new Promise<void>((resolve) => (downloaded = resolve));
@@ -81,11 +81,11 @@ it('checks one after the other, and not before the last one has its download', a
   void updater.checkForUpdates('manual');
   void updater.checkForUpdates('periodic');
   await seconds(60);
-  expect(news()).toEqual(['launch: checking', 'launch: available 2.0.0', 'launch: downloading 2.0.0 42%']);
+  expect(newStatuses()).toEqual(['launch: checking', 'launch: available 2.0.0', 'launch: downloading 2.0.0 42%']);
   expect(updater.isCheckInFlight()).toBe(true);
   downloaded();
   await seconds(0);
-  expect(news()).toEqual([
+  expect(newStatuses()).toEqual([
     'launch: downloaded 2.0.0',
     ...['manual', 'periodic'].flatMap((source) => [
       `${source}: checking`,
@@ -96,50 +96,57 @@ it('checks one after the other, and not before the last one has its download', a
   expect(updater.isCheckInFlight()).toBe(false);
 });
 
-it('gives up a check that is not answered, and can still cancel what a late answer downloads', async () => {
+it('gives up a check without an answer, but can still cancel the download that a late answer starts', async () => {
   run.updater.offered = '2.0.0';
   run.updater.onDownload = () => new Promise(() => {});
   run.updater.onCheck = () => new Promise((resolve) => setTimeout(resolve, 20_000));
   const updater = await start();
   await seconds(15);
-  expect(news()).toEqual(['launch: checking', 'launch: error network']);
+  expect(newStatuses()).toEqual(['launch: checking', 'launch: error network']);
   await seconds(5);
-  expect(news()).toEqual(['launch: available 2.0.0', 'launch: downloading 2.0.0 42%']);
+  expect(newStatuses()).toEqual(['launch: available 2.0.0', 'launch: downloading 2.0.0 42%']);
   updater.cancelUpdateDownload();
   await seconds(0);
-  expect(news()).toEqual(['launch: available 2.0.0 cancelled']);
+  expect(newStatuses()).toEqual(['launch: available 2.0.0 cancelled']);
 });
 
-it('reports a failure once, though the event and the download both tell of it', async () => {
+it('reports a failure once, even if both the event and the download report it', async () => {
   run.updater.offered = '2.0.0';
   run.updater.onDownload = () => Promise.reject(new Error('The archive is damaged.'));
   await start();
-  expect(news().slice(3)).toEqual(['launch: error generic']);
+  expect(newStatuses().slice(3)).toEqual(['launch: error generic']);
   expect(reported).toHaveLength(1);
 });
 
-it.each([true, false])('downloads again after a cancel, with automatic download %s', async (autoDownload) => {
-  run.settings.autoDownload = autoDownload;
-  run.updater.offered = '2.0.0';
-  run.updater.onDownload = () => new Promise(() => {});
-  const updater = await start();
-  if (!autoDownload) void updater.downloadUpdate();
-  await seconds(0);
-  news();
-  updater.cancelUpdateDownload();
-  await seconds(0);
-  expect(news()).toEqual([`${autoDownload ? 'launch' : 'manual'}: available 2.0.0 cancelled`]);
+it.each([true, false])(
+  'downloads again after the user has cancelled, with automatic download %s',
+  async (autoDownload) => {
+    run.settings.autoDownload = autoDownload;
+    run.updater.offered = '2.0.0';
+    run.updater.onDownload = () => new Promise(() => {});
+    const updater = await start();
+    if (!autoDownload) void updater.downloadUpdate();
+    await seconds(0);
+    newStatuses();
+    updater.cancelUpdateDownload();
+    await seconds(0);
+    expect(newStatuses()).toEqual([`${autoDownload ? 'launch' : 'manual'}: available 2.0.0 cancelled`]);
 
-  run.updater.onDownload = () => {};
-  // The second click joins the first.
-  await Promise.all([updater.downloadUpdate(), updater.downloadUpdate()]);
-  await seconds(0);
-  expect(news()).toEqual(['manual: available 2.0.0', 'manual: downloading 2.0.0 42%', 'manual: downloaded 2.0.0']);
-  expect(run.updater.asked).toEqual({ checks: 2, downloads: 2 });
-  updater.cancelUpdateDownload();
-  await seconds(0);
-  expect(news()).toEqual([]);
-});
+    run.updater.onDownload = () => {};
+    // The second click joins the first.
+    await Promise.all([updater.downloadUpdate(), updater.downloadUpdate()]);
+    await seconds(0);
+    expect(newStatuses()).toEqual([
+      'manual: available 2.0.0',
+      'manual: downloading 2.0.0 42%',
+      'manual: downloaded 2.0.0',
+    ]);
+    expect(run.updater.asked).toEqual({ checks: 2, downloads: 2 });
+    updater.cancelUpdateDownload();
+    await seconds(0);
+    expect(newStatuses()).toEqual([]);
+  },
+);
 
 it.each([
   [undefined, []],
@@ -147,23 +154,23 @@ it.each([
   ['1.3.0', []],
   ['1.4.0', []],
   ['garbage', []],
-])('a start after version %s', async (known, told) => {
+])('compares the running version at startup with the last one: %s', async (known, statuses) => {
   if (known) run.store.set('lastKnownVersion', known);
   await start();
-  expect(news()).toEqual([...told, 'launch: checking', 'launch: idle']);
+  expect(newStatuses()).toEqual([...statuses, 'launch: checking', 'launch: idle']);
   expect(run.store.get('lastKnownVersion')).toBe('1.3.0');
 });
 
-it('says at the start that the last exit did not install the update', async () => {
+it('reports at startup that the last exit did not install the update', async () => {
   run.updater.failedInstall = '2.0.0';
   await start();
-  expect(news()).toEqual(['launch: error 2.0.0 installFailed', 'launch: checking', 'launch: idle']);
+  expect(newStatuses()).toEqual(['launch: error 2.0.0 installFailed', 'launch: checking', 'launch: idle']);
 });
 
-it('asks nothing where it could not replace the application', async () => {
+it('does not check for updates if it could not replace the application', async () => {
   run.options.isBundleDirWritable = async () => false;
   await start();
-  expect(news()).toEqual(['launch: checking', 'launch: error authorizationDenied']);
+  expect(newStatuses()).toEqual(['launch: checking', 'launch: error authorizationDenied']);
   expect(run.updater.asked.checks).toBe(0);
 });
 
@@ -182,7 +189,7 @@ describe('a failure', () => {
     expect(classifyUpdateError(new Error(message))).toBe(reason);
   });
 
-  it('of a real request counts as one of the network, whatever its text says', async () => {
+  it('of a real request counts as a network problem, whatever its message says', async () => {
     vi.useRealTimers();
     const server = createServer((request, response) => {
       if (request.url === '/cut-off') response.writeHead(200, { 'content-length': 9 }).write('half');
@@ -196,7 +203,7 @@ describe('a failure', () => {
         .catch((error: unknown) => error);
     const failures = [await failureOf('/cut-off'), await failureOf('/no-answer')];
     await new Promise((resolve) => server.close(resolve));
-    // Two addresses, where the system has both.
+    // `localhost` has two addresses if the system supports both.
     failures.push(await fetch(`http://localhost:${port}`).catch((error: unknown) => error));
     expect(failures.map(classifyUpdateError)).toEqual(['network', 'network', 'network']);
   });

@@ -1,5 +1,5 @@
-// Drives the shell's updater: one check at a time, downloads by hand or by themselves, and every step and failure as a
-// status. Which of these the user sees is for `IntervalUpdater` to decide.
+// Controls the shell's updater. Runs one check at a time, downloads automatically or on request, and reports every step
+// and failure as a status. `IntervalUpdater` decides which of these the user sees.
 import { createLogger } from '@/main/core/logging';
 import { withDeadline } from '@/main/core/withDeadline';
 import type { UpdateSettings } from '@/shared/constants/preferences';
@@ -19,14 +19,14 @@ export interface AutoUpdaterOptions {
   updater: Updater;
   records: UpdateRecords;
   emit(status: UpdateStatus): void;
-  /** Read anew for every check, but for the channel, which holds for the run. */
+  /** Read again for every check, except the channel, which stays the same until the next start. */
   getSettings(): UpdateSettings;
   /** An unpackaged build never updates itself. */
   isPackaged: boolean;
   /** The running version. */
   version: string;
   feedUrl: string;
-  /** Whether this user may replace the application where it lies. */
+  /** Whether this user may replace the application at its current location. */
   isBundleDirWritable(): Promise<boolean>;
   fetchFn?: typeof fetch;
 }
@@ -35,13 +35,13 @@ export class AutoUpdater {
   private readonly updater: Updater;
   private metadataFile = platformUpdateMetadataFile('latest', process.platform);
   private lastAvailableVersion = '';
-  /** Of the update that a download would fetch. */
+  /** Cancels the download of the available update. */
   private downloadToken?: CancellationToken;
-  /** The updater's events do not say what they belong to. */
+  /** The updater's events don't say which check they belong to. */
   private currentSource: UpdateSource = 'launch';
   private checkChain: Promise<unknown> = Promise.resolve();
   private checksOutstanding = 0;
-  /** The last download that a check began by itself; it never fails. */
+  /** The last download that a check started automatically. It never rejects. */
   private downloadTail: Promise<void> = Promise.resolve();
   private downloadPending = false;
   private manualDownload = false;
@@ -52,7 +52,7 @@ export class AutoUpdater {
     this.updater.logger = createUpdaterLogger();
   }
 
-  /** Counts from the request on: also a check that waits for another. */
+  /** Also true while a requested check waits for another one. */
   isCheckInFlight(): boolean {
     return this.checksOutstanding > 0;
   }
@@ -61,7 +61,7 @@ export class AutoUpdater {
     return this.downloadPending;
   }
 
-  /** Settles when the first check has ended. */
+  /** Resolves when the first check has ended. */
   async start(): Promise<void> {
     if (!this.options.isPackaged) return;
     const { autoDownload, channel } = this.options.getSettings();
@@ -82,8 +82,8 @@ export class AutoUpdater {
   }
 
   /**
-   * A check waits for the one before it and for what that one downloads, or the events of one would pass for the
-   * other's. Settles when this check has ended, not its download.
+   * A check waits for the previous one and its download, because their events could not be told apart. Resolves when
+   * this check has ended, without waiting for its download.
    */
   checkForUpdates(source: UpdateSource): Promise<void> {
     this.checksOutstanding += 1;
@@ -99,9 +99,9 @@ export class AutoUpdater {
     this.currentSource = 'manual';
     this.failureReported = false;
     try {
-      // A cancelled download has used up its token. Without one of ours, the next could not be cancelled.
+      // A cancelled download has used up its token. Without a new one, the next download could not be cancelled.
       if (!this.downloadToken) await this.askUpdater('manual', 'downloadUpdate re-check error:');
-      // With automatic download that question has begun it already.
+      // If downloads are automatic, the check above has already started this one.
       if (!this.downloadToken || this.downloadPending) return;
       await this.updater.downloadUpdate(this.downloadToken);
     } catch (error) {
@@ -142,7 +142,7 @@ export class AutoUpdater {
     if (known !== version) records.setLastKnownVersion(version);
   }
 
-  /** The last exit was to install a newer version, and this start still runs the older one. */
+  /** The last exit should have installed a newer version, but the old one is still running. */
   private emitIfInstallFailed(): void {
     const version = this.updater.takeFailedInstall();
     if (version === null) return;
@@ -183,7 +183,7 @@ export class AutoUpdater {
       if (this.options.isPackaged) await this.runCheckInner(source);
     } finally {
       this.checksOutstanding -= 1;
-      // A listener may have switched it off for this check alone.
+      // A listener may have turned it off for this check only.
       this.restoreAutoDownloadPreference();
     }
   }
@@ -213,7 +213,7 @@ export class AutoUpdater {
     this.updater.autoDownload = this.options.getSettings().autoDownload;
   }
 
-  /** An answer that comes too late is a failure, but what it begins to download is followed all the same. */
+  /** A late answer counts as a failure, but a download that it starts is still tracked. */
   private async askUpdater(source: UpdateSource, logLine: string): Promise<void> {
     try {
       await withDeadline(
@@ -240,7 +240,7 @@ export class AutoUpdater {
       });
   }
 
-  /** One check can fail in several ways that tell of the same trouble: the first counts. */
+  /** The same problem can cause several errors in one check, so only the first is reported. */
   private failCheck(error: unknown, logLine: string, source: UpdateSource): void {
     if (this.failureReported) return;
     this.failureReported = true;

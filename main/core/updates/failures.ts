@@ -1,4 +1,5 @@
-// What went wrong with an update, as a reason that the user can act on, and whether the makers hear of it.
+// Converts an update error into a reason that the user can act on, and decides whether it is reported to the
+// developers.
 import { captureException } from '@/main/core/diagnostics/crashReports';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -7,7 +8,7 @@ import { isRecord } from '@/shared/utils/unknownValues';
 
 const log = createLogger('autoUpdater');
 
-/** The first that matches holds. macOS names the refusals of its administrator prompt by number. */
+/** The first match counts. macOS reports errors of its administrator prompt as numbers. */
 const REASONS: readonly [RegExp, UpdateFailureReason][] = [
   [/read-only volume/i, 'readOnlyVolume'],
   [/osstatus\D{0,24}-6000[57]\b/i, 'authorizationDenied'],
@@ -25,7 +26,7 @@ export function classifyUpdateError(error: unknown): UpdateFailureReason {
   return REASONS.find(([pattern]) => pattern.test(text))?.[1] ?? 'generic';
 }
 
-/** A failed `fetch` says only that it failed: its cause tells why, and of several addresses only the cause's code does. */
+/** A `fetch` error only says that the request failed. The reason is in its cause, sometimes only as a code. */
 export function formatErrorWithCause(error: unknown): string {
   const message = errorMessage(error);
   const cause = error instanceof Error ? error.cause : undefined;
@@ -35,7 +36,7 @@ export function formatErrorWithCause(error: unknown): string {
   return `${message} (${detail})`;
 }
 
-/** The user's network, disk and rights are nothing that the makers could mend. */
+/** Problems with the user's network, disk or permissions are not reported, because the developers can't fix them. */
 export function reportUpdateFailure(error: unknown, logLine: string): void {
   const detail = formatErrorWithCause(error);
   if (classifyUpdateError(error) !== 'generic') return log.warn(logLine, detail);

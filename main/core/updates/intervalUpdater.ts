@@ -1,6 +1,6 @@
-// The updater that the rest of the application holds. It looks for a newer version every hour and decides which of the
-// statuses the user sees: hourly checks are silent unless they find something, a staged update is replaced when the feed
-// has moved past it, and a failure at the start is told once.
+// The updater that the rest of the application uses. It checks for a newer version every hour and decides which
+// statuses the user sees. Hourly checks are silent unless they find something, a staged update is replaced if the feed
+// has a newer one, and a failure at startup is shown only once.
 import { createLogger } from '@/main/core/logging';
 import type { UpdateSource, UpdateStatus } from '@/shared/types/updates';
 import { AutoUpdater, type AutoUpdaterOptions } from './autoUpdater';
@@ -10,7 +10,7 @@ const log = createLogger('intervalUpdater');
 
 const PERIODIC_CHECK_INTERVAL_MS = 60 * 60 * 1000;
 
-/** What the log says of the statuses that a quiet check keeps to itself. */
+/** What the log says about the statuses that a silent check doesn't show. */
 const QUIET_STATUSES: Partial<Record<UpdateStatus['status'], string>> = {
   checking: 'cached-cycle tick: suppressing checking emit',
   available: 'cached-cycle tick: suppressing re-announce of staged version',
@@ -22,15 +22,15 @@ export class IntervalUpdater {
   private readonly inner: AutoUpdater;
   private periodicTimer?: NodeJS.Timeout;
   private disposed = false;
-  /** What the user sees, as far as it is known here. */
+  /** The last status that was shown to the user. */
   private lastShown?: UpdateStatus;
-  /** Downloaded, and waiting for a restart. */
+  /** The version that is downloaded and waits for a restart. */
   private stagedVersion?: string;
-  /** An hourly check looks whether the feed has moved past the staged version, and shows nothing until it has. */
+  /** This hourly check only looks for a version that is newer than the staged one, and is silent until it finds one. */
   private quietCachedCycle = false;
-  /** In such a check the staged version turned out to be damaged, and is fetched anew. */
+  /** During such a check the staged version turned out to be damaged, and is being downloaded again. */
   private quietRepairDownload = false;
-  /** What the statuses are about, also those that nobody saw. */
+  /** The version that the statuses refer to, including statuses that were not shown. */
   private lastTargetVersion: string | null = null;
 
   constructor(private readonly options: AutoUpdaterOptions) {
@@ -50,15 +50,15 @@ export class IntervalUpdater {
     this.inner.dispose();
   }
 
-  /** A page that loads later has not heard of what waits for the user, and no check would tell it. */
+  /** A page that has just loaded has missed the status of a waiting update, and no check would repeat it. */
   announceToPage(): void {
     if (this.lastShown && ['available', 'downloaded'].includes(this.lastShown.status))
       this.options.emit(this.lastShown);
   }
 
-  /** For the user. While an update downloads or waits for a restart, a check has nothing new to tell. */
+  /** A check that the user has requested. It is skipped while an update is downloading or waiting for a restart. */
   async checkForUpdates(): Promise<void> {
-    // After a failed install the hourly check's silence would swallow what the user now asks for.
+    // After a failed install, the last hourly check may still be silent, which would also hide the result of this one.
     if (this.lastStatus !== 'downloaded') this.quietCachedCycle = false;
     if (this.isDownloadInFlight() || this.lastStatus === 'downloaded') {
       return log.info('manual check skipped: update downloading or staged');
@@ -79,7 +79,7 @@ export class IntervalUpdater {
     this.inner.installUpdate();
   }
 
-  /** Skipped, never queued, when something runs: its events would pass for those of the other. */
+  /** Skipped, not queued, while another check or download runs, because their events could not be told apart. */
   private periodicTick(): void {
     if (this.inner.isCheckInFlight()) return log.info('periodic tick skipped: check in flight');
     if (this.isDownloadInFlight()) return log.info('periodic tick skipped: download in flight');
@@ -108,7 +108,7 @@ export class IntervalUpdater {
     this.options.emit(message);
   }
 
-  /** Takes the status in. True keeps it from the user; so do the policies below. */
+  /** Updates the state. Returns true if the status must not be shown. The policies below do the same. */
   private applyStatusPolicy(message: UpdateStatus): boolean {
     switch (message.status) {
       case 'checking':
@@ -117,7 +117,7 @@ export class IntervalUpdater {
       case 'available':
         return this.quietCachedCycle && this.applyAvailablePolicy(message.version ?? '');
       case 'downloading':
-        // The staged version is only tested; what is fetched replaces a damaged one.
+        // The staged version is only verified. A download means that it was damaged and is being replaced.
         if (this.quietCachedCycle) this.quietRepairDownload = true;
         return this.quietCachedCycle;
       case 'downloaded':
@@ -131,7 +131,7 @@ export class IntervalUpdater {
     }
   }
 
-  /** Only a newer version than the staged one is news. Without a clear answer the user decides. */
+  /** Only a version that is newer than the staged one is shown. If the versions can't be compared, the user decides. */
   private applyAvailablePolicy(version: string): boolean {
     const { updater } = this.options;
     const order = this.stagedVersion === undefined ? undefined : compareVersions(version, this.stagedVersion);
@@ -171,12 +171,12 @@ export class IntervalUpdater {
     return true;
   }
 
-  /** Or the user would see it checking or downloading for ever. */
+  /** Otherwise the user would see "checking" or "downloading" forever. */
   private restoreAfterSuppressedError(source: UpdateSource): void {
     if (this.lastStatus === 'checking' || this.lastStatus === 'downloading') this.show({ status: 'idle', source });
   }
 
-  /** The damaged version is gone, and a restart would install nothing. The next check fetches it again. */
+  /** The damaged version is gone, so a restart would install nothing. The next check downloads it again. */
   private clearStagedAfterFailedQuietRepair(): void {
     log.warn('cached-cycle tick: cache-repair download failed, clearing staged state');
     this.stagedVersion = undefined;

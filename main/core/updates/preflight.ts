@@ -1,9 +1,9 @@
-// Asks the feed for the head of its metadata, so that a check begins only where it can succeed.
+// Sends a HEAD request for the feed's metadata, so that a check only starts if it can succeed.
 import type { UpdateChannel } from '@/shared/constants/preferences';
 import { formatErrorWithCause } from './failures';
 
 const PREFLIGHT_TIMEOUT_MS = 10_000;
-/** Before the second, third and fourth attempt. */
+/** The delays before the second, third and fourth attempt. */
 const PREFLIGHT_RETRY_DELAYS_MS = [500, 1000, 5000];
 
 export function platformUpdateMetadataFile(channel: UpdateChannel, platform: NodeJS.Platform): string {
@@ -11,7 +11,10 @@ export function platformUpdateMetadataFile(channel: UpdateChannel, platform: Nod
   return platform === 'linux' ? `${channel}-linux.yml` : `${channel}.yml`;
 }
 
-/** Settles when the feed has answered. What it refuses it refuses again, so only its own trouble is tried anew. */
+/**
+ * Resolves when the feed has responded. Only server errors and failed connections are retried, because the feed would
+ * reject any other request again.
+ */
 export async function preflightUpdateMetadata(fetchFn: typeof fetch, feedUrl: string, file: string): Promise<void> {
   let failure = '';
   for (const delay of [0, ...PREFLIGHT_RETRY_DELAYS_MS]) {

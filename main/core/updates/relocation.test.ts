@@ -33,7 +33,7 @@ const MOVED = 'home/Applications/Tavrin.app';
 const move = (changes: Partial<RelocationDeps> = {}) =>
   createRelocationService({ ...deps, ...changes }).moveToUserApplications();
 
-test('two calls move the application once, and it goes on from the new place', async () => {
+test('two calls move the application once, and it restarts in the new place', async () => {
   const service = createRelocationService(deps);
   const [first, second] = await Promise.all([service.moveToUserApplications(), service.moveToUserApplications()]);
 
@@ -44,13 +44,13 @@ test('two calls move the application once, and it goes on from the new place', a
   expect(existsSync(deps.exePath())).toBe(true);
 });
 
-test('what lies at the destination stays as it is', async () => {
+test('an existing file at the destination is not replaced', async () => {
   mkdirSync(path.join(dir, MOVED), { recursive: true });
   expect(await move()).toEqual({ ok: false, reason: 'destinationExists', destination: path.join(dir, MOVED) });
   expect(calls).toEqual([]);
 });
 
-test('a copy that was cut off leaves nothing that looks like the application, and can be tried again', async () => {
+test('an interrupted copy leaves nothing that looks like the application, and can be retried', async () => {
   const copyDir = async (_source: string, destination: string) => {
     mkdirSync(destination);
     throw new Error('No space left on device');

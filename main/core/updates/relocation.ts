@@ -1,5 +1,5 @@
-// Moves the application into the user's own Applications folder on macOS, where it can update itself without an
-// administrator, and goes on from there.
+// Moves the application to the user's own Applications folder on macOS, where it can update itself without an
+// administrator, and restarts it there.
 import { execFile } from 'node:child_process';
 import fs from 'node:fs/promises';
 import path from 'node:path';
@@ -13,19 +13,19 @@ const log = createLogger('appRelocation');
 export interface RelocationDeps {
   isPackaged: boolean;
   platform: NodeJS.Platform;
-  /** The running program, within its bundle. */
+  /** The running program inside its bundle. */
   exePath(): string;
   homePath(): string;
   copyDir(source: string, destination: string): Promise<unknown>;
-  /** Starts that program once this one has quit. */
+  /** Starts the given program after this one has quit. */
   relaunch(execPath: string): void;
   quit(): void;
 }
 
-/** `<name>.app` above `Contents/MacOS/<program>`. */
+/** Returns the folder `<name>.app`, which contains `Contents/MacOS/<program>`. */
 const appBundleDir = (exePath: string): string => path.resolve(exePath, '../../..');
 
-/** Whether this user may replace the application where it lies; elsewhere the shell's updater finds out by itself. */
+/** Whether this user may replace the application. On other systems, the shell's updater finds that out itself. */
 export const isBundleDirWritable = async (exePath: string): Promise<boolean> =>
   process.platform !== 'darwin' ||
   fs.access(appBundleDir(exePath), fs.constants.W_OK).then(
@@ -33,7 +33,7 @@ export const isBundleDirWritable = async (exePath: string): Promise<boolean> =>
     () => false,
   );
 
-/** Copies a bundle with its links, rights and signature. */
+/** Copies a bundle including its links, permissions and signature. */
 export const copyBundle = (source: string, destination: string): Promise<unknown> =>
   promisify(execFile)('ditto', [source, destination]);
 
@@ -41,7 +41,7 @@ export interface RelocationService {
   moveToUserApplications(): Promise<RelocationResult>;
 }
 
-/** A call while the application moves gets that move's outcome. */
+/** A call during a move returns the result of that move. */
 export function createRelocationService(deps: RelocationDeps): RelocationService {
   let moving: Promise<RelocationResult> | undefined;
   return {
@@ -64,7 +64,7 @@ async function moveToUserApplications(deps: RelocationDeps): Promise<RelocationR
   const bundleDir = appBundleDir(exePath);
   const applications = path.join(deps.homePath(), 'Applications');
   const destination = path.join(applications, path.basename(bundleDir));
-  // A copy that was cut off must not pass for the application.
+  // An incomplete copy must not look like the application.
   const unfinished = path.join(applications, `.${path.basename(bundleDir)}.unfinished`);
   try {
     await fs.mkdir(applications, { recursive: true });

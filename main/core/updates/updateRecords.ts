@@ -1,5 +1,5 @@
-// What the updater remembers from one run to the next: the version that ran last, the one whose download the user
-// cancelled, and the failure that the user has been told of.
+// What the updater remembers between runs: the version that last ran, the version whose download the user cancelled,
+// and the failure that the user has already seen.
 import { z } from 'zod';
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -10,14 +10,14 @@ const log = createLogger('autoUpdater');
 
 const updateFailureRecordSchema = z.object({
   reason: z.string(),
-  /** The version that it was about, where one was known. */
+  /** The version that it was about, if known. */
   version: z.string().nullable(),
-  /** How often in a row. */
+  /** How many times in a row it has occurred. */
   count: z.number(),
 });
 export type UpdateFailureRecord = z.infer<typeof updateFailureRecordSchema>;
 
-/** A value that cannot be stored is logged: updates go on without it. */
+/** If a value can't be stored, the error is logged and updates continue without it. */
 export class UpdateRecords {
   constructor(private readonly store: PlatformStore) {}
 
@@ -45,7 +45,7 @@ export class UpdateRecords {
     this.write('updateFailureRecord', record, 'failed to persist update failure record:');
   }
 
-  /** The next failure is told again. */
+  /** The next failure is shown again. */
   clearUpdateFailureRecord(): void {
     if (this.store.get('updateFailureRecord') === undefined) return;
     this.write('updateFailureRecord', undefined, 'failed to clear update failure record:');

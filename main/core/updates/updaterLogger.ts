@@ -1,4 +1,4 @@
-// What the shell's updater says, in the application's log.
+// Writes the messages of the shell's updater to the application's log.
 import { inspect } from 'node:util';
 import { plainString } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';

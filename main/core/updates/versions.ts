@@ -1,6 +1,9 @@
-// Which of two versions is the newer one.
+// Compares version numbers.
 import semver from 'semver';
 
-/** Above 0 when the first is newer, 0 when they are the same; nothing when either text is no version. */
+/**
+ * Returns a positive number if the first version is newer, and 0 if both are equal. Undefined if either is not a
+ * version.
+ */
 export const compareVersions = (one: string, other: string): number | undefined =>
   semver.valid(one) && semver.valid(other) ? semver.compare(one, other) : undefined;

@@ -1,4 +1,4 @@
-// Follows the operating system between light and dark, and tells the page of each change once.
+// Follows the operating system's light or dark mode, and notifies the page once for each change.
 import type { Emit } from '@/bridge/events';
 import type { Appearance, AppearanceName } from '@/shell/contract';
 

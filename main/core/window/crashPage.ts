@@ -1,4 +1,4 @@
-// What stands in the window when the page keeps crashing: a page that needs nothing but itself.
+// The page that the window shows if the application's own page keeps crashing. It doesn't depend on any other file.
 import { APP_NAME } from '@/shared/constants/app';
 import type { AppWindow } from '@/shell/contract';
 import { createLogger } from '../logging';

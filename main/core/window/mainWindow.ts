@@ -1,5 +1,5 @@
-// The one main window: created with the place and size it had, kept on the application's own page, and told
-// about full screen. Everything that addresses "the window" asks here which one is current.
+// The main window. It is created with its previous position and size, stays on the application's own pages, and reports
+// when it enters or leaves full screen. Code that needs the current window gets it here.
 import type { Emit } from '@/bridge/events';
 import { E2E_QUERY_PARAM, E2E_QUERY_VALUE } from '@/shared/constants/app';
 import { isTestMode } from '@/shared/constants/build';
@@ -18,10 +18,10 @@ const log = createLogger('window');
 /** Just enough room for the top bar and the composer. */
 const MIN_SIZE = { width: 480, height: 360 };
 
-/** Also the colours of the page's own background, so that nothing flashes before it paints. */
+/** The same colours as the page's background, so that nothing flashes before the first paint. */
 const WINDOW_BACKGROUND: Record<AppearanceName, string> = { dark: '#1a1a23', light: '#f5f5f5' };
 
-/** Holds the page's theme while it is another than the system's. */
+/** Contains the page's theme if it differs from the system's. */
 export const CHOSEN_THEME_KEY = 'chosenTheme';
 
 function windowTheme({ store, appearance }: Shell): AppearanceName {
@@ -35,7 +35,7 @@ export const setCurrentWindow = (window: AppWindow | null): void => {
   currentWindow = window;
 };
 
-/** In front of everything, also when it was minimised. */
+/** Brings the window to the front, even if it is minimised. */
 export function showCurrentWindow(shell: Shell): void {
   if (currentWindow?.isMinimized()) currentWindow.restore();
   currentWindow?.show();
@@ -43,14 +43,14 @@ export function showCurrentWindow(shell: Shell): void {
   shell.app.focus();
 }
 
-/** An address of the application's own page, wherever it comes from. */
+/** Whether an address belongs to the application's own page, whether built or on the development server. */
 export const isAppUrl = (address: string): boolean =>
   (URL.canParse(address) && new URL(address).protocol === `${APP_SCHEME}:`) || isDevelopmentRendererUrl(address);
 
 const pageUrl = (): string =>
   appRendererUrl(isTestMode(process.env) ? { [E2E_QUERY_PARAM]: E2E_QUERY_VALUE } : undefined);
 
-/** Starts the load; a page that fails to load is the recovery's business. */
+/** Starts loading the page. If that fails, the recovery handles it. */
 export function loadMainWindow(window: AppWindow): void {
   window.page.load(pageUrl()).catch((error: unknown) => {
     log.error('page failed to load', error);
@@ -100,7 +100,7 @@ export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): 
   return window;
 }
 
-/** Links to elsewhere open outside; the window itself never leaves the application's pages. */
+/** Links to other addresses open outside. The window itself never leaves the application's pages. */
 function keepOnOwnPages({ page }: AppWindow, shell: Shell): void {
   const openOutside = (url: string) => {
     if (!isAppUrl(url) && isSafeExternalUrl(url)) {
@@ -115,7 +115,7 @@ function keepOnOwnPages({ page }: AppWindow, shell: Shell): void {
   });
 }
 
-/** No reload among them: reloading is what the recovery does, not the user. */
+/** There is no item for reloading, because the recovery does that when it is necessary. */
 export const buildApplicationMenuTemplate = (platform = process.platform): MenuItem[] => [
   ...(platform === 'darwin' ? [{ role: 'appMenu' as const }] : []),
   { role: 'editMenu' },
@@ -138,8 +138,9 @@ export function installApplicationMenu(shell: Shell): void {
 }
 
 /**
- * The keys that would open the page's inspector are for the embedded browser view. Those that would reload it reach the page, for Ctrl+R
- * searches the history in a terminal; the desktop shell keeps them from reloading it.
+ * The shortcut for the inspector opens that of the embedded view instead of the page's. The shortcuts for reloading
+ * must reach the page, because Ctrl+R searches the history in a terminal; the desktop shell prevents them from
+ * reloading it.
  */
 export function installWindowInputGuard(window: AppWindow, inspectView: () => void): void {
   window.page.interceptKey({ key: 'i', ctrlOrCmd: true, shift: true }, inspectView);

@@ -21,7 +21,7 @@ function openWindow() {
   return fakeWindow({ isDestroyed: () => false }, page);
 }
 
-/** A new document, as the page reports it. */
+/** Reports a new document, as the page does. */
 function load(url: string): void {
   window.page.url = url;
   window.page.raise('navigated', { url });
@@ -30,7 +30,7 @@ function load(url: string): void {
 
 const die = (reason = 'crashed') => window.page.raise('gone', { reason, exitCode: 1 });
 const wait = (ms: number) => vi.advanceTimersByTime(ms);
-/** What was done within this time, and nothing before its last millisecond. */
+/** Returns what happened after exactly this time, and checks that nothing happened earlier. */
 function after(ms: number): string[] {
   wait(ms - 1);
   expect(steps).toEqual([]);
@@ -63,7 +63,7 @@ function dieThreeTimes(): void {
   }
 }
 
-it('reloads three times with growing pauses, then shows the crash page, from which the user begins anew', () => {
+it('reloads three times with growing delays, then shows the crash page, from which the user can start again', () => {
   dieThreeTimes();
   die();
   expect(steps.splice(0)).toEqual(['crash page']);
@@ -74,7 +74,7 @@ it('reloads three times with growing pauses, then shows the crash page, from whi
   dieThreeTimes();
 });
 
-it('forgives after a healthy minute, and not before', () => {
+it('resets the count after a healthy minute, and not before', () => {
   dieThreeTimes();
   wait(60_000);
   dieThreeTimes();
@@ -83,7 +83,7 @@ it('forgives after a healthy minute, and not before', () => {
   expect(steps).toEqual(['crash page']);
 });
 
-it('crashes a page that hangs for half a minute, and counts a hang and its end as one', () => {
+it('crashes a page that hangs for half a minute, and counts a hang and the following crash as one', () => {
   window.page.raise('unresponsive');
   wait(29_999);
   window.page.raise('responsive');
@@ -100,11 +100,11 @@ it('crashes a page that hangs for half a minute, and counts a hang and its end a
 });
 
 it.each([
-  ['a page that ended as it should', () => die('clean-exit')],
+  ['a page that ended normally', () => die('clean-exit')],
   ['a window that closes before the reload', () => (die(), window.raise('closed'))],
-  // Comes last: there is no way back from it.
+  // This case comes last, because it can't be undone.
   [
-    'an application that is ending',
+    'an application that is exiting',
     () => {
       die();
       window.page.raise('unresponsive');

@@ -1,11 +1,12 @@
-// Brings the page back when its process dies or hangs: three reloads with growing pauses, then the crash page.
+// Restores the page if its process dies or hangs: reloads it up to three times with growing delays, then shows the
+// crash page.
 import type { AppWindow } from '@/shell/contract';
 import { createLogger } from '../logging';
 import { isAppQuitting } from '../quitting';
 
 const log = createLogger('window.recovery');
 
-/** Stands in the crash page's address; letters and hyphens only, so that it reads the same when encoded. */
+/** Part of the crash page's address. It consists of letters and hyphens, so that encoding doesn't change it. */
 export const CRASH_PAGE_MARKER = 'vexel-crash-page';
 
 export const DEFAULT_RECOVERY_TIMING = {

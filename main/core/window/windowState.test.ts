@@ -16,26 +16,26 @@ const displays = {
 const stored = { x: 10, y: 20, width: 900, height: 700, isMaximized: true };
 
 it.each([
-  ['as it was', {}, true],
-  ['one pixel on the second display', { x: 3199, y: 999 }, true],
-  ['one pixel of it from the left', { x: -899 }, true],
+  ['that is unchanged', {}, true],
+  ['with one pixel on the second display', { x: 3199, y: 999 }, true],
+  ['with one pixel on the left display', { x: -899 }, true],
   ['beyond the right edge', { x: 3200 }, false],
-  ['left of every display', { x: -900 }, false],
-  ['too narrow', { width: 199 }, false],
-  ['too low', { height: 199 }, false],
-  ['of other types', { isMaximized: 'yes' }, false],
+  ['to the left of every display', { x: -900 }, false],
+  ['that is too narrow', { width: 199 }, false],
+  ['that is too low', { height: 199 }, false],
+  ['with invalid types', { isMaximized: 'yes' }, false],
 ])('restores a state %s: %j %s', (_name, change, isUsed) => {
   const state = { ...stored, ...change };
   const controller = new WindowStateController({ get: () => state, set: async () => {} }, displays);
   expect(controller.getValidState()).toEqual(isUsed ? state : null);
 });
 
-it('restores a state while no display is known', () => {
+it('restores a state if the displays are unknown', () => {
   const controller = new WindowStateController({ get: () => stored, set: async () => {} }, { getAll: () => [] });
   expect(controller.getValidState()).toEqual(stored);
 });
 
-it('stores the place once the window rests, and at once when it closes', () => {
+it('stores the position once the window stops moving, and immediately when it closes', () => {
   const set = vi.fn(async () => {});
   const bounds = { x: 1, y: 2, width: 0, height: 0 };
   const window = fakeWindow({ getNormalBounds: () => bounds, isMaximized: () => false }, {});

@@ -1,4 +1,4 @@
-// Remembers where the main window stood and how large it was.
+// Remembers the position and size of the main window.
 import type { AppWindow, Displays, Rectangle } from '@/shell/contract';
 
 export const DEFAULT_WIDTH = 1280;
@@ -7,7 +7,7 @@ const MIN_WIDTH = 200;
 const MIN_HEIGHT = 200;
 const SAVE_DEBOUNCE_MS = 500;
 
-/** The bounds are those of the window when it isn't maximised. */
+/** The position and size are those of the window when it isn't maximised. */
 export interface WindowState extends Rectangle {
   isMaximized: boolean;
 }
@@ -32,12 +32,12 @@ export class WindowStateController {
     private readonly displays: Displays,
   ) {}
 
-  /** The stored state, unless it is damaged, tiny, or on a display that is gone. */
+  /** Returns the stored state, unless it is invalid, tiny, or on a display that no longer exists. */
   getValidState(): WindowState | null {
     const state = this.store.get();
     if (!isWindowState(state) || state.width < MIN_WIDTH || state.height < MIN_HEIGHT) return null;
     const displays = this.displays.getAll();
-    // Where the displays aren't known, the state is as good as any.
+    // If the displays are unknown, the state can't be checked and is used as it is.
     return displays.length === 0 || displays.some(({ bounds }) => overlaps(state, bounds)) ? state : null;
   }
 
@@ -55,7 +55,7 @@ export class WindowStateController {
           isMaximized: window.isMaximized(),
         })
         .catch(() => {
-          // A window that forgets its place is no reason to disturb anybody.
+          // The user doesn't need to know that the window's position was not stored.
         });
     };
     const saveSoon = () => {

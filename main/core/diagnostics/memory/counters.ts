@@ -1,5 +1,5 @@
-// Running totals that the busy paths of the services add to: bytes taken into memory, and traffic with the harnesses.
-// A reading also tells what came since the one before, so only the memory sample may read them.
+// Running totals of the bytes that services load into memory, and of the traffic with the agents. Each read also
+// returns the difference to the previous one, so only the memory sample may read them.
 
 export const COUNTER_KEYS = [
   'pty_output',
@@ -32,7 +32,7 @@ export function getAllocCounterStats(): { totals_bytes: AllocCounters; deltas_by
   return { totals_bytes: totals, deltas_bytes: deltas };
 }
 
-/** What came from one harness. Its connection adds to it. */
+/** What was received from one agent. Its connection updates the counters. */
 export interface AcpTransportCounters {
   stdoutBytes: number;
   stderrBytes: number;
@@ -41,7 +41,7 @@ export interface AcpTransportCounters {
 
 const noTraffic = (): AcpTransportCounters => ({ stdoutBytes: 0, stderrBytes: 0, messages: 0 });
 const connections = new Map<string, AcpTransportCounters>();
-/** Of the connections that have ended. */
+/** The traffic of connections that have ended. */
 let completed = noTraffic();
 let trafficBefore = noTraffic();
 

@@ -1,5 +1,5 @@
-// What the harness processes cost in memory. The operating system is asked in the background, so that a sample never
-// waits: it gets the figure of the one before.
+// The memory use of the agent processes. It is measured in the background, so that a sample never waits: it receives
+// the previous measurement.
 import { execFile } from 'node:child_process';
 
 const PS_TIMEOUT_MS = 5_000;
@@ -24,14 +24,14 @@ export function clearCliMemoryProviders(): void {
   providers.clear();
 }
 
-/** All harnesses as one; null when there is none. */
+/** Combines all agents; null if there are none. */
 export function getCliMemoryProvider(): () => CliProcessInfo | null {
   return () => {
     const known = [...providers.values()].flatMap((provider) => {
       try {
         return provider() ?? [];
       } catch {
-        // It says nothing about the others.
+        // Leave out only this agent.
         return [];
       }
     });
@@ -66,7 +66,7 @@ interface Measured {
 
 const measured = new Map<number, Measured>();
 
-/** The last figure, while a new one is taken. Always null on Windows. */
+/** Returns the previous measurement and starts a new one. Always null on Windows. */
 export function readProcessMemory(pid: number): ProcessMemory | null {
   if (process.platform === 'win32') return null;
   const entry = measured.get(pid) ?? { memory: null, isRunning: false };
@@ -75,7 +75,7 @@ export function readProcessMemory(pid: number): ProcessMemory | null {
   return entry.memory;
 }
 
-/** The process has ended, and another one may get its number. */
+/** Call this when the process has ended, because its id may be reused. */
 export function clearProcessMemoryCache(pid: number): void {
   measured.delete(pid);
 }

@@ -1,4 +1,4 @@
-// What a memory sample tells, and what the services feed into it.
+// The content of a memory sample, and the data that the services provide for it.
 import fs from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -51,7 +51,7 @@ const sample = async (processes: ProcessFigures[] = []) => {
   return client.setContext.mock.lastCall![1]!;
 };
 
-it('tells the sizes of all processes with their sessions, and what came since the last sample', async () => {
+it('contains the sizes of all processes with their sessions, and the changes since the last sample', async () => {
   setSessionTagProvider('broken', () => {
     throw new Error('No window.');
   });
@@ -93,7 +93,7 @@ it('tells the sizes of all processes with their sessions, and what came since th
   );
 });
 
-it('warns above 3 GiB, and takes a sample also when the shell tells nothing', async () => {
+it('warns above 3 GiB, and takes a sample even if the shell returns nothing', async () => {
   await sample([figures(3 * 1024 * MIB)]);
   expect(client.captureMessage).not.toHaveBeenCalled();
   await sample([figures(3 * 1024 * MIB + 1024)]);
@@ -102,14 +102,14 @@ it('warns above 3 GiB, and takes a sample also when the shell tells nothing', as
   expect(client.setContext.mock.lastCall![1]).toMatchObject({ per_process: {}, cli_child: null });
 });
 
-it('knows the pid of a harness only while one alone runs', () => {
+it('knows the process id of an agent only if a single one is running', () => {
   const memory = { rss: 1, heapTotal: 0, heapUsed: 0, external: 0, arrayBuffers: 0 };
   setCliMemoryProvider('a', () => ({ running: true, pid: 10, memory }));
   setCliMemoryProvider('b', () => ({ running: true, pid: 11, memory }));
   expect(getCliMemoryProvider()()).toEqual({ running: true, memory: { ...memory, rss: 2 } });
 });
 
-it.skipIf(process.platform === 'win32')('measures a process behind the back of whoever asks', async () => {
+it.skipIf(process.platform === 'win32')('measures a process in the background', async () => {
   expect(readProcessMemory(process.pid)).toBeNull();
   await expect.poll(() => readProcessMemory(process.pid)?.rss).toBeGreaterThan(MIB);
   clearProcessMemoryCache(process.pid);

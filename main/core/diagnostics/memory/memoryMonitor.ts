@@ -1,5 +1,5 @@
-// Once a minute, what the whole application costs in memory: told to later crash reports, and in a build that is not
-// packaged also to a file that shows the trend.
+// Measures the memory use of the whole application once a minute. The samples are added to later crash reports and, in
+// an unpackaged build, to a file that shows the trend.
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { getHeapSpaceStatistics, getHeapStatistics } from 'node:v8';
@@ -21,16 +21,16 @@ const log = createLogger('memoryMonitor');
 
 const SAMPLE_INTERVAL_MS = 60_000;
 const THRESHOLD_KB = 3 * 1024 * 1024;
-/** Enough for the shell to find the processes of the window's page and of the views. */
+/** Gives the shell enough time to find the processes of the window's page and the views. */
 const TAGS_WAIT_MS = 5_000;
 
-/** Only reports tell of sessions, and to find the processes of theirs costs the browser a helper process more. */
+/** Only reports mention sessions, and finding their processes costs the browser another helper process. */
 const isReported = (): boolean => crashReportDsn() !== undefined;
 
 let timer: NodeJS.Timeout | undefined;
 let trendFile: RotatingFile | undefined;
 
-/** The first sample is taken at once, before there is a window. */
+/** Takes the first sample immediately, before there is a window. */
 export function startMemoryMonitor(metrics: Metrics): void {
   const hasReader = !IS_PACKAGED || isReported() || isHeapSnapshotEnabled();
   if (timer || !hasReader) return;
@@ -38,7 +38,7 @@ export function startMemoryMonitor(metrics: Metrics): void {
   void snapshotMemory(metrics);
 }
 
-/** For good: what fed it is let go. */
+/** Stops permanently, because the sources of the samples are cleared too. */
 export function stopMemoryMonitor(): void {
   clearInterval(timer);
   timer = undefined;
@@ -46,9 +46,9 @@ export function stopMemoryMonitor(): void {
   clearSessionTagProviders();
 }
 
-/** Never fails. */
+/** Never throws. */
 export async function snapshotMemory(metrics: Metrics): Promise<void> {
-  // The first sample is of a start, which nothing may hold up and which has no page yet.
+  // The first sample is taken during startup, which it must not delay, and there is no page yet.
   const hasWindow = getCurrentWindow() !== null;
   try {
     if (hasWindow && isReported()) await findTaggedProcesses();
@@ -69,7 +69,7 @@ export async function snapshotMemory(metrics: Metrics): Promise<void> {
   }
 }
 
-/** The shell looks for a page's process once it is asked for it. */
+/** The shell doesn't look for a page's process until its id is first requested. */
 async function findTaggedProcesses(): Promise<void> {
   getSessionTags();
   await delay(TAGS_WAIT_MS, undefined, { ref: false });

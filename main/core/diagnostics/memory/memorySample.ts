@@ -1,5 +1,4 @@
-// One memory sample, in the forms in which it is told: the context of later crash reports, a breadcrumb, and a line of
-// the trend file.
+// The formats of a memory sample: the context of later crash reports, a breadcrumb, and a line of the trend file.
 import type { HeapInfo, HeapSpaceInfo } from 'node:v8';
 import type { ProcessFigures } from '@/shell/contract';
 import type { Breadcrumb } from '../crashReports';

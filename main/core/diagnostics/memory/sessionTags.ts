@@ -1,4 +1,4 @@
-// Which session a process of the window works for, as those who know tell it.
+// Finds out which session each process of the window belongs to, by asking the registered providers.
 
 export type SessionTags = Map<number, { session_id: string }>;
 
@@ -19,7 +19,7 @@ export function getSessionTags(): SessionTags {
     try {
       for (const [pid, tag] of provider()) tags.set(pid, tag);
     } catch {
-      // Its processes go without.
+      // The processes of this provider have no tag.
     }
   }
   return tags;

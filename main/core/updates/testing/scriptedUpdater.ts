@@ -1,4 +1,5 @@
-// The shell's updater as a script: it offers, fetches and fails as a test tells it, and keeps what it has staged.
+// A test double for the shell's updater. A test decides what it offers, downloads and fails at, and it remembers the
+// staged version.
 import { EventEmitter } from 'node:events';
 import type { UpdateChannel } from '@/shared/constants/preferences';
 import type { UpdateStatus } from '@/shared/types/updates';
@@ -13,21 +14,21 @@ class CancellationError extends Error {
 export class ScriptedUpdater implements Updater {
   autoDownload = false;
   autoInstallOnAppQuit = false;
-  /** What the feed has; null when that is not newer than what runs. */
+  /** The version in the feed; null if it isn't newer than the running one. */
   offered: string | null = null;
   staged: string | null = null;
   isStagedDamaged = false;
   failedInstall: string | null = null;
-  /** How often it was asked, and how often a download began. */
+  /** How many checks were requested and how many downloads were started. */
   readonly asked = { checks: 0, downloads: 0 };
-  /** Called before a check answers, and in the middle of each download. */
+  /** `onCheck` is called before a check answers, `onDownload` in the middle of each download. */
   onCheck: () => Promise<unknown> | void = () => {};
   onDownload: () => Promise<unknown> | void = () => {};
   private readonly events = new EventEmitter();
   private download?: Promise<unknown>;
 
   on<Name extends keyof UpdaterEvents>(event: Name, listener: (details: UpdaterEvents[Name]) => void) {
-    // Node.js treats "error" as its own.
+    // Node.js handles "error" events in a special way.
     this.events.on(`updater:${event}`, listener);
     return () => void this.events.off(`updater:${event}`, listener);
   }
@@ -108,7 +109,7 @@ interface ScriptedToken extends CancellationToken {
   cancelled: Promise<never>;
 }
 
-/** A feed that answers at once, settings that a test can change, and a store for the records of several runs. */
+/** A feed that answers immediately, settings that a test can change, and a store for the records of several runs. */
 export function updaterOptions() {
   const store = new Map<string, unknown>();
   const settings = { autoDownload: true, channel: 'latest' as UpdateChannel };
@@ -131,7 +132,7 @@ export function updaterOptions() {
   return { options, updater, store, settings, shown };
 }
 
-/** "launch: downloading 2.0.0 42%" */
+/** For example "launch: downloading 2.0.0 42%". */
 function inWords({ source, status, version, downloadProgress, isCancelled, reason }: UpdateStatus): string {
   const progress = downloadProgress === undefined ? undefined : `${downloadProgress}%`;
   return [`${source}:`, status, version, progress, isCancelled && 'cancelled', reason].filter(Boolean).join(' ');
