@@ -68,17 +68,17 @@ export async function requireFileAnswer(file: string, cwd = ''): Promise<void> {
 }
 
 /** Returns the links in a folder that lead to a drive which doesn't respond. */
-export async function silentLinksIn(folder: string, names: string[]): Promise<string[]> {
+export async function unresponsiveLinksIn(folder: string, names: string[]): Promise<string[]> {
   if (names.length === 0) return [];
-  const areSilent = (file: string, timeoutMs?: number) =>
+  const doesNotRespond = (file: string, timeoutMs?: number) =>
     requireAnswer(file, timeoutMs).then(
       () => false,
       () => true,
     );
   // There may be thousands of links, so a single check follows them all. Each one is checked only if that gets stuck.
-  if (!(await areSilent(path.join(folder, '*'), SHORT_CHECK_MS))) return [];
-  const silent = await Promise.all(names.map((name) => areSilent(path.join(folder, name))));
-  return names.filter((_name, index) => silent[index]);
+  if (!(await doesNotRespond(path.join(folder, '*'), SHORT_CHECK_MS))) return [];
+  const unresponsive = await Promise.all(names.map((name) => doesNotRespond(path.join(folder, name))));
+  return names.filter((_name, index) => unresponsive[index]);
 }
 
 export const folderExists = (folder: string): Promise<boolean> =>
@@ -90,7 +90,7 @@ export const folderExists = (folder: string): Promise<boolean> =>
     );
 
 /** Returns the drives mounted below this folder that don't respond. Code that walks the whole tree must skip them. */
-export async function silentDrivesIn(folder: string): Promise<string[]> {
+export async function unresponsiveDrivesIn(folder: string): Promise<string[]> {
   // Linux lists the mounted drives here, with "\040" for each space.
   const mounts = await fs.readFile('/proc/self/mounts', 'utf8').catch(() => '');
   const drives = mounts

@@ -5,8 +5,8 @@ import { readChunks, withRegularFile } from './openFile';
 const LINE_FEED = 0x0a;
 
 /**
- * Returns the text of `count` lines, by default of all that follow `first`, which counts from 0. Returns null if the
- * text would be longer than `maxBytes`.
+ * Returns the text of `count` lines, starting at line `first`, which counts from 0. By default, returns all lines. The
+ * result is null if the text is longer than `maxBytes`.
  */
 export function readLineRange(file: string, maxBytes: number, first = 0, count = Infinity): Promise<Buffer | null> {
   return withRegularFile(file, constants.O_RDONLY, async (handle) => {

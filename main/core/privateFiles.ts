@@ -21,8 +21,8 @@ export function makePrivateDirSync(dir: string): void {
 }
 
 /**
- * Never throws. Doesn't change the home folder or one that all users share, which the environment can set as the data
- * folder.
+ * Never throws. The environment can set the data folder to the home folder or to one that all users share. These keep
+ * their permissions.
  */
 export function closeToOthers(dir: string): void {
   try {

@@ -15,7 +15,7 @@ import type { TodoItem, TranscriptItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 import { localCwd } from '@/shared/utils/sessions';
 import { compareTimestamps } from '@/shared/utils/timestamps';
-import { joinAccounts, withoutTakenBack } from './joinAccounts';
+import { mergeTranscripts, withoutTakenBack } from './mergeTranscripts';
 import type { ParsedSession } from './parseSessionLog';
 import type { SessionStore } from './sessionStore';
 import { toTranscriptItems } from './transcript';
@@ -85,7 +85,7 @@ export function joinWithLog(session: Session, parsed: ParsedSession): LoadedTran
   const logged = toTranscriptItems(parsed.messages, parsed.toolCallDurations, parsed.backgroundSettles, ids);
   const recorded = toTranscriptItems(session.messages, undefined, undefined, ids);
   return {
-    messages: joinAccounts(withoutTakenBack(logged, session.takenBack), recorded),
+    messages: mergeTranscripts(withoutTakenBack(logged, session.takenBack), recorded),
     context: {
       ...context,
       permissionMode: (isLogNewer('permissionMode') && parsed.permissionMode) || context.permissionMode,

@@ -13,7 +13,7 @@ export interface Turn {
 }
 
 /** The features by which turns are compared. */
-interface Marks {
+interface TurnFeatures {
   prompt: UserTranscriptItem;
   /** The prompt as the agent receives it. */
   text: string;
@@ -21,7 +21,7 @@ interface Marks {
   answer: string;
 }
 
-function marksOf({ prompt, replies }: Turn): Marks {
+function featuresOf({ prompt, replies }: Turn): TurnFeatures {
   const hasWords = (item: TranscriptItem): item is AssistantTranscriptItem =>
     item.type === 'assistant' && item.content.trim() !== '';
   const answer = replies.find(hasWords)?.content.trim() ?? '';
@@ -35,19 +35,19 @@ export function isSentForm(logged: string, { content, attachments }: UserTranscr
 }
 
 /** Either side may have only the beginning of the answer. */
-const isSameAnswer = ({ answer: a }: Marks, { answer: b }: Marks): boolean =>
+const isSameAnswer = ({ answer: a }: TurnFeatures, { answer: b }: TurnFeatures): boolean =>
   a !== '' && b !== '' && (a.startsWith(b) || b.startsWith(a));
 
-const timeBetween = ({ prompt: a }: Marks, { prompt: b }: Marks): number =>
+const timeBetween = ({ prompt: a }: TurnFeatures, { prompt: b }: TurnFeatures): number =>
   a.timestamp === undefined || b.timestamp === undefined ? Infinity : Math.abs(a.timestamp - b.timestamp);
 
-const isClose = (a: Marks, b: Marks): boolean => timeBetween(a, b) <= PAIR_TIMESTAMP_TOLERANCE_MS;
+const isClose = (a: TurnFeatures, b: TurnFeatures): boolean => timeBetween(a, b) <= PAIR_TIMESTAMP_TOLERANCE_MS;
 
-const isSameText = (stored: Marks, logged: Marks): boolean =>
+const isSameText = (stored: TurnFeatures, logged: TurnFeatures): boolean =>
   logged.text.startsWith(stored.text) && isSentForm(logged.text, stored.prompt);
 
 /** The agent may add text to a prompt, and replaces a command with other text. Such a match needs further evidence. */
-function isExpanded(stored: Marks, logged: Marks): boolean {
+function isExpanded(stored: TurnFeatures, logged: TurnFeatures): boolean {
   const isCommand = stored.text.startsWith('/');
   if (isSameAnswer(stored, logged)) return isCommand || logged.text.includes(stored.text);
   if (!isClose(stored, logged)) return false;
@@ -57,17 +57,18 @@ function isExpanded(stored: Marks, logged: Marks): boolean {
 }
 
 /** Returns 0 if the two can't be the same turn. The text weighs most, then the answer, then the time. */
-function likeness(stored: Marks, logged: Marks): number {
+function likeness(stored: TurnFeatures, logged: TurnFeatures): number {
   const text = isSameText(stored, logged) ? 8 : isExpanded(stored, logged) ? 4 : 0;
   return text && text + (isSameAnswer(stored, logged) ? 2 : 0) + 1 / (1 + timeBetween(stored, logged) / 1000);
 }
 
 /** Maps the index of each stored turn to the index of its twin among the logged turns. Pairs never cross. */
 export function pairTurns(storedTurns: readonly Turn[], loggedTurns: readonly Turn[]): Map<number, number> {
-  const [stored, logged] = [storedTurns.map(marksOf), loggedTurns.map(marksOf)];
+  const [stored, logged] = [storedTurns.map(featuresOf), loggedTurns.map(featuresOf)];
   const twins = new Map<number, number>();
   // Most conversations agree completely, so this avoids comparing every turn with every other.
-  const agree = (a?: Marks, b?: Marks) => a && b && isSameText(a, b) && isSameAnswer(a, b) && isClose(a, b);
+  const agree = (a?: TurnFeatures, b?: TurnFeatures) =>
+    a && b && isSameText(a, b) && isSameAnswer(a, b) && isClose(a, b);
   let start = 0;
   for (; agree(stored[start], logged[start]); start++) twins.set(start, start);
   let [nextStored, nextLogged] = [start, start];
@@ -89,7 +90,7 @@ export function pairTurns(storedTurns: readonly Turn[], loggedTurns: readonly Tu
 }
 
 /** Returns the indexes of answered turns that occur only once, in order, by their prompt and answer. */
-function uniqueTurns(turns: readonly Marks[]): Map<string, number> {
+function uniqueTurns(turns: readonly TurnFeatures[]): Map<string, number> {
   const places = new Map<string, number>();
   const repeated = new Set<string>();
   turns.forEach(({ text, answer }, index) => {
@@ -105,7 +106,7 @@ function uniqueTurns(turns: readonly Marks[]): Map<string, number> {
 const [SKIP_STORED, SKIP_LOGGED, PAIR] = [0, 1, 2];
 
 /** Finds the common subsequence with the greatest total likeness. */
-function* bestPairs(stored: readonly Marks[], logged: readonly Marks[]): Generator<[number, number]> {
+function* bestPairs(stored: readonly TurnFeatures[], logged: readonly TurnFeatures[]): Generator<[number, number]> {
   const width = logged.length;
   const steps = new Uint8Array(stored.length * width);
   let below = new Float64Array(width + 1);

@@ -1,7 +1,7 @@
 // Reads the agent's log of a session in a remote workspace, by running a command there.
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { takingTurns } from '@/main/core/takingTurns';
+import { periodicYield } from '@/main/core/periodicYield';
 import { encodeCwdDir } from './harnessLog';
 import { emptyParsedSession, type ParsedSession, SessionLogParser } from './parseSessionLog';
 
@@ -60,10 +60,10 @@ export const makeRemoteSessionTranscriptReader = (shell: RemoteExec, workspaceId
 });
 
 async function parseLines(lines: readonly string[], parser: SessionLogParser): Promise<ParsedSession | undefined> {
-  const takeTurns = takingTurns();
+  const yieldIfDue = periodicYield();
   for (const line of lines) {
     if (!parser.add(line)) return undefined;
-    await takeTurns();
+    await yieldIfDue();
   }
   return parser.finish();
 }

@@ -2,7 +2,7 @@
 import fs from 'node:fs';
 import fsp from 'node:fs/promises';
 import path from 'node:path';
-import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { isEnoent, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isSessionId, type Session, type SessionMeta } from '@/shared/types/session';
@@ -79,7 +79,7 @@ export async function readMetas(dir: string, names: readonly string[]): Promise<
   const metas: SessionMeta[] = [];
   let unreadable = 0;
   for (const [index, name] of names.entries()) {
-    if (index % READ_BATCH === READ_BATCH - 1) await nextTurnOfLoop();
+    if (index % READ_BATCH === READ_BATCH - 1) await yieldToEventLoop();
     try {
       const meta = extractMetaFromFile(`${dir}${path.sep}${name}`, buffer);
       const id = idOfFile(name);

@@ -341,10 +341,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.projectStore.listProjects();
   }
 
-  /**
-   * Returns the session if it belongs to the project. If it still refers to the project in an old way, its project id
-   * is corrected.
-   */
+  /** Returns the session if it belongs to the project. An outdated project id is corrected first. */
   getSession(projectId: string, id: string): Promise<Session | null> {
     return this.writeQueues.enqueue(id, async () => {
       const record = await this.records.getUnqueued(id);

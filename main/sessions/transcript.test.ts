@@ -6,7 +6,7 @@ import type {
   TranscriptItem,
   UserChatMessage,
 } from '@/shared/types/transcript';
-import { joinAccounts } from './joinAccounts';
+import { mergeTranscripts } from './mergeTranscripts';
 import { toTranscriptItems } from './transcript';
 
 const tool = (id: string, fields: Partial<ToolChatMessage> = {}): ToolChatMessage => ({
@@ -17,7 +17,7 @@ const tool = (id: string, fields: Partial<ToolChatMessage> = {}): ToolChatMessag
   ...fields,
 });
 const join = (logged: ChatEntry[], stored: ChatEntry[]) =>
-  joinAccounts(toTranscriptItems(logged), toTranscriptItems(stored));
+  mergeTranscripts(toTranscriptItems(logged), toTranscriptItems(stored));
 const decision: ChatEntry = {
   type: 'routing-decision',
   role: 'routing-decision',

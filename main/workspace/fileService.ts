@@ -4,7 +4,7 @@ import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import os from 'node:os';
 import path from 'node:path';
-import { requireFileAnswer, silentLinksIn } from '@/main/core/answeringFolder';
+import { requireFileAnswer, unresponsiveLinksIn } from '@/main/core/answeringFolder';
 import { readRegularFile } from '@/main/core/openFile';
 import {
   MAX_PREVIEW_BYTES,
@@ -56,8 +56,10 @@ export class FileService {
       const dir = await resolveWithinCwd(cwd, dirPath || '.');
       const found = await fs.readdir(dir, { withFileTypes: true });
       const links = found.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name);
-      const silent = new Set(await silentLinksIn(dir, links));
-      const entries = await Promise.all(found.map((entry) => toDirEntry(cwd, dir, entry, silent.has(entry.name))));
+      const unresponsive = new Set(await unresponsiveLinksIn(dir, links));
+      const entries = await Promise.all(
+        found.map((entry) => toDirEntry(cwd, dir, entry, unresponsive.has(entry.name))),
+      );
       return entries.filter((entry) => entry !== undefined).sort(foldersFirst);
     } catch {
       return [];
@@ -104,13 +106,18 @@ async function resolveWithinCwd(cwd: string, given: string): Promise<string> {
 }
 
 /** Returns undefined for anything that is neither a folder nor a file. */
-async function toDirEntry(cwd: string, dir: string, entry: Dirent, isSilent: boolean): Promise<DirEntry | undefined> {
+async function toDirEntry(
+  cwd: string,
+  dir: string,
+  entry: Dirent,
+  isUnresponsive: boolean,
+): Promise<DirEntry | undefined> {
   if (!entry.isDirectory() && !entry.isFile() && !entry.isSymbolicLink()) return undefined;
   const { name } = entry;
   const file = path.join(dir, name);
   const at = { path: markRelative(path.relative(cwd, file).split(path.sep).join('/')), name };
   if (entry.isDirectory()) return { ...at, type: 'dir', size: 0 };
-  const stats = isSilent ? null : await fs.stat(file).catch(() => null);
+  const stats = isUnresponsive ? null : await fs.stat(file).catch(() => null);
   if (stats?.isDirectory()) return { ...at, type: 'dir', size: 0 };
   // Broken links are listed too.
   return !stats || stats.isFile() ? { ...at, type: 'file', size: stats?.size ?? 0 } : undefined;

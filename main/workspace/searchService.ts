@@ -3,7 +3,7 @@
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { folderExists, silentDrivesIn } from '@/main/core/answeringFolder';
+import { folderExists, unresponsiveDrivesIn } from '@/main/core/answeringFolder';
 import { readRegularFile } from '@/main/core/openFile';
 import { markRelative } from '@/shared/utils/filePaths';
 
@@ -77,7 +77,7 @@ async function createExcludeMatcher(sources: string[]): Promise<ExcludeMatcher> 
 async function walkAndCollect({ root, needle, exclude }: Walk): Promise<string[]> {
   const matches: string[] = [];
   const queue = [{ prefix: '', depth: 0 }];
-  const silent = new Set(await silentDrivesIn(root));
+  const unresponsive = new Set(await unresponsiveDrivesIn(root));
   let visited = 0;
   for (const { prefix, depth } of queue) {
     if (visited >= MAX_VISITED || depth > MAX_DEPTH) break;
@@ -86,7 +86,7 @@ async function walkAndCollect({ root, needle, exclude }: Walk): Promise<string[]
     for (const entry of entries) {
       const relativePath = prefix + entry.name;
       if (entry.isDirectory()) {
-        if (!silent.has(path.join(root, relativePath)) && !exclude(relativePath, true))
+        if (!unresponsive.has(path.join(root, relativePath)) && !exclude(relativePath, true))
           queue.push({ prefix: `${relativePath}/`, depth: depth + 1 });
       } else if (entry.isFile() && relativePath.toLowerCase().includes(needle) && !exclude(relativePath, false)) {
         matches.push(relativePath);

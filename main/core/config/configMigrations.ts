@@ -52,7 +52,7 @@ function migrate5To6(config: Fields): void {
 /** Entry n changes a record of version n + 1 into one of version n + 2, in place. */
 export const MIGRATIONS = [migrate1To2, migrate2To3, migrate3To4, migrate4To5, migrate5To6];
 
-/** Leaves the file alone if it can't be read, which loading reports, or written, which the next startup retries. */
+/** Leaves the file unchanged on errors. Loading reports read errors, and the next startup retries failed writes. */
 export function migrateConfigSync(configPath: string): void {
   let config: unknown;
   try {

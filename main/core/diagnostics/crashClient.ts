@@ -91,7 +91,7 @@ async function relay(envelope: Uint8Array, service: Transport): Promise<number> 
     return (await service.send(filtered)).statusCode ?? 0;
   } catch (error) {
     // A warning would itself be reported.
-    log.debug('a report of the page was not handed on', error);
+    log.debug('a report from the page could not be forwarded', error);
     return 0;
   }
 }

@@ -57,7 +57,7 @@ function rateLimitAnr(): (event: Event) => boolean {
 }
 
 /** Replaces the messages of an error and its causes with the text that may appear in logs. */
-function limitWords(event: Event, thrown: unknown): void {
+function redactMessages(event: Event, thrown: unknown): void {
   const exceptions = event.exception?.values ?? [];
   let error = thrown;
   for (let depth = 0; depth < exceptions.length && error instanceof Error; depth += 1) {
@@ -72,7 +72,7 @@ export type EventHook = (event: ErrorEvent, hint?: EventHint) => ErrorEvent | nu
 export function createEventHook(): EventHook {
   const passesLimit = rateLimitAnr();
   return (event, hint) => {
-    limitWords(event, hint?.originalException);
+    redactMessages(event, hint?.originalException);
     const exitReason = childProcessExitReason(event.message);
     if (exitReason) {
       const window = getCurrentWindow();

@@ -1,7 +1,7 @@
 // Removes stored attachments that no session refers to any more.
 import fs from 'node:fs';
 import path from 'node:path';
-import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { listSessionFiles } from '../sessionFiles';
 
@@ -27,7 +27,7 @@ export async function sweepOrphanedBlobs(
   if (names.length === 0) return 0;
   for (const name of names) {
     // The user is already working, so let other work run between the files.
-    await nextTurnOfLoop();
+    await yieldToEventLoop();
     const text = readText(path.join(sessionsDir, name));
     if (text === undefined || isStale()) return 0;
     for (const [blobId] of text.matchAll(/[0-9a-f]{64}/g)) orphans.delete(blobId);

@@ -8,7 +8,7 @@ import { isEnoent } from '@/main/core/errors';
 import { isSessionId, type Session } from '@/shared/types/session';
 import { compareTimestamps } from '@/shared/utils/timestamps';
 import { usableItems } from '@/shared/utils/tolerant';
-import { fileId, healRecord, linkOf, readLinks, type SessionLink } from './repairs';
+import { fileId, linkOf, readLinks, repairedRecord, type SessionLink } from './repairs';
 import { readJson, readRecord, writeRecord } from './storedRecords';
 
 const markerSchema = z.object({
@@ -59,7 +59,7 @@ async function runMergeScan(sessionsDir: string) {
     if (!target || !stubRecord || !targetRecord) continue;
     await writeRecord(
       target.file,
-      mergeStubIntoTarget(healRecord(stubRecord, stub.file), healRecord(targetRecord, target.file)),
+      mergeStubIntoTarget(repairedRecord(stubRecord, stub.file), repairedRecord(targetRecord, target.file)),
     );
     merged++;
     await fs.rm(stub.file).catch(() => pendingDeletes.push(fileId(stub.file)));

@@ -119,7 +119,7 @@ class Importer {
     const kept = `${dir}.not-imported-${new Date().toISOString().replaceAll(':', '-')}`;
     await fs.rename(dir, kept);
     const { length: count } = await fs.readdir(kept).catch(() => []);
-    log.warn({ count }, 'old files that could not be imported whole were kept in', kept);
+    log.warn({ count }, 'old files that could not be imported completely were kept in', kept);
   }
 }
 

@@ -24,7 +24,7 @@ export async function reconcileProjectIds(
       const matched = { projectId, repo: asText(raw.repo) ?? '', project: asText(raw.project) };
       reconcileProjectId(matched, projects);
       if (matched.projectId === projectId) continue;
-      await writeRecord(file, { ...healRecord(raw, file), projectId: matched.projectId });
+      await writeRecord(file, { ...repairedRecord(raw, file), projectId: matched.projectId });
       changed++;
     }
     return { reconciled: true, changed };
@@ -50,7 +50,8 @@ const recordId = (raw: RawSession, file: string): string =>
   asText(raw.id) || asText(raw.conversationId) || fileId(file);
 
 /** Returns the record as every reader sees it. A record without an id uses the name of its file. */
-export const healRecord = (raw: RawSession, file: string): Session => readSession({ ...raw, id: recordId(raw, file) });
+export const repairedRecord = (raw: RawSession, file: string): Session =>
+  readSession({ ...raw, id: recordId(raw, file) });
 
 export const linkOf = (raw: RawSession, file: string): SessionLink => ({
   file,

@@ -3,7 +3,7 @@
 import { readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { setImmediate as nextTurnOfLoop } from 'node:timers/promises';
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { isEnoent } from '@/main/core/errors';
 import type { Session } from '@/shared/types/session';
@@ -22,7 +22,7 @@ export interface StoredRecord {
   raw: RawSession | undefined;
 }
 
-/** Throws any error other than that the file is missing. */
+/** Returns false only if the file is missing. Any other error is thrown. */
 export async function fileExists(file: string): Promise<boolean> {
   try {
     await fs.access(file);
@@ -45,7 +45,7 @@ export async function runOnceGuarded<T extends object>(marker: string, pass: () 
 export async function* storedRecords(sessionsDir: string, named?: readonly string[]): AsyncGenerator<StoredRecord> {
   const names = await listSessionFiles(sessionsDir);
   for (const [index, name] of (named ? names.filter((each) => named.includes(each)) : names).entries()) {
-    if (index > 0 && index % YIELD_EVERY_N_FILES === 0) await nextTurnOfLoop();
+    if (index > 0 && index % YIELD_EVERY_N_FILES === 0) await yieldToEventLoop();
     const file = path.join(sessionsDir, name);
     yield { file, raw: readRecord(file) };
   }

@@ -4,7 +4,7 @@ import fsp from 'node:fs/promises';
 import path from 'node:path';
 import { getHeapStatistics } from 'node:v8';
 import { inBatches } from '@/main/core/inBatches';
-import { takingTurns } from '@/main/core/takingTurns';
+import { periodicYield } from '@/main/core/periodicYield';
 import { readLines } from '../logLines';
 import { type MessagePlace, type SearchDoc, SearchDocParser, type SearchPart, textOfLine } from './searchDoc';
 
@@ -71,7 +71,7 @@ function findKept({ path: file, mtimeMs, size }: LogFile): KeptLog | undefined {
  * file's status to another thread and back costs several times the request itself.
  */
 export async function listSessionFiles(sessionsRoot: string): Promise<LogFile[]> {
-  const takeTurns = takingTurns();
+  const yieldIfDue = periodicYield();
   const files: LogFile[] = [];
   const listDir = (dir: string) => ifReadable(() => fs.readdirSync(dir, { withFileTypes: true })) ?? [];
   for (const folder of listDir(sessionsRoot)) {
@@ -82,7 +82,7 @@ export async function listSessionFiles(sessionsRoot: string): Promise<LogFile[]>
       const file = dir + path.sep + entry.name;
       const stats = ifReadable(() => fs.statSync(file));
       if (stats) files.push({ path: file, mtimeMs: stats.mtimeMs, size: stats.size });
-      await takeTurns();
+      await yieldIfDue();
     }
   }
   return files;
@@ -170,12 +170,12 @@ export async function readCorpus<R extends Reader>(
 ): Promise<{ doc: SearchDoc; reader: R }[]> {
   const files = await listSessionFiles(sessionsRoot);
   forgetMissing(sessionsRoot, files);
-  const takeTurns = takingTurns();
+  const yieldIfDue = periodicYield();
   const logs = files.map((file) => ({ file, reader: beginReading() }));
   const unread: typeof logs = [];
   for (const log of logs) {
     if (!readKept(log.file, log.reader)) unread.push(log);
-    await takeTurns();
+    await yieldIfDue();
   }
   await inBatches(AT_ONCE, unread, ({ file, reader }) => readLog(file, (part) => reader.add([part])));
   return logs.flatMap(({ file, reader }) => {

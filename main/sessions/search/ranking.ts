@@ -1,7 +1,7 @@
 // Ranks the conversations that match a query. Rare words, matches in the title, recent activity and frequent matches
 // raise the score.
 import os from 'node:os';
-import { takingTurns } from '@/main/core/takingTurns';
+import { periodicYield } from '@/main/core/periodicYield';
 import { basenamePath } from '@/shared/utils/attachments';
 import { normalizeSearchText } from '@/shared/utils/searchText';
 import type { Needle } from './query';
@@ -94,12 +94,12 @@ export async function rankDocs(
   needles: readonly Needle[],
   now: number,
 ): Promise<RankedDoc[]> {
-  const takeTurns = takingTurns();
+  const yieldIfDue = periodicYield();
   const found: { conversation: Conversation; findings: Finding[] }[] = [];
   for (const conversation of conversations) {
     const findings = findNeedles(conversation, needles);
     if (findings.some(isFound)) found.push({ conversation, findings });
-    await takeTurns();
+    await yieldIfDue();
   }
   const weights = needles.map((_, index) => {
     const frequency = found.filter(({ findings }) => isFound(findings[index]!)).length;

@@ -58,7 +58,7 @@ export class ArtifactWatches {
     try {
       return { path, kind, content: await this.artifactService.readArtifact(path) };
     } catch (error) {
-      log.warn({ error: loggedMessage(error) }, 'an artifact has no preview');
+      log.warn({ error: loggedMessage(error) }, 'the preview of an artifact could not be read');
       return null;
     }
   }

@@ -2,7 +2,7 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { AsyncSubscription, BackendType, Options, SubscribeCallback } from '@parcel/watcher';
-import { requireAnswer, silentDrivesIn } from '@/main/core/answeringFolder';
+import { requireAnswer, unresponsiveDrivesIn } from '@/main/core/answeringFolder';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { withDeadline } from '@/main/core/withDeadline';
@@ -50,7 +50,7 @@ export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignor
   await requireAnswer(dir);
   // The service itself doesn't accept links.
   const tree = await fs.realpath(dir);
-  const ignored = [...(await ignoresWithin(tree, ignore)), ...(await silentDrivesIn(tree))];
+  const ignored = [...(await ignoresWithin(tree, ignore)), ...(await unresponsiveDrivesIn(tree))];
   return inTurn(async () => {
     const { subscribe } = await import('@parcel/watcher');
     const options: Options = { backend, ignore: ignored };
@@ -91,7 +91,7 @@ async function restartService(options: Options): Promise<void> {
       watch.subscription = await watch.begin();
       watch.callback(null, []);
     } catch (failure) {
-      watch.callback(new Error('The watch could not go on.', { cause: failure }), []);
+      watch.callback(new Error('The watch could not be restarted.', { cause: failure }), []);
     }
   }
 }

@@ -16,7 +16,7 @@ const RETRY_BASE_DELAY_MS = 10_000;
 const RETRY_MAX_DELAY_MS = 60_000;
 
 /** New folders usually appear in groups, so wait this long before restarting the watch. */
-const RENEWAL_DELAY_MS = 300;
+const RESTART_DELAY_MS = 300;
 /**
  * The delay while new folders keep appearing shortly after a restart. Folders that are created while a watch starts may
  * be missed, and further new folders are a sign of that.
@@ -51,7 +51,7 @@ class LastingWatch implements WatchHandle {
   private timer: NodeJS.Timeout | undefined;
   private ended: Promise<void> | undefined;
   private hasFailed = false;
-  private isRenewed = false;
+  private wasRestarted = false;
   private begunAt = 0;
   private setupMs = 0;
 
@@ -99,16 +99,16 @@ class LastingWatch implements WatchHandle {
   private receive(from: Promise<WatchSubscription>, error: Error | null, events: Event[]): void {
     if (this.ended || from !== this.subscription) return;
     this.deps.callback(error, events);
-    void this.renewIfBlind(error, events);
+    void this.restartIfIncomplete(error, events);
   }
 
-  private async renewIfBlind(error: Error | null, events: Event[]): Promise<void> {
+  private async restartIfIncomplete(error: Error | null, events: Event[]): Promise<void> {
     const isSettling = performance.now() - this.begunAt < SETTLING_MS;
-    const isBlind = error !== null || (await this.hasMissed(events, isSettling));
-    if (!isBlind || this.ended || this.timer) return;
-    const delayMs = isSettling && this.isRenewed ? SETTLING_MS : RENEWAL_DELAY_MS;
+    const isIncomplete = error !== null || (await this.hasMissed(events, isSettling));
+    if (!isIncomplete || this.ended || this.timer) return;
+    const delayMs = isSettling && this.wasRestarted ? SETTLING_MS : RESTART_DELAY_MS;
     // Restarting the watch of a large tree takes seconds each time, so wait longer for it.
-    this.timer = setTimeout(() => void this.renew(), Math.max(delayMs, 2 * this.setupMs));
+    this.timer = setTimeout(() => void this.restart(), Math.max(delayMs, 2 * this.setupMs));
   }
 
   private async hasMissed(events: Event[], isSettling: boolean): Promise<boolean> {
@@ -125,9 +125,9 @@ class LastingWatch implements WatchHandle {
     return false;
   }
 
-  private async renew(): Promise<void> {
+  private async restart(): Promise<void> {
     const old = this.subscription;
-    this.isRenewed = true;
+    this.wasRestarted = true;
     this.subscription = undefined;
     // The service reads the tree again only after all watches of it have ended.
     await unsubscribeQuietly(old);

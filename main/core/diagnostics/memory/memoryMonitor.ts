@@ -24,7 +24,9 @@ const THRESHOLD_KB = 3 * 1024 * 1024;
 /** Gives the shell enough time to find the processes of the window's page and the views. */
 const TAGS_WAIT_MS = 5_000;
 
-/** Only reports mention sessions, and finding their processes costs the browser another helper process. */
+/**
+ * Only reports mention sessions. Without reports, their processes aren't looked up, which saves the browser a process.
+ */
 const isReported = (): boolean => crashReportDsn() !== undefined;
 
 let timer: NodeJS.Timeout | undefined;
@@ -38,7 +40,7 @@ export function startMemoryMonitor(metrics: Metrics): void {
   void snapshotMemory(metrics);
 }
 
-/** Stops permanently, because the sources of the samples are cleared too. */
+/** Also clears the sources of the samples. */
 export function stopMemoryMonitor(): void {
   clearInterval(timer);
   timer = undefined;

@@ -13,8 +13,8 @@ interface PlacedTurn extends Turn {
 }
 
 /**
- * Leaves out the prompts that went back to the composer. A turn in which the agent has said or done anything is kept
- * all the same, so that nothing is lost.
+ * Removes the prompts that were returned to the composer. A turn in which the agent has said or done anything is kept,
+ * so that nothing is lost.
  */
 export function withoutTakenBack(
   logged: readonly TranscriptItem[],
@@ -35,7 +35,10 @@ export function withoutTakenBack(
  * The log may lack whole turns: a conversation that could not be loaded continues in a new log, and the agent may crash
  * before it has written a line.
  */
-export function joinAccounts(logged: readonly TranscriptItem[], stored: readonly TranscriptItem[]): TranscriptItem[] {
+export function mergeTranscripts(
+  logged: readonly TranscriptItem[],
+  stored: readonly TranscriptItem[],
+): TranscriptItem[] {
   const storedTurns = splitTurns(stored);
   const loggedTurns = splitTurns(logged);
   const twins = pairTurns(storedTurns, loggedTurns);
@@ -56,7 +59,7 @@ export function joinAccounts(logged: readonly TranscriptItem[], stored: readonly
     }
     const twin = loggedTurns[place]!;
     takeUntil(twin.index);
-    // Steers are prompts to the log, so the turn lasts until the next stored one.
+    // The log contains steers as prompts, so the turn lasts until the next stored prompt.
     const end = startOf(places[turn + 1] ?? loggedTurns.length);
     joined.push(joinPrompt(twin.prompt, prompt), ...joinReplies(logged.slice(twin.index + 1, end), replies));
     taken = end;
@@ -75,9 +78,9 @@ function splitTurns(items: readonly TranscriptItem[]): PlacedTurn[] {
 }
 
 /**
- * For each stored turn, the index of its twin in the log, or of the logged turn that it comes before. A turn without a
- * twin stays between the twins of its neighbours. Its time decides its place among the prompts that only the log has
- * there; without a time it comes first.
+ * Returns, for each stored turn, the index of its twin (the same turn in the log) or of the logged turn that it comes
+ * before. A turn without a twin stays between the twins of its neighbours. If the log has other prompts there, the turn
+ * is placed by its time, or first if it has none.
  */
 function placeTurns(
   stored: readonly PlacedTurn[],
@@ -118,7 +121,7 @@ const joinPrompt = (logged: UserTranscriptItem, stored: UserTranscriptItem): Use
 
 function joinReply(logged: TranscriptItem, stored: TranscriptItem): TranscriptItem {
   if (logged.type !== 'tool' || stored.type !== 'tool') return joinItem(logged, stored);
-  // A call that has no result in the log counts as failed there, whatever became of it.
+  // A call without a result in the log counts as failed there, even if it succeeded.
   const { success: _unknown, ...unanswered } = logged;
   const durationMs = stored.durationMs ?? logged.durationMs;
   return {
@@ -134,7 +137,7 @@ const isThought = (item: TranscriptItem): item is ToolTranscriptItem & { name: '
 const callId = (item: TranscriptItem): string | undefined =>
   item.type === 'tool' && !isThought(item) ? bareToolCallId(item.id) : undefined;
 
-/** The words of a reply or a thought. */
+/** The text of a reply or a thought. */
 const wordsOf = (item: TranscriptItem): string =>
   item.type === 'assistant' ? item.content : isThought(item) ? item.result : '';
 
