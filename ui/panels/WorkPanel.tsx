@@ -1,5 +1,5 @@
 // The panel beside a conversation: its tabs, and what the one in front shows.
-import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useMemo, useRef, useState, type ReactElement, type ReactNode } from 'react';
 import { isRemoteSession, type SessionMeta } from '@/shared/types/session';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { useGitStatus } from '@/ui/components/workspace/gitQueries';
@@ -98,24 +98,29 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
   const [body, setBody] = useState<HTMLElement | null>(null);
   const dockFits = useDockFits(body);
 
-  const paneOf = (tab: WorkTabInstance, isShown: boolean) => {
-    if (tab.kind === 'changes') return <ChangesView session={session} sessionId={tabKey} active={isShown} />;
-    if (tab.kind === 'file')
-      return <FileTab cwd={cwd} sessionId={tabKey} filePath={tab.path ?? ''} inactive={!isShown} />;
+  const paneOf = (tab: WorkTabInstance, isShown: boolean): ReactElement | false => {
     const pickedTab = picked?.tabId === tab.id ? picked : undefined;
-    // Only one embedded view shows at a time; the main process keeps the others.
-    if (tab.kind === 'browser')
-      return isShown && <BrowserPanel sessionId={tabKey} cwd={cwd} tab={tab} picked={pickedTab} />;
-    return (
-      <TerminalTab
-        sessionId={tabKey}
-        ptyKey={terminalPtyKey(tabKey, tab.id)}
-        target={terminalTargetForKind(tab.kind)}
-        // The page knows no folder of a remote session; the main process does.
-        waitsForFolder={!isRemote && !session.cwd?.trim()}
-        picked={pickedTab}
-      />
-    );
+    switch (tab.kind) {
+      case 'changes':
+        return <ChangesView session={session} sessionId={tabKey} active={isShown} />;
+      case 'file':
+        return <FileTab cwd={cwd} sessionId={tabKey} filePath={tab.path ?? ''} inactive={!isShown} />;
+      case 'browser':
+        // Only one embedded view shows at a time; the main process keeps the others.
+        return isShown && <BrowserPanel sessionId={tabKey} cwd={cwd} tab={tab} picked={pickedTab} />;
+      case 'terminal':
+      case 'remote-terminal':
+        return (
+          <TerminalTab
+            sessionId={tabKey}
+            ptyKey={terminalPtyKey(tabKey, tab.id)}
+            target={terminalTargetForKind(tab.kind)}
+            // The page doesn't know the folder of a remote session, but the main process does.
+            waitsForFolder={!isRemote && !session.cwd?.trim()}
+            picked={pickedTab}
+          />
+        );
+    }
   };
 
   return (

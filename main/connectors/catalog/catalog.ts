@@ -19,6 +19,7 @@ import {
 import { atlassianEnv, GOOGLE_DATA_DIR_ENV, googleDataDir } from './dataDirs';
 import {
   ATLASSIAN_MCP_URL,
+  type Endpoint,
   GRANOLA_MCP_URL,
   NORVEX_EU_MCP_URL,
   NORVEX_INDIA_MCP_URL,
@@ -51,7 +52,7 @@ export interface ConnectorCatalogEntry extends Omit<ConnectorCatalogView, 'hasAu
 export const COMPUTER_USE_ID = 'computer-use';
 
 const defaultMcpOptions = { exposeResources: false, debug: false, directTools: false } as const;
-const urlServer = (url: string): HarnessMcpServer => ({ url, exposeResources: false, debug: false });
+const urlServer = (url: Endpoint): HarnessMcpServer => ({ url, exposeResources: false, debug: false });
 
 export function getConnectorCatalog(isPackaged = IS_PACKAGED): ConnectorCatalogEntry[] {
   return [
@@ -133,7 +134,7 @@ function norvexRegionConnector(
   name: string,
   taglineRegion: string,
   serverId: string,
-  url: string,
+  url: Endpoint,
 ): ConnectorCatalogEntry {
   return {
     id: serverId,

@@ -2,9 +2,12 @@
 import { testOrigin } from '@/main/core/testOrigin';
 import { CONNECTOR_ORIGINS } from '@/shared/constants/build';
 
-/** In tests and the demo, one local server replaces all of them. */
-const endpoint = (service: keyof typeof CONNECTOR_ORIGINS, rest: string): string =>
-  (testOrigin('VEXEL_TEST_CONNECTOR_ORIGIN') ?? CONNECTOR_ORIGINS[service]) + rest;
+/** Only `endpoint` makes one, so no connector can reach its real service in tests and the demo. */
+export type Endpoint = string & { readonly isEndpoint: true };
+
+/** In tests and the demo, one server on this machine replaces all services. */
+const endpoint = (service: keyof typeof CONNECTOR_ORIGINS, rest: string) =>
+  ((testOrigin('VEXEL_TEST_CONNECTOR_ORIGIN') ?? CONNECTOR_ORIGINS[service]) + rest) as Endpoint;
 
 export const ATLASSIAN_MCP_URL = endpoint('atlassian', '/v2/mcp?tools=all');
 export const NORVEX_MCP_URL = endpoint('norvex', '/mcp');

@@ -1,6 +1,6 @@
 // A file as its renderer shows it, or why that is not possible.
 import { FileX } from 'lucide-react';
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, type ReactElement } from 'react';
 import type { RendererId } from '@/ui/components/workspace/fileKinds';
 import type { FileReadState } from '@/ui/components/workspace/fileQueries';
 import { copyPreviewToChat } from '@/ui/foundation/panel/copyToChat';
@@ -60,16 +60,30 @@ export const FileViewerContent = (props: FileViewerContentProps) => (
   </CodeEditorErrorBoundary>
 );
 
-function RenderedFile(props: FileViewerContentProps) {
+function RenderedFile(props: FileViewerContentProps): ReactElement {
+  const { renderer, file, filePath } = props;
+  const previewed = { ...props, mimeType: file.mimeType };
+  switch (renderer) {
+    case 'document':
+      return <DocumentFilePreview key={filePath} {...previewed} />;
+    case 'pdf':
+      return <PdfFilePreview key={filePath} {...previewed} />;
+    case 'slides':
+      return <SlidesFilePreview key={filePath} {...previewed} />;
+    case 'table':
+      return <TableFilePreview key={filePath} {...previewed} />;
+    case 'image':
+      return <ImageFilePreview key={filePath} {...props} />;
+    case 'markdown':
+    case 'code':
+      return <TextFile {...props} />;
+  }
+}
+
+/** Shows the text in `file`. The other previews read the file themselves, since most of their files aren't text. */
+function TextFile(props: FileViewerContentProps) {
   const { renderer, file, filePath, sessionId, cwd, inactive, wrap } = props;
-  const { truncated, size, failed, mimeType } = file;
-  const previewed = { ...props, mimeType };
-  // First those that read the file themselves: as a text, theirs are always cut.
-  if (renderer === 'document') return <DocumentFilePreview key={filePath} {...previewed} />;
-  if (renderer === 'pdf') return <PdfFilePreview key={filePath} {...previewed} />;
-  if (renderer === 'slides') return <SlidesFilePreview key={filePath} {...previewed} />;
-  if (renderer === 'table') return <TableFilePreview key={filePath} {...previewed} />;
-  if (renderer === 'image') return <ImageFilePreview key={filePath} {...props} />;
+  const { truncated, size, failed } = file;
   if (failed) return <TruncatedFileNotice />;
   if (truncated) return <TruncatedFileNotice size={size} missing={size === 0} />;
   if (renderer === 'markdown')
