@@ -1,5 +1,5 @@
-// Builds what people install: an archive that holds everything but the browser. Beside it lie the files that offer it
-// to those who have an older version, signed with the publisher's key.
+// Builds the archive that users install. It contains everything except the browser. Signed metadata beside it offers the
+// version to copies that are already installed.
 import { execFileSync } from 'node:child_process';
 import { createHash, createPrivateKey, createPublicKey } from 'node:crypto';
 import { accessSync, constants, readFileSync, realpathSync } from 'node:fs';
@@ -13,15 +13,15 @@ import { copyFiles, missingFiles } from './package/files.mjs';
 
 const USAGE = `npm run package -- --harness <folder> --feed <address> --key <file> [options]
 
-  --harness <folder>         the agent; its program is bin/vexel in there
-  --feed <address>           where installed copies will look for newer versions
+  --harness <folder>         contains the agent, with its program at bin/vexel
+  --feed <address>           where installed copies look for newer versions
   --key <file>               the publisher's private key (openssl genpkey -algorithm ed25519)
-  --version <version>        in place of the one in package.json
-  --channel latest|canary    who is offered this version: everybody, or those who chose early ones
-  --out <folder>             gets the archive and the feed's files; otherwise release/ does
+  --version <version>        instead of the one in package.json
+  --channel latest|canary    offers this version to everybody (the default), or only to users who chose early versions
+  --out <folder>             for the archive and its metadata, instead of release/
   --crash-dsn <address>      where crash reports go
-  --analytics-token <token>  the project that counts usage
-  --analytics-capture        counts usage`;
+  --analytics-token <token>  the project that counts usage; also needs --analytics-capture
+  --analytics-capture        turns on counting usage; also needs --analytics-token`;
 
 function stop(message) {
   console.error(`${message}\n\n${USAGE}`);
@@ -49,18 +49,18 @@ function readOptions() {
   }
 }
 
-/** Whatever `read` throws means that the option can't be used. */
+/** Returns what `read` returns. If that is nothing, or `read` fails, the option can't be used. */
 function check(read, complaint) {
   try {
     const value = read();
     if (value) return value;
   } catch {
-    // The complaint says it.
+    // The complaint explains it.
   }
   return stop(complaint);
 }
 
-if (process.platform !== 'linux') stop('Packages are built for Linux only, and on Linux.');
+if (process.platform !== 'linux') stop('Packages can only be built on Linux, and for Linux.');
 const options = readOptions();
 for (const name of ['harness', 'feed', 'key']) if (!options[name]) stop(`--${name} is missing.`);
 const { version, channel } = options;
@@ -69,20 +69,23 @@ const harness = check(() => {
   const program = realpathSync(`${folder}/bin/vexel`);
   accessSync(program, constants.X_OK);
   return program.startsWith(`${folder}/`) && folder;
-}, `--harness: ${options.harness} does not hold a program bin/vexel.`);
+}, `--harness: ${options.harness} does not contain the program bin/vexel.`);
 const feedUrl = check(
   () => /^https?:$/.test(new URL(options.feed).protocol) && options.feed.replace(/\/+$/, ''),
-  `--feed: ${options.feed} is no web address.`,
+  `--feed: ${options.feed} is not a web address.`,
 );
 const privateKey = check(() => {
   const key = createPrivateKey(readFileSync(options.key));
   return key.asymmetricKeyType === 'ed25519' && key;
-}, `--key: ${options.key} holds no Ed25519 private key.`);
-if (semver.valid(version) !== version) stop(`--version: ${version} is no version.`);
-if (!['latest', 'canary'].includes(channel)) stop(`--channel: ${channel} is neither latest nor canary.`);
+}, `--key: ${options.key} is not an Ed25519 private key.`);
+if (semver.valid(version) !== version) stop(`--version: ${version} is not a valid version.`);
+if (!['latest', 'canary'].includes(channel)) stop(`--channel: ${channel} must be latest or canary.`);
 const crashDsn = options['crash-dsn'];
 if (crashDsn && !/^https?:\/\/[^@/\s]+@[^/\s]+\/\S*\d$/.test(crashDsn))
-  stop(`--crash-dsn: ${crashDsn} is no address with a key and a project, as in https://key@host/1.`);
+  stop(`--crash-dsn: ${crashDsn} is not an address with a key and a project, such as https://key@host/1.`);
+const { 'analytics-token': analyticsToken, 'analytics-capture': analyticsCapture } = options;
+if (!analyticsToken !== !analyticsCapture)
+  stop('Usage is only counted with both --analytics-token and --analytics-capture.');
 const missing = missingFiles();
 if (missing) stop(missing);
 
@@ -90,20 +93,19 @@ const { ARCHIVE_FOLDER, metadataFileName, signatureFileName, signRelease } = awa
   '../shell/chromium/updates/release.ts',
   import.meta.url,
 );
+const { releaseChannels } = await tsImport('./package/channels.ts', import.meta.url);
+const updateKey = createPublicKey(privateKey).export({ type: 'spki', format: 'pem' });
+const { arch } = process;
+const channels = await releaseChannels(channel, { version, arch, feedUrl, updateKey }).catch((error) =>
+  stop(error.message),
+);
 const out = path.resolve(options.out);
 await mkdir(out, { recursive: true });
 const work = await mkdtemp(`${out}/.work-`);
 try {
   const installation = `${work}/${ARCHIVE_FOLDER}`;
   const target = `${installation}/versions/${version}`;
-  const release = {
-    version,
-    feedUrl,
-    updateKey: createPublicKey(privateKey).export({ type: 'spki', format: 'pem' }),
-    crashDsn,
-    analyticsToken: options['analytics-token'],
-    analyticsCapture: options['analytics-capture'],
-  };
+  const release = { version, feedUrl, updateKey, crashDsn, analyticsToken, analyticsCapture };
   const define = { __VEXEL_PACKAGED__: 'true', __VEXEL_RELEASE__: JSON.stringify(release) };
   await Promise.all([
     ...Object.values(bundles(`${target}/dist`, define)).map((build) => build()),
@@ -114,22 +116,23 @@ try {
   for (const name of ['vexel-tavrin', 'install.sh'])
     await copyFile(`${root}/scripts/package/${name}`, `${installation}/${name}`);
 
-  const file = `${ARCHIVE_FOLDER}-${version}-linux-${process.arch}.tar.gz`;
-  // The same files give the same archive, whoever builds it and when.
-  const sameForAll = ['--sort=name', '--mtime=2000-01-01Z', '--owner=0', '--group=0', '--numeric-owner'];
-  const packing = [...sameForAll, '--mode=u+rw,go+rX,go-w', '--use-compress-program=gzip -n'];
+  const file = `${ARCHIVE_FOLDER}-${version}-linux-${arch}.tar.gz`;
+  // The same files always give the same archive, no matter who packs them or when.
+  const reproducible = ['--sort=name', '--mtime=2000-01-01Z', '--owner=0', '--group=0', '--numeric-owner'];
+  const packing = [...reproducible, '--mode=u+rw,go+rX,go-w', '--use-compress-program=gzip -n'];
   execFileSync('tar', ['--create', `--file=${work}/${file}`, ...packing, '-C', work, ARCHIVE_FOLDER]);
   const archive = await readFile(`${work}/${file}`);
   const sha512 = createHash('sha512').update(archive).digest('hex');
-  const metadata = Buffer.from(JSON.stringify({ version, arch: process.arch, file, size: archive.length, sha512 }));
-  const metadataFile = metadataFileName(channel);
+  const metadata = Buffer.from(JSON.stringify({ version, arch, file, size: archive.length, sha512 }));
+  const signature = signRelease(metadata, privateKey.export({ type: 'pkcs8', format: 'pem' }));
   await rename(`${work}/${file}`, `${out}/${file}`);
-  await writeFile(`${out}/${metadataFile}`, metadata);
-  await writeFile(
-    `${out}/${signatureFileName(metadataFile)}`,
-    signRelease(metadata, privateKey.export({ type: 'pkcs8', format: 'pem' })),
-  );
-  console.log(`${out}/${file} (${Math.round(archive.length / 1e6)} MB), with ${metadataFile} and its signature`);
+  const written = [file];
+  for (const metadataFile of channels.map(metadataFileName)) {
+    await writeFile(`${out}/${metadataFile}`, metadata);
+    await writeFile(`${out}/${signatureFileName(metadataFile)}`, signature);
+    written.push(metadataFile, signatureFileName(metadataFile));
+  }
+  console.log(`Upload these files from ${out} to ${feedUrl}, in this order:\n  ${written.join('\n  ')}`);
 } finally {
   await rm(work, { recursive: true, force: true });
 }

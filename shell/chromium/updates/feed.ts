@@ -40,11 +40,16 @@ async function readSmall(url: string): Promise<Buffer> {
   return buffer(atMost(MAX_METADATA_BYTES, parts));
 }
 
+/** What the feed says about its newest release, and the signature. Neither has been checked yet. */
+export async function readMetadata(feed: Feed): Promise<[metadata: Uint8Array, signature: string]> {
+  const url = `${feed.url}/${metadataFileName(feed.channel)}`;
+  const [metadata, signature] = await Promise.all([readSmall(url), readSmall(signatureFileName(url))]);
+  return [metadata, signature.toString('latin1')];
+}
+
 /** The feed's release, when it is one for this computer and newer than the given version. */
 export async function findNewer(feed: Feed, version: string, publicKey: string): Promise<Release | undefined> {
-  const metadataUrl = `${feed.url}/${metadataFileName(feed.channel)}`;
-  const [metadata, signature] = await Promise.all([readSmall(metadataUrl), readSmall(signatureFileName(metadataUrl))]);
-  const release = verifyRelease(metadata, signature.toString('latin1'), publicKey);
+  const release = verifyRelease(...(await readMetadata(feed)), publicKey);
   return isOffered(release, version) ? release : undefined;
 }
 

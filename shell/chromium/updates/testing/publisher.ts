@@ -11,9 +11,10 @@ export function createPublisher(feedDir: string) {
     privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
   });
   const metadataFile = join(feedDir, metadataFileName());
-  const write = (metadata: string, key = privateKey) => {
-    writeFileSync(metadataFile, metadata);
-    writeFileSync(signatureFileName(metadataFile), signRelease(Buffer.from(metadata), key));
+  const write = (metadata: string, channel: 'latest' | 'canary' = 'latest') => {
+    const file = join(feedDir, metadataFileName(channel));
+    writeFileSync(file, metadata);
+    writeFileSync(signatureFileName(file), signRelease(Buffer.from(metadata), privateKey));
   };
   return {
     publicKey,
