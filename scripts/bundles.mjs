@@ -9,6 +9,9 @@ export const root = fileURLToPath(new URL('..', import.meta.url)).replace(/\/$/,
 /** These packages load native files from their own folders, so they can't be bundled. */
 export const EXTERNAL_PACKAGES = ['@parcel/watcher', '@sentry/node-cpu-profiler', '@lydell/node-pty', 'koffi', 'ssh2'];
 
+/** Vite writes the licences of the packages in a bundle into this file beside it. */
+export const LICENCE_LIST = 'licences.json';
+
 /** On a busy machine, the first start would otherwise begin with warnings about slow plugins. */
 const checks = { bundlerTimings: false };
 
@@ -59,7 +62,7 @@ async function writeTimes(dir) {
 async function rebuild(config) {
   const { outDir } = config.build;
   const before = await writeTimes(outDir);
-  await build({ ...config, build: { ...config.build, emptyOutDir: false } });
+  await build({ ...config, build: { ...config.build, emptyOutDir: false, license: { fileName: LICENCE_LIST } } });
   const after = await writeTimes(outDir);
   const old = [...before.keys()].filter((file) => after.get(file) === before.get(file));
   await Promise.all(old.map((file) => rm(file, { force: true })));

@@ -9,7 +9,7 @@ import { parseArgs } from 'node:util';
 import semver from 'semver';
 import { tsImport } from 'tsx/esm/api';
 import { bundles, root } from './bundles.mjs';
-import { copyFiles, missingFiles } from './package/files.mjs';
+import { copyFiles, missingFiles, writeNotices } from './package/files.mjs';
 
 const USAGE = `npm run package -- --harness <folder> --feed <address> --key <file> [options]
 
@@ -111,6 +111,7 @@ try {
     ...Object.values(bundles(`${target}/dist`, define)).map((build) => build()),
     copyFiles(target, harness),
   ]);
+  await writeNotices(target);
   await writeFile(`${target}/package.json`, JSON.stringify({ name: ARCHIVE_FOLDER, version, type: 'module' }));
   await symlink(`versions/${version}`, `${installation}/current`);
   for (const name of ['vexel-tavrin', 'install.sh'])

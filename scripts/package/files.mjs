@@ -1,25 +1,37 @@
-// Copies into a packaged build what it needs beside its bundles, and leaves out what only building or reading needs.
+// Copies into a packaged build what it needs besides its bundles, without the files that only building or reading needs.
 import { existsSync, readFileSync } from 'node:fs';
-import { copyFile, cp, mkdir, readdir, rename } from 'node:fs/promises';
+import { copyFile, cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { EXTERNAL_PACKAGES, root } from '../bundles.mjs';
+import { EXTERNAL_PACKAGES, LICENCE_LIST, root } from '../bundles.mjs';
 
 const platformKey = `${process.platform}-${process.arch}`;
 
-/** That of the Node.js that runs this, which is the one that the packaged build gets, too. */
-const npm = path.resolve(process.execPath, '../../lib/node_modules/npm');
+/** The packaged build contains the Node.js that runs this script, and the npm and the licence that came with it. */
+const nodeDir = path.resolve(process.execPath, '../..');
+const npm = path.join(nodeDir, 'lib/node_modules/npm');
+/** In the archives of nodejs.org, and in Debian packages. */
+const nodeLicence = ['LICENSE', 'share/doc/nodejs/copyright'].map((name) => path.join(nodeDir, name)).find(existsSync);
 
-/** A package's folder, found from another's as Node.js finds it. */
+/** The publisher may add programs, extensions and skills here. The packaged build looks for them in its resources. */
+const ADDED_RESOURCES = [
+  'packages/extensions',
+  'packages/mcp-servers',
+  'resources/agent-desktop',
+  'resources/connector-skills',
+  'resources/tavrin-skills',
+].filter((name) => existsSync(path.join(root, name)));
+
+/** Finds a package's folder as Node.js does for an import in the folder `from`. */
 function findPackage(name, from) {
   const found = path.join(from, 'node_modules', name);
   if (existsSync(found)) return found;
   return from === root ? undefined : findPackage(name, path.dirname(from));
 }
 
-/** The folders of the packages, and of all that they require. */
+/** The folders of the packages and of all their dependencies. */
 function withDependencies(names, from = root, folders = new Set()) {
   for (const folder of names.map((name) => findPackage(name, from))) {
-    // Those for other systems are not installed.
+    // Packages for other systems aren't installed.
     if (!folder || folders.has(folder)) continue;
     folders.add(folder);
     const { dependencies, optionalDependencies } = JSON.parse(readFileSync(path.join(folder, 'package.json'), 'utf8'));
@@ -28,7 +40,7 @@ function withDependencies(names, from = root, folders = new Set()) {
   return folders;
 }
 
-/** Programs, data and licences; of compiled programs those that this Node.js can load. */
+/** Keeps scripts, data, licences, and the native modules that this Node.js can load. */
 function isNeeded(file) {
   if (/\/(?:node_modules|obj\.target|tests?)\//.test(file)) return false;
   if (!file.endsWith('.node')) return /\.(?:[cm]?js|json)$|(?:^|\/)licen[cs]e[^/]*$/i.test(file);
@@ -47,30 +59,56 @@ async function copyPackages(target) {
   }
 }
 
-/** The package manager's packages go by another name until it is installed for the user. */
+/** The application expects npm's dependencies in `npm_deps`, and renames the folder when it copies npm for the user. */
 async function copyNpm(target) {
   const unneeded = ['docs', 'man', 'node_modules/.bin'].map((name) => path.join(npm, name));
   await cp(npm, target, { recursive: true, filter: (file) => !unneeded.includes(file) });
   await rename(path.join(target, 'node_modules'), path.join(target, 'npm_deps'));
 }
 
-/** What the machine lacks for a packaged build, as a sentence. */
+/** Returns a sentence about a file that the build needs and this machine doesn't have. */
 export function missingFiles() {
   const missing = EXTERNAL_PACKAGES.find((name) => !findPackage(name, root));
   if (missing) return `The package ${missing} is not installed. Run "npm ci" first.`;
-  return existsSync(npm) ? undefined : `This Node.js comes without npm: ${npm} is missing.`;
+  if (!existsSync(npm)) return `This Node.js comes without npm: ${npm} is missing.`;
+  return nodeLicence ? undefined : `This Node.js comes without its licence: ${nodeDir}/LICENSE is missing.`;
 }
 
 export async function copyFiles(target, harness) {
   const resources = path.join(target, 'resources');
   const node = path.join(resources, 'node-bin', platformKey, 'node');
+  // Links must stay as they are. Otherwise they would point to folders of this machine.
+  const copyFolder = (from, to) => cp(from, path.join(resources, to), { recursive: true, verbatimSymlinks: true });
   await mkdir(path.dirname(node), { recursive: true });
   await Promise.all([
     copyPackages(target),
     copyNpm(path.join(resources, 'npm-bin')),
     copyFile(process.execPath, node),
     copyFile(path.join(root, 'resources/icon.png'), path.join(resources, 'icon.png')),
-    // Links stay as they are, or they would lead to this machine's folders.
-    cp(harness, path.join(resources, 'vexel-harness', platformKey), { recursive: true, verbatimSymlinks: true }),
+    copyFolder(harness, `vexel-harness/${platformKey}`),
+    ...ADDED_RESOURCES.map((name) => copyFolder(path.join(root, name), path.basename(name))),
   ]);
+}
+
+/** Collects the licences and notices of everything that the finished bundles contain, and of Node.js, in one file. */
+export async function writeNotices(target) {
+  /** The names of those who have the same text. */
+  const owners = new Map([[await readFile(nodeLicence, 'utf8'), new Set(['Node.js'])]]);
+  const add = (text, name) => owners.set(text.trim(), (owners.get(text.trim()) ?? new Set()).add(name));
+  // Fonts and styles are missing from Vite's lists, but come from direct dependencies.
+  const names = new Set(Object.keys(JSON.parse(readFileSync(path.join(root, 'package.json'), 'utf8')).dependencies));
+  for (const bundle of await readdir(path.join(target, 'dist'))) {
+    const list = path.join(target, 'dist', bundle, LICENCE_LIST);
+    for (const { name, text } of JSON.parse(await readFile(list, 'utf8'))) {
+      names.add(name);
+      add(text, name);
+    }
+    await rm(list);
+  }
+  // Some packages contain others, and list them in a file of their own.
+  for (const folder of [...names].map((name) => findPackage(name, root)).filter(Boolean))
+    for (const file of (await readdir(folder)).filter((name) => /^(?:licen[cs]e|notice|third.?party)/i.test(name)))
+      add(await readFile(path.join(folder, file), 'utf8'), path.relative(path.join(root, 'node_modules'), folder));
+  const sections = [...owners].map(([text, names]) => `${[...names].join(', ')}\n\n${text}\n`);
+  await writeFile(path.join(target, 'licences.txt'), sections.join(`\n${'-'.repeat(80)}\n\n`));
 }

@@ -1,4 +1,4 @@
-// Tests the application as users install it: packaged, unpacked into a folder, and started without the source code.
+// The application as users install it: packaged, unpacked into a folder, and started without the checkout.
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
@@ -10,7 +10,7 @@ import { leftovers } from './application';
 import { useLaunch } from './useLaunch';
 import { button, replyTo, send } from './conversation';
 
-/** While other tests run on a machine with two cores, packaging and updating take longer than the usual minute. */
+/** On two busy cores, packaging and updating take longer than the time limit of other tests. */
 const PATIENCE_MS = 240_000;
 
 const dir = useTempDir();
@@ -20,7 +20,7 @@ let installation: Awaited<ReturnType<typeof installOlderVersion>>;
 
 beforeAll(async () => {
   feed = await startFeed(path.join(shared(), 'feed'), shared());
-  // Offer no update until a test needs it.
+  // The first tests run without an update.
   feed.setScript({ '*': { status: 404 } });
   installation = await installOlderVersion(shared(), feed.url);
 }, PATIENCE_MS);
@@ -36,7 +36,7 @@ test('chats with the agent from the package, and opens links to the application'
   const app = await start(link);
   await send(app.page, 'Hello');
   await replyTo(app.page, 'Hello').waitFor();
-  // This path must remain valid after an update.
+  // The path must stay valid after an update.
   const resources = path.join(installation.folder, 'current/resources');
   const config = await app.page.evaluate(() => globalThis.vexel.getConfig());
   expect(config).toMatchObject({
@@ -51,7 +51,7 @@ test('chats with the agent from the package, and opens links to the application'
   await expect.poll(app.output).toContain('no pending sign-in matches its state');
 });
 
-test('contains everything that its packages need', () => {
+test('contains what its packages need, and the licences of what it consists of', () => {
   const packages = ['@lydell/node-pty', '@parcel/watcher', '@sentry/node-cpu-profiler', 'koffi', 'ssh2'];
   const load = `for (const name of ${JSON.stringify(packages)}) require(name)`;
   const current = path.join(installation.folder, 'current');
@@ -62,11 +62,16 @@ test('contains everything that its packages need', () => {
   const version = execFileSync(node, [path.join(npm, 'bin/npm-cli.js'), '--version'], { env: {}, encoding: 'utf8' });
   renameSync(path.join(npm, 'node_modules'), path.join(npm, 'npm_deps'));
   expect(version).toMatch(/^\d+\./);
+
+  const licences = readFileSync(path.join(current, 'licences.txt'), 'utf8');
+  // The runtime, bundled code, code inside a bundled package, a font, and a package that stays outside the bundles.
+  for (const text of ['Node.js contributors', 'Meta Platforms', 'd3-sankey', 'Geist Project Authors', 'Martignène'])
+    expect(licences).toContain(text);
 });
 
-test('reports a broken installation if its agent is missing, and starts from a folder with any name', async () => {
+test('reports a missing agent, and starts from a folder with any name', async () => {
   const folder = path.join(dir(), `It's "50 %" $HOME`);
-  // Some disks don't support links, so this copy has folders in their place.
+  // Some disks don't support links. On those, the copy contains folders instead.
   execFileSync('cp', ['-rL', installation.folder, folder]);
   rmSync(path.join(folder, 'current/resources/vexel-harness'), { recursive: true });
   const app = await start(path.join(folder, 'vexel-tavrin'));
@@ -75,7 +80,7 @@ test('reports a broken installation if its agent is missing, and starts from a f
   mkdirSync(app.home, { recursive: true });
   execFileSync(path.join(folder, 'install.sh'), { env: { PATH: process.env.PATH, HOME: app.home } });
   const entry = readFileSync(path.join(app.home, '.local/share/applications/vexel-tavrin.desktop'), 'utf8');
-  // The launcher's path as it appears in the entry: quoted, and with doubled backslashes.
+  // In the entry the launcher's path is quoted, with doubled backslashes.
   const inEntry = folder.replace('%', '%%').replace(/["$]/g, String.raw`\\$&`);
   expect(entry).toContain(`\nExec="${inEntry}/vexel-tavrin" %u\n`);
 });
@@ -97,7 +102,7 @@ test('downloads the next version in the background, and starts it on request', {
 
   const attach = () => app.attach().catch(() => undefined);
   await expect.poll(async () => (app.page = (await attach()) ?? app.page).isClosed()).toBe(false);
-  // Check this first, because the notice disappears by itself.
+  // This notice disappears by itself, so look for it first.
   await app.page.getByText(`Vexel Tavrin has been updated to v${NEWER_VERSION}`).waitFor();
   await replyTo(app.page, 'Hello').waitFor();
   const version = await app.page.evaluate(() => globalThis.vexel.getAppVersion());
