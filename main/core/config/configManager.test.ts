@@ -23,6 +23,7 @@ beforeEach(() => {
   target = { ok: true, command: harness, source: 'detected' };
 });
 afterEach(async () => {
+  vi.unstubAllEnvs();
   managers.forEach((manager) => manager.dispose());
   // Lets running writes finish before the folder is removed.
   await Promise.allSettled(managers.map((manager) => manager.updateConfig({})));
@@ -111,6 +112,21 @@ describe('loading', () => {
     manager.loadConfig();
     manager.loadConfig();
     expect(takeEvents().map((event) => event.type)).toEqual(['notify', 'configStatus', 'configStatus']);
+  });
+
+  it('reports a VEXEL_CLI_PATH in whose place another program was found', () => {
+    write({ configVersion: 6, preferences: { analytics } });
+    const notices = (named: string) => {
+      vi.stubEnv('VEXEL_CLI_PATH', named);
+      start().loadConfig();
+      return take().flatMap((event) => (event.type === 'notify' ? event.message : []));
+    };
+    expect(notices('/lost/vexel')).toEqual([
+      `VEXEL_CLI_PATH: there is no program at /lost/vexel, so ${harness} is used instead.`,
+    ]);
+    expect([...notices(harness), ...notices('vexel')]).toEqual([]);
+    target = { ok: true, command: harness, source: 'bundled' };
+    expect(notices('/lost/vexel')).toEqual([]);
   });
 });
 

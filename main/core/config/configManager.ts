@@ -15,7 +15,7 @@ import { makePrivateDir, makePrivateDirSync, PRIVATE_FILE_MODE } from '../privat
 import { migrateConfigSync } from './configMigrations';
 import { ConfigWatch } from './configWatch';
 import { reserveBackupPath } from './harnessConfigRepair';
-import type { HarnessLaunchTarget, HarnessSearch } from './harnessSearch';
+import { configuredProgram, type HarnessLaunchTarget, type HarnessSearch } from './harnessSearch';
 import { keepUnusable, parseConfig } from './parseConfig';
 
 const log = createLogger('config');
@@ -113,9 +113,16 @@ export class ConfigManager {
   private resolveHarness(config: DesktopConfig): void {
     const { isPackaged, resourcesPath } = this.host.runtime;
     const { platform, arch } = process;
-    const wanted = process.env.VEXEL_CLI_PATH || config.vexel.executablePath || defaultConfig.vexel.executablePath;
+    const { VEXEL_CLI_PATH: named = '' } = process.env;
+    const wanted = named || config.vexel.executablePath || defaultConfig.vexel.executablePath;
     const target = this.resolveLaunchTarget({ isPackaged, resourcesPath, platform, arch }, wanted);
     if (target.ok) config.vexel.executablePath = target.command;
+    // The search goes on after a path that leads nowhere, but must not start another agent unnoticed.
+    const program = configuredProgram(named);
+    if (program && target.ok && target.source === 'detected' && target.command !== program)
+      this.host.notify.error(
+        `VEXEL_CLI_PATH: there is no program at ${program}, so ${target.command} is used instead.`,
+      );
     this.reportHarness(target, wanted);
   }
 

@@ -15,7 +15,7 @@ import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import semver from 'semver';
-import type { HarnessLaunchDeps, HarnessLaunchTarget } from '@/main/core/config/harnessSearch';
+import { configuredProgram, type HarnessLaunchDeps, type HarnessLaunchTarget } from '@/main/core/config/harnessSearch';
 import { getLoginPath } from '@/main/core/pathCapture';
 import { endWithApplication } from '@/main/core/processGroup';
 
@@ -67,11 +67,8 @@ export function resolveHarnessLaunchTarget(deps: HarnessLaunchDeps, configuredPa
 
 /** Searches the preferred path, the usual folders, the login shell's PATH and the application's own, in this order. */
 export function resolveVexelExecutable(preferredPath?: string): string | undefined {
-  if (preferredPath) {
-    // Use a function, because some characters of a home directory would have a special meaning in a replacement string.
-    const expanded = preferredPath.replace('$HOME', () => homedir());
-    if ((path.isAbsolute(expanded) || expanded.includes(path.sep)) && isRunnable(expanded)) return expanded;
-  }
+  const preferred = preferredPath && configuredProgram(preferredPath);
+  if (preferred && isRunnable(preferred)) return preferred;
   for (const name of BIN_NAMES) {
     const found = probeCommonDirs(name);
     if (found) return found;
