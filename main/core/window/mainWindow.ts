@@ -61,12 +61,11 @@ export interface MainWindowDeps {
   shell: Shell;
   emit: Emit;
   stateStore: WindowStateStore;
-  attachContextMenu(window: AppWindow, shell: Shell, emit: Emit): void;
 }
 
-export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): AppWindow {
-  const { shell, emit } = deps;
-  const state = new WindowStateController(deps.stateStore, shell.displays);
+/** With `deferLoad`, the caller loads the page later with `loadMainWindow`. */
+export function createWindow({ shell, emit, stateStore }: MainWindowDeps, { deferLoad = false } = {}): AppWindow {
+  const state = new WindowStateController(stateStore, shell.displays);
   const stored = state.getValidState();
   const window = shell.windows.create({
     width: stored?.width ?? DEFAULT_WIDTH,
@@ -77,7 +76,6 @@ export function createWindow(deps: MainWindowDeps, { deferLoad = false } = {}): 
     backgroundColor: WINDOW_BACKGROUND[windowTheme(shell)],
   });
   state.attach(window);
-  deps.attachContextMenu(window, shell, emit);
   window.once('ready-to-show', () => window.show());
   keepOnOwnPages(window, shell);
   if (!deferLoad) loadMainWindow(window);
