@@ -1,6 +1,10 @@
 // Starts the application with test doubles in place of the agent, the web API, remote workspaces and MCP servers. Its
 // data and home folder are in .demo/, so that you can try everything without changing your own files. With "--live" the
 // page reloads as you edit. With "--packaged" an installed version runs, and is offered an update.
+//
+// In package.json, the scripts that start the application use `exec`, so that signals to npm reach this process. On
+// Windows, cmd.exe has no `exec` and runs the other half of the command. Arguments after `--` go only to the last command
+// of a script, which is why that of the demo ends with the `exec` half.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';

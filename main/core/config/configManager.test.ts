@@ -119,7 +119,7 @@ describe('loading', () => {
     const notices = (named: string) => {
       vi.stubEnv('VEXEL_CLI_PATH', named);
       start().loadConfig();
-      return take().flatMap((event) => (event.type === 'notify' ? event.message : []));
+      return takeEvents().flatMap((event) => (event.type === 'notify' ? event.message : []));
     };
     expect(notices('/lost/vexel')).toEqual([
       `VEXEL_CLI_PATH: there is no program at /lost/vexel, so ${harness} is used instead.`,

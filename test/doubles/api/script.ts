@@ -1,4 +1,4 @@
-// The settings of the web API's double, which come from the environment. The README describes each field.
+// The settings of the web API's double, which come from the environment.
 import { readScriptFile } from '../frame';
 
 export interface RouteScript {

@@ -1,4 +1,4 @@
-// The settings of the update feed's double. The README describes each field.
+// The settings of the update feed's double.
 import { readScriptFile } from '../frame';
 
 export interface FileScript {

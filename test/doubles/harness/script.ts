@@ -1,4 +1,4 @@
-// The settings of the scripted agent, which come from the environment. The README describes each field.
+// The settings of the scripted agent, which come from the environment.
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { agentDir } from './log';

@@ -1,4 +1,4 @@
-// The settings of the double for crash reports and analytics, and what it records. The README has the details.
+// The settings of the double for crash reports and analytics, and what it records.
 
 /** How every request is answered. */
 export interface IngestScript {

@@ -1,4 +1,4 @@
-// The settings of the workspaces, which come from a file. The README describes each field.
+// The settings of the workspaces, which come from a file.
 import { watchFile } from 'node:fs';
 import { readScriptFile } from '../frame';
 
