@@ -1,5 +1,5 @@
-// Every row of a conversation, in blocks that begin with a prompt. A block is drawn again when its own rows change, and
-// what is out of sight costs the browser nothing, yet stays in the page.
+// Draws every row of a conversation, in blocks that each begin with a prompt. A block is only drawn again when its own
+// rows change. Blocks that are out of sight stay in the document, but the browser doesn't lay them out.
 import { memo, useLayoutEffect, useMemo, useState, type ReactNode } from 'react';
 import { PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
 import type { ModelInfo } from '@/shared/types/capabilities';
@@ -29,7 +29,7 @@ import { MessageRow } from './rows/MessageRow';
 import { RowBoundary } from './rows/RowBoundary';
 import { NativeSubagentRow, RecordedSubagentRow } from './subagents/SubagentRow';
 
-/** Which rows were there at the last painted render. */
+/** Remembers which rows were there at the last painted render. */
 class KnownRows {
   #rows: WeakSet<TimelineItem> | undefined;
 
@@ -38,7 +38,7 @@ class KnownRows {
     for (const item of timeline) this.#rows.add(item);
   }
 
-  /** False for everything that the first render brought. */
+  /** False for every row of the first render. */
   isNew(item: TimelineItem): boolean {
     return this.#rows !== undefined && !this.#rows.has(item);
   }
@@ -46,19 +46,22 @@ class KnownRows {
 
 const NO_ROWS: readonly TimelineItem[] = [];
 
-/** Models of the session by which rows name what answered. */
+/** The session's models, from which rows take the name of the model that answered. */
 function useModels(sessionId: string | undefined): readonly ModelInfo[] {
   const { codeModels, chatModels } = useSessionConfigStore((state) => selectEffectiveModels(state, sessionId));
   return useMemo(() => [...codeModels, ...chatModels], [codeModels, chatModels]);
 }
 
 /**
- * Turns stand further apart than the rows of one. Not by `* + *`: with such a rule, an element that is put in anywhere
- * on the page restyles all that follows it.
+ * The gap between turns is larger than the one between the rows of a turn. It isn't set with `* + *`, because with such
+ * a rule every element inserted anywhere on the page restyles all elements after it.
  */
 export const TURN_GAP = '*:not-first:mt-8';
 const ROW_GAP = '*:not-first:mt-5';
-/** What can be done with a reply shows in the gap below it, and takes room of its own only where it always shows. */
+/**
+ * A reply's actions appear in the gap below it. They take up extra space only on touch screens, where they are always
+ * visible.
+ */
 const ACTIONS_IN_GAP = '-mb-5 [@media(hover:none)]:-mb-2';
 
 interface AgentTimelineProps {
@@ -71,7 +74,7 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
   const streamingId = useActiveSession((session) =>
     session?.streamPhase === 'idle' ? undefined : session?.streamingMessageId,
   );
-  /** The first row of the turn that runs. */
+  /** Index of the running turn's first row. */
   const liveFrom = useActiveSession((session) =>
     session && isTurnLive(session) ? (session.turnStartIndex ?? currentTurnStartIndex(session)) : undefined,
   );
@@ -82,7 +85,7 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
   const [growing] = useState(() => new GrowingBlocks());
   const blocks = useMemo(() => growing.of(timeline), [growing, timeline]);
   const [firstRow] = useState(timeline[0]);
-  /** A turn stays the same block when its beginning comes later than its end. */
+  /** Keeps a turn's key the same when its beginning is loaded after its end. */
   const keyOfBlock = ({ items }: TimelineBlock): string =>
     itemKey(firstRow && items.includes(firstRow) ? firstRow : items[0]!);
   const [known] = useState(() => new KnownRows());
@@ -107,7 +110,7 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
         pinUserMessages={pinUserMessages}
         isLast={isLast}
         wakeAt={wakesHere ? wakeStartIndex - start : undefined}
-        // Only the running turn's blocks get what changes with it.
+        // Only the running turn's blocks receive these values, so a change doesn't redraw the others.
         liveFrom={isLive ? liveFrom - start : undefined}
         next={isLive ? timeline[end] : undefined}
         streamingId={isLive ? streamingId : undefined}
@@ -123,23 +126,23 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
   );
 });
 
-/** Not too high for replies of a word or two, so that enough of them are drawn at once to fill the window. */
+/** Low for very short replies, so that the first render draws enough of them to fill the window. */
 const guessHeight = ({ kind }: TimelineItem, length = Infinity): number =>
   kind === 'assistant-message' ? (length < 30 ? 48 : 240) : kind === 'user-message' ? 80 : 16;
 
 interface BlockProps {
   block: TimelineBlock;
-  /** Messages show as plain text, and nothing else does. */
+  /** Draws messages as plain text and leaves out everything else. */
   isPlain: boolean;
   toolCalls: RowMap<ToolCallState>;
   models: readonly ModelInfo[];
   known: KnownRows;
   pinUserMessages: boolean;
   isLast: boolean;
-  /** Indices in the block. */
+  /** Both indices are relative to the block. */
   wakeAt: number | undefined;
   liveFrom: number | undefined;
-  /** The row that follows the block. */
+  /** The row after the block. */
   next: TimelineItem | undefined;
   streamingId: string | undefined;
   /** The reply that the user may rate. */
@@ -173,7 +176,7 @@ const Block = memo(function Block(props: BlockProps) {
       className={ROW_GAP}
     >
       {parts.slice(0, bodyStart).map((part) => (
-        // A pinned prompt travels along the whole block.
+        // The prompt is outside `Pages`, so that it can stay pinned along the whole block.
         <div key={keyOfPart(part)} className={cn(pinUserMessages && part.type === 'row' && 'sticky top-0 z-1')}>
           <RowBoundary>{drawPart(part, props)}</RowBoundary>
         </div>
@@ -247,7 +250,7 @@ function drawRow(item: TimelineItem, props: BlockProps): ReactNode {
         />
       );
     case 'tool':
-      // A call that runs a subagent: it stands alone.
+      // Other tool calls are part of a run; only one that starts a subagent has its own row.
       return isPlain ? null : <NativeSubagentRow toolCallId={item.id} toolCall={props.toolCalls.get(item.id)} />;
     case 'subagent':
       return isPlain ? null : <RecordedSubagentRow id={item.id} />;

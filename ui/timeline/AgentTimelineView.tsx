@@ -1,4 +1,4 @@
-// The conversation of the active session: its messages, and below them what waits for the user and the composer.
+// The conversation of the active session: its messages and, below them, open requests and the composer.
 import type { ReactNode } from 'react';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
@@ -17,9 +17,9 @@ import { TurnErrorPopup } from './TurnErrorPopup';
 
 export interface AgentTimelineViewProps {
   composerPlaceholder?: string;
-  /** A prompt stays at the top of the view while its part of the conversation is on screen. */
+  /** Keeps a prompt at the top of the view while its part of the conversation is visible. */
   pinUserMessages?: boolean;
-  /** Stands below the messages, in place of the line that says what the agent is doing. */
+  /** Shown below the messages, instead of the line that says what the agent is doing. */
   notice?: ReactNode;
 }
 
@@ -45,7 +45,8 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages, notice
         renderOverlay={({ scroller, jumpTo }) => <TimelineRail scroller={scroller} jumpTo={jumpTo} />}
         footer={
           <div className="flex min-h-0 flex-col pb-5 [anchor-name:--conversation-footer]">
-            {/* In a low window these scroll, so that the composer stays. Their shadows need the room at the sides. */}
+            {/* In a low window these scroll, so that the composer stays visible. Their shadows need the room at the
+                sides. */}
             <div
               {...USER_CONTENT}
               className="-mx-4 flex min-h-0 shrink-1000 flex-col overflow-y-auto px-4 [scrollbar-width:none] *:mb-2 *:shrink-0"

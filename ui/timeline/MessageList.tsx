@@ -1,4 +1,4 @@
-// The rows of the session on screen, or what stands in for them while there are none.
+// The rows of the session on screen, or a notice while there are none.
 import { memo, useRef, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
@@ -8,7 +8,7 @@ import { AgentTimeline, TURN_GAP } from './AgentTimeline';
 import { useTimelineCopyNormalization } from './useTimelineCopyNormalization';
 
 export interface MessageListProps {
-  /** A prompt stays at the top of the view while its part of the conversation is on screen. */
+  /** Keeps a prompt at the top of the view while its part of the conversation is visible. */
   pinUserMessages?: boolean;
 }
 
@@ -50,7 +50,7 @@ export const MessageList = memo(function MessageList({ pinUserMessages }: Messag
   );
 });
 
-/** Fades in with the conversation that it shows, unless the prompt was just sent: the words would vanish for a moment. */
+/** Fades the conversation in, except right after a prompt was sent, because its text would disappear for a moment. */
 function Column({ children }: { children: ReactNode }) {
   const awaitsResponse = useActiveSession((session) => session?.awaitingResponse);
   const [fadesIn] = useState(!awaitsResponse);

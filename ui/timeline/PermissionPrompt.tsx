@@ -21,7 +21,7 @@ import { REQUEST_CARD_CLASS, RequestContent } from './controls/RequestCard';
 import { fadedEdges, useScrollShadow } from './layout/useScrollShadow';
 import { previewLine } from './rail/promptTitles';
 
-/** Whoever wants more than this reads it in the card. */
+/** Screen readers announce only this much of a request; the card shows all of it. */
 const SPOKEN_CHARS = 1000;
 
 export interface PermissionPromptProps {
@@ -36,7 +36,7 @@ export const PermissionPrompt = memo(function PermissionPrompt(props: Permission
   const pending = useSessionStore((state) => state.sessions[sessionId ?? '']?.pendingApproval);
   const approval = props.approval ?? pending;
   if (!approval || !sessionId) return null;
-  // Each request is a card of its own, so that it opens expanded.
+  // The key gives each request a card of its own, so that the next one opens expanded.
   return <PermissionCard key={approvalKey(approval)} sessionId={sessionId} approval={approval} />;
 });
 
@@ -47,14 +47,14 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
   const subject = describeSubject(args, diffs);
 
   const answer = (kind: PermissionOptionKind, event: MouseEvent) => {
-    // The second half of a double click falls on the request that has just taken the place of the answered one.
+    // The second half of a double click lands on the next request, which has just replaced the answered one.
     if (event.detail > 1) return;
     const reply =
       approvalId === undefined
         ? ipc.approveToolCall(toolCallId, kind)
         : ipc.approveToolCall(toolCallId, kind, approvalId);
     reply.catch((error: unknown) => {
-      // The agent still waits, so the question comes back.
+      // The agent is still waiting, so show the request again.
       showToast('error', errorMessage(error));
       if (subagentSessionId) useSubagentStore.getState().requestApproval(approval);
       else store.getState().applyEvent(approval);
@@ -97,7 +97,7 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
   );
 }
 
-/** What a screen reader says of the things that the card shows. */
+/** What screen readers announce about the request. */
 function describeSubject(args: Record<string, unknown>, diffs: readonly ToolDiff[] | undefined): string {
   const texts = Object.entries(args).map(([name, value], _index, { length }) => {
     const text = typeof value === 'string' ? value : JSON.stringify(value);
@@ -131,7 +131,7 @@ function Arguments({ args }: { args: Record<string, unknown> }) {
   );
 }
 
-/** The files scroll together, so that the answers stay in sight however many there are. */
+/** All files share one scroller, so that the buttons stay visible however many files there are. */
 function Changes({ diffs }: { diffs: readonly ToolDiff[] }) {
   const { ref, state } = useScrollShadow();
   return (

@@ -1,4 +1,4 @@
-// What a new session says below its first prompt until its agent is there.
+// What a new session shows below its first prompt until its agent has started.
 import type { SessionMeta } from '@/shared/types/session';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
@@ -19,8 +19,8 @@ const hasAgentContent = ({ messages }: SessionViewState): boolean =>
   [...messages.entries()].some(([, { role }]) => role !== 'user');
 
 /**
- * Only while something is on its way: what failed, or waits for the user, has to be seen. A workspace is prepared to the
- * end, and says so, also when the user has stopped the prompt.
+ * Shows the placeholder only while something is under way, because errors and requests must stay visible. A workspace
+ * continues to be prepared, and the placeholder says so, even if the user has stopped the prompt.
  */
 const shouldShowStartingConversation = (session: SessionViewState): boolean =>
   (session.awaitingResponse || (session.startupProgress !== undefined && isTurnLive(session))) &&

@@ -1,4 +1,4 @@
-// The agent's task list for one session: a header that names the current task, and the whole list on demand.
+// The agent's task list for one session: a header with the current task, and the whole list on demand.
 import { Check, Circle, ListChecks } from 'lucide-react';
 import { memo, useEffect, useState } from 'react';
 import type { TodoStatus } from '@/shared/tools/toolNames';
@@ -11,17 +11,17 @@ import { FoldChevron } from './controls/FoldChevron';
 import { fadedEdges, useScrollShadow } from './layout/useScrollShadow';
 
 export interface TodosPanelProps {
-  /** By default the session on screen. */
+  /** Defaults to the session on screen. */
   sessionId?: string;
-  /** Folds the list instead of the session's own setting. */
+  /** Overrides the session's own setting. */
   collapsed?: boolean;
-  /** Gets the new state at a click; the session's own setting then stays. */
+  /** Receives the new state on a click, instead of the session's own setting. */
   onCollapsedChange?: (collapsed: boolean) => void;
 }
 
 type Todos = readonly TodoItem[];
 
-/** What the agent works on, or else what comes next. */
+/** The task in progress, or else the next one. */
 export const currentTodo = (todos: Todos): TodoItem | undefined =>
   todos.find(({ status }) => status === 'in_progress') ??
   todos.find(({ status }) => status !== 'completed') ??
@@ -30,7 +30,7 @@ export const currentTodo = (todos: Todos): TodoItem | undefined =>
 export const todoLabel = ({ status, activeForm, content }: TodoItem): string =>
   (status === 'in_progress' && activeForm) || content;
 
-/** Items without an id are known by their place and text. */
+/** Items without an id are identified by their position and text. */
 const rowKey = ({ id, content }: TodoItem, index: number): string =>
   id === undefined ? `${index}-${content}` : `id-${id}`;
 
@@ -38,7 +38,7 @@ const COMPLETE_LINGER_MS = 2000;
 const FADE_OUT_MS = 300;
 const FADE_UNMOUNT_GRACE_MS = 100;
 
-/** A list that gets done stays for a moment, fades and goes. One that was done from the start never shows. */
+/** Fades the list out shortly after its last task is done. A list that was complete from the start is never shown. */
 function useAllCompleteFade(isDone: boolean): 'shown' | 'fading' | 'gone' {
   const [sawWork, setSawWork] = useState(!isDone);
   const [phase, setPhase] = useState<'shown' | 'fading' | 'gone'>('shown');
@@ -57,7 +57,7 @@ function useAllCompleteFade(isDone: boolean): 'shown' | 'fading' | 'gone' {
   return sawWork ? phase : 'gone';
 }
 
-/** True from the moment in which a task seen unfinished gets done; a task that is finished again stays still. */
+/** True after a task is completed for the first time, which animates its check mark. Completing it again doesn't. */
 function useCompletionPop(status: TodoStatus): boolean {
   const [seen, setSeen] = useState({ status, completions: 0 });
   if (seen.status !== status) setSeen({ status, completions: seen.completions + (status === 'completed' ? 1 : 0) });

@@ -24,7 +24,9 @@ const KINDS = {
   z: 'compaction',
 } as const;
 
-/** "u1 t1 c1": the letter gives the kind; an "s" is a tool call that runs a subagent. "p" is a steer that still waits. */
+/**
+ * Parses rows such as "u1 t1 c1". The letter is the kind: "s" is a tool call that runs a subagent, "p" a pending steer.
+ */
 const rows = (text: string): TimelineItem[] =>
   text
     .split(' ')
@@ -71,7 +73,7 @@ it.each([
   expect(runs.map((run) => (run.type === 'run' ? `run ${ids(run.items)}` : `item ${run.item.id}`))).toEqual(segments);
 });
 
-it('draws a block in parts: artifacts together, and a run apart where the agent woke', () => {
+it('splits a block into parts: joins artifacts, and splits a run where the agent resumed', () => {
   const [block] = groupIntoBlocks(rows('u1 t1 c1 c2 f1 f2 t2 f3'));
   const parts = partsOfBlock(block!, toolCalls, 3).map((part) => {
     if (part.type === 'wake') return 'wake';
@@ -90,7 +92,7 @@ it('draws a block in parts: artifacts together, and a run apart where the agent 
   ]);
 });
 
-it('keeps the object of every block that stayed the same', () => {
+it('reuses the object of every unchanged block', () => {
   const growing = new GrowingBlocks();
   const timeline = rows('u1 a1 u2 a2 u3');
   const before = growing.of(timeline);
@@ -101,13 +103,13 @@ it('keeps the object of every block that stayed the same', () => {
 it.each([
   ['the turn is over', undefined, false, true],
   ['nothing follows yet', undefined, true, false],
-  ['the agent speaks', 'a1', true, true],
-  ['the user has spoken', 'u1', true, true],
-  ['a steer still waits', 'p1', true, false],
+  ['the agent replies', 'a1', true, true],
+  ['the user has sent a prompt', 'u1', true, true],
+  ['a steer is pending', 'p1', true, false],
   ['a subagent starts', 's1', true, true],
-  ['the context gets shorter', 'z1', true, true],
-  ['a file was made', 'f1', true, false],
-])('a run has ended or not when %s', (_case, next, turnLive, sealed) => {
+  ['the context is compacted', 'z1', true, true],
+  ['a file was created', 'f1', true, false],
+])('knows whether a run has ended when %s', (_case, next, turnLive, sealed) => {
   expect(isWorkRunSealed(next ? rows(next)[0] : undefined, turnLive, toolCalls)).toBe(sealed);
 });
 
@@ -119,35 +121,35 @@ describe('the running turn', () => {
     ...extra,
   });
 
-  it('begins at the last prompt before the reply that streams', () => {
+  it('begins at the last prompt before the streaming reply', () => {
     expect(currentTurnStartIndex(session('u1 a1 u2 a2 p3', { streamingMessageId: 'a2' }))).toBe(2);
     expect(currentTurnStartIndex(session('u1 a1 u2', { streamingMessageId: 'not there yet' }))).toBe(2);
     expect(currentTurnStartIndex(session('a1'))).toBe(-1);
   });
 
   it.each<[string, string, Partial<SessionViewState>, boolean]>([
-    ['a subagent works', 'u1 t1 c1 s1', { toolCalls: RowMap.of([call('s1', { status: 'running' })]) }, true],
+    ['a subagent is working', 'u1 t1 c1 s1', { toolCalls: RowMap.of([call('s1', { status: 'running' })]) }, true],
     ['the subagent is done', 'u1 t1 c1 s1', { toolCalls }, false],
     [
-      'the agent spoke in between',
+      'the agent replied in between',
       'u1 t1 c1 a1 c2',
       { toolCalls: RowMap.of([call('c2', { status: 'running' })]) },
       false,
     ],
     [
-      'what runs is in the background',
+      'the running call is in the background',
       'u1 t1 c1 z1 c2',
       { toolCalls: RowMap.of([call('c2', { status: 'running', backgrounded: true })]) },
       false,
     ],
     [
-      'the run is of an earlier turn',
+      'the run belongs to an earlier turn',
       'u1 t1 c1 u2 c2',
       { toolCalls: RowMap.of([call('c2', { status: 'running' })]) },
       false,
     ],
     [
-      'the agent woke after the run',
+      'the agent resumed after the run',
       'u1 t1 c1 c2',
       { backgroundWakeStartIndex: 3, toolCalls: RowMap.of([call('c2', { status: 'running' })]) },
       false,
@@ -158,7 +160,7 @@ describe('the running turn', () => {
       { streamPhase: 'idle', toolCalls: RowMap.of([call('s1', { status: 'running' })]) },
       false,
     ],
-  ])('works on after a run or not when %s', (_case, timeline, extra, worksOn) => {
+  ])('knows whether work continues after a run when %s', (_case, timeline, extra, worksOn) => {
     expect(resolveActiveFollowup(session(timeline, extra), rows('c1')[0]!)).toBe(worksOn);
   });
 });

@@ -1,27 +1,28 @@
-// Which rows of a conversation belong together: a block for each prompt, and in it the runs of work that fold as one.
+// Groups the rows of a conversation: into a block for each prompt and, within a block, into runs of work that collapse
+// together.
 import { isSameList } from '@/ui/foundation/isSameList';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import type { SessionViewState, TimelineItem, ToolCallState } from '@/ui/foundation/session/types';
 
 type Timeline = readonly TimelineItem[];
 
-/** Tool calls by id, as far as grouping reads them. */
+/** Tool calls by id, with the only member that grouping needs. */
 export interface ToolCallLookup {
   get(id: string): Pick<ToolCallState, 'subagentSessionId'> | undefined;
 }
 
 export interface TimelineBlock {
-  /** The prompt that opens the block; only what precedes the first prompt has none. */
+  /** The prompt that begins the block; null only for rows before the first prompt. */
   userItem: TimelineItem | null;
-  /** Every row of the block, the prompt included. */
+  /** Every row of the block, including the prompt. */
   items: Timeline;
-  /** The index of the first one in the timeline. */
+  /** Index of the block's first row in the timeline. */
   start: number;
 }
 
 export type TimelineSegment = { type: 'item'; item: TimelineItem } | { type: 'run'; items: Timeline };
 
-/** Rows of different kinds may share an id. */
+/** The key includes the kind because rows of different kinds may share an id. */
 export const itemKey = ({ kind, id }: TimelineItem): string => `${kind}-${id}`;
 
 export const isWorkItem = ({ kind }: TimelineItem): boolean => kind === 'thought' || kind === 'tool';
@@ -40,7 +41,7 @@ export function groupIntoBlocks(timeline: Timeline): TimelineBlock[] {
   return blocks;
 }
 
-/** Groups a timeline again and again; blocks that stayed the same keep their object, and what draws them rests. */
+/** Groups a timeline each time it changes. Unchanged blocks keep their object, so they aren't drawn again. */
 export class GrowingBlocks {
   #blocks: readonly TimelineBlock[] = [];
 
@@ -54,7 +55,7 @@ export class GrowingBlocks {
   }
 }
 
-/** Work rows that follow each other become one run; a single one stays alone, as does a call that runs a subagent. */
+/** Joins consecutive work rows into runs. A single row stays alone, as does a tool call that starts a subagent. */
 export function groupIntoRuns(
   items: Timeline,
   isInvocation: (item: TimelineItem) => boolean = () => false,
@@ -70,16 +71,18 @@ export function groupIntoRuns(
   return runs.map((run) => (run.length === 1 ? { type: 'item', item: run[0]! } : { type: 'run', items: run }));
 }
 
-/** What is drawn of a block, one below the other. */
+/** What is drawn for a block, from top to bottom. */
 export type BlockPart =
   | { type: 'row'; item: TimelineItem }
   /** `end` is the index in the block of the row after the run. */
   | { type: 'run'; items: Timeline; end: number }
   | { type: 'artifacts'; items: Timeline }
-  /** Here the agent went on by itself. */
+  /** The agent resumed here by itself. */
   | { type: 'wake' };
 
-/** `wakeAt` is the index in the block of the row before which the agent woke; a run that spans it becomes two. */
+/**
+ * `wakeAt` is the index in the block of the row before which the agent resumed. A run that spans it is split in two.
+ */
 export function partsOfBlock({ items }: TimelineBlock, toolCalls: ToolCallLookup, wakeAt?: number): BlockPart[] {
   const isInvocation = (item: TimelineItem) => hasNativeSubagent(toolCalls, item);
   const parts: BlockPart[] = [];
@@ -106,7 +109,7 @@ export function partsOfBlock({ items }: TimelineBlock, toolCalls: ToolCallLookup
   return parts;
 }
 
-/** Whether a run has ended, judged by the row that follows it: only then may it fold. */
+/** Whether a run has ended, judging by the row after it. Only then may it collapse. */
 export function isWorkRunSealed(next: TimelineItem | undefined, turnLive: boolean, toolCalls: ToolCallLookup): boolean {
   if (!turnLive) return true;
   switch (next?.kind) {
@@ -129,7 +132,7 @@ export function currentTurnStartIndex({ timeline, streamingMessageId }: SessionV
   return (reply < 0 ? timeline : timeline.slice(0, reply)).findLastIndex(({ kind }) => kind === 'user-message');
 }
 
-/** Whether a later tool call of the running turn still works, so that the run before it isn't over for the user. */
+/** Whether a later tool call of the running turn is still working. The run before it then still counts as active. */
 export function resolveActiveFollowup(session: SessionViewState, lastRunItem: TimelineItem): boolean {
   const { timeline, toolCalls, turnStartIndex, backgroundWakeStartIndex = -1 } = session;
   if (!isTurnLive(session)) return false;

@@ -35,7 +35,7 @@ it.each([
     undefined,
   ],
   [call('bash_control', {}, { backgroundWaitCommands: [{ command: ' ' }] }), undefined, undefined],
-])('sums up %o', (toolCall, text, path) => {
+])('summarises %o', (toolCall, text, path) => {
   const summary = toolSummary(toolCall, '/home/me/shop');
   expect([summary.text, summary.fileRef?.path]).toEqual([text, path]);
 });
@@ -51,7 +51,7 @@ it.each([
   [call('mark_todo', { status: 'blocked' }), 'Updated task list'],
   [call('mark_todo', { status: 'constructor' }), 'Mark TODO'],
   [call('mark_todo', { status: 'completed', content: 'Test' }, { status: 'error' }), 'Mark TODO'],
-])('titles %o', (toolCall, title) => {
+])('returns the title of %o', (toolCall, title) => {
   expect(toolTitle(toolCall)).toBe(title);
 });
 
@@ -63,11 +63,11 @@ it.each([
   [3_600_000, 'for 1h 0m 0s'],
   [-1, undefined],
   [undefined, undefined],
-])('says how long %s ms are', (ms, phrase) => {
+])('formats a duration of %s ms', (ms, phrase) => {
   expect(durationPhrase(ms)).toBe(phrase);
 });
 
-it('names models as the session knows them', () => {
+it('names models as the session lists them', () => {
   const models = [{ modelId: 'm/a', name: 'Alpha' }];
   const label = (requested?: string, response?: string) => resolvePromptSummaryLabel(models, requested, response);
   expect([
@@ -82,7 +82,7 @@ it('names models as the session knows them', () => {
   expect(resolveRoutingDecisionLabel(models, 'm/a', 'm/b')).toBe('Alpha was changed to b');
 });
 
-it('says what woke the agent', () => {
+it('says why the agent resumed', () => {
   const done = (command: string) => ({ command, status: 'done' }) as const;
   const failed = (command: string) => ({ command, status: 'error' }) as const;
   expect([[], [done('a')], [failed('a'), failed('b')], [done('a'), failed('b')]].map(markerLabel)).toEqual([
@@ -93,12 +93,12 @@ it('says what woke the agent', () => {
   ]);
 });
 
-it('has no time for a message without one', () => {
+it('returns no time for a message without a timestamp', () => {
   expect(messageTimestamp(undefined)).toBeNull();
   expect(messageTimestamp(0, 90_000)?.label).toBe('1m ago');
 });
 
-it('folds cards that finish together one after the other', () => {
+it('collapses cards that finish together one after another', () => {
   vi.useFakeTimers({ now: 1_000_000 });
   const delays = Array.from({ length: 6 }, nextCollapseDelay);
   vi.advanceTimersByTime(251);
@@ -106,7 +106,7 @@ it('folds cards that finish together one after the other', () => {
   vi.useRealTimers();
 });
 
-it('cuts a long text at line ends, and the same way when it has grown', () => {
+it('splits a long text at line breaks, and keeps the pieces when the text grows', () => {
   const text = 'first line\nsecond line\nthird line\nan end without a break';
   const pieces = splitAtLines(text, 20);
   expect(pieces.join('')).toBe(text);
@@ -114,6 +114,6 @@ it('cuts a long text at line ends, and the same way when it has grown', () => {
   expect(splitAtLines(`${text}, and more\nand more`, 20).slice(0, pieces.length - 1)).toEqual(pieces.slice(0, -1));
 });
 
-it('cuts an endless line between its characters', () => {
+it('splits an extremely long line between characters', () => {
   expect(splitAtLines(`a${'😀'.repeat(5)}`, 2)).toEqual(['a😀', '😀😀', '😀😀', '']);
 });

@@ -18,7 +18,7 @@ vi.mock('@/ui/components/markdown/Markdown', () => ({
     return <div>{children}</div>;
   },
 }));
-// It has its own tests.
+// The composer has its own tests.
 vi.mock('./composer/AgentTimelineComposer', () => ({ AgentTimelineComposer: () => null }));
 
 type Report = (entries: { isIntersecting: boolean; target: Element }[]) => void;
@@ -38,7 +38,7 @@ const tell: typeof test.tell = (...events) => act(() => test.tell(...events));
 const wrapper = ({ children }: { children: React.ReactNode }) => (
   <ModeSessionProvider value={{ store: test.store, scope: 'chat' }}>{children}</ModeSessionProvider>
 );
-/** In steps, so that what is drawn at one moment can set off what comes next. */
+/** Advances the clock in steps, so that a render can start the next timer. */
 function wait(ms: number): void {
   for (let left = ms; left > 0; left -= 100) act(() => vi.advanceTimersByTime(Math.min(100, left)));
 }
@@ -71,7 +71,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('lets a row that throws fail alone', () => {
+it('keeps the other rows if one throws an error', () => {
   vi.spyOn(console, 'error')
     .mockImplementationOnce(() => {})
     .mockImplementationOnce(() => {});
@@ -80,10 +80,10 @@ it('lets a row that throws fail alone', () => {
   for (const text of ['Before', 'This part could not be shown.', 'After']) screen.getByText(text);
 });
 
-it('says whether a conversation still loads or is empty', () => {
+it('says whether a conversation is still loading or is empty', () => {
   render(<StatusRegion />);
   show();
-  // It is seen from here on.
+  // The notice becomes visible only now.
   fireEvent.animationStart(screen.getByText('Loading messages…'));
   expect(lastAnnounced()).toBe('Loading messages…');
   tell(loaded([]));
@@ -100,7 +100,7 @@ it('keeps the age of a reply up to date', () => {
   screen.getByText('2m ago');
 });
 
-it('draws one message again for a streamed word, and none for a key in the composer', () => {
+it('redraws one message for a streamed word, and none for a key press in the composer', () => {
   tell(loaded([user('u1'), tool('c1'), reply('a1'), user('u2'), reply('a2')]));
   show();
   act(() => test.actions.addUserMessage(test.id, 'u3'));
@@ -109,12 +109,12 @@ it('draws one message again for a streamed word, and none for a key in the compo
   tell({ type: 'streamToken', messageId: 'a3', token: ' there' });
   act(() => test.actions.setDraft(test.id, 'typing'));
   expect(drawnTexts).toEqual(['Hello there']);
-  // What ends with the turn is about its own rows.
+  // The end of a turn only affects the rows of that turn.
   tell({ type: 'agentDone', aborted: false, stopReason: 'end_turn' });
   expect(drawnTexts.filter((text) => /u1|a1|u2|a2/.test(text))).toEqual([]);
 });
 
-it('holds every message of a long conversation, and draws in full what the user comes near or copies', () => {
+it('contains every message of a long conversation, but draws in full only what the user comes near or copies', () => {
   tell(loaded(Array.from({ length: 200 }, (_, n) => [user(`u${n}`), reply(`a${n}`, `Answer ${n}.`)]).flat()));
   const { container } = show();
   const rows = [...container.querySelectorAll('[data-message-row]')];
@@ -137,9 +137,9 @@ it('holds every message of a long conversation, and draws in full what the user 
 });
 
 it.each([
-  { what: 'in whole turns', end: ['u8', 'a8', 'u9', 'a9'] },
-  { what: 'in the middle of a turn', end: ['a7', 'b7', 'c7', 'd7'] },
-])('builds nothing anew when the beginning of a conversation comes later, $what', async ({ end }) => {
+  { what: 'split between turns', end: ['u8', 'a8', 'u9', 'a9'] },
+  { what: 'split within a turn', end: ['a7', 'b7', 'c7', 'd7'] },
+])('keeps the rows when the beginning of a conversation is loaded later, $what', async ({ end }) => {
   const item = (id: string) => (id.startsWith('u') ? user(id) : reply(id));
   const messages = Array.from({ length: 8 }, (_, n) => [user(`u${n}`), ...(n < 7 ? [reply(`a${n}`)] : [])]).flat();
   stubBridge({ readEarlierMessages: async () => ({ messages, hasMore: false }) });
@@ -157,7 +157,7 @@ it.each([
   ).toEqual([true, true, true, true]);
 });
 
-it('folds a run of work once the agent speaks, and leaves one alone that the user has opened', () => {
+it('collapses a run of work once the agent replies, but not one that the user has opened', () => {
   tell(loaded([user('u1')]), { type: 'streamStart' });
   show();
   const work = (id: string) =>
@@ -182,7 +182,7 @@ it('folds a run of work once the agent speaks, and leaves one alone that the use
   expect(screen.getAllByText('Read')).toHaveLength(3);
 });
 
-it('leaves the runs of earlier turns folded while a new turn runs', () => {
+it('keeps the runs of earlier turns collapsed while a new turn runs', () => {
   const artifact = {
     type: 'artifact',
     role: 'artifact',
@@ -196,7 +196,7 @@ it('leaves the runs of earlier turns folded while a new turn runs', () => {
   expect(screen.getByRole('button', { name: /^Worked/, expanded: false })).toBeDefined();
 });
 
-it('shows a command open while it runs, with its output, and a failed call in its details', () => {
+it('expands a command while it runs, with its output, and shows the error of a failed call in its details', () => {
   tell(loaded([user('u1')]), { type: 'streamStart' });
   show();
   tell(
@@ -232,7 +232,7 @@ const asks = (
   ...extra,
 });
 
-it('asks for each permission in its turn; a double click answers only the first', () => {
+it('asks for one permission at a time; a double click answers only the first', () => {
   const calls = stubBridge();
   tell(loaded([user('u1')]), { type: 'streamStart' });
   show();
@@ -249,7 +249,7 @@ it('asks for each permission in its turn; a double click answers only the first'
   ]);
 });
 
-it('tells a screen reader what is asked, each request in its turn, and what every answer is about', () => {
+it('tells screen readers what each request is about, and what every answer refers to', () => {
   stubBridge();
   render(<StatusRegion />);
   tell(loaded([user('u1')]), { type: 'streamStart' });
@@ -263,7 +263,7 @@ it('tells a screen reader what is asked, each request in its turn, and what ever
   expect(lastAnnounced()).toBe('Edit requests permission: src/fees.ts');
 });
 
-it('shows marks that would turn a command into a comment, in the question and in the row above it', () => {
+it('makes direction marks that could disguise a command visible, in the request and in the row above it', () => {
   tell(loaded([user('u1')]), { type: 'streamStart' });
   const { container } = show();
   const args = { command: 'touch a; \u202e# di \u2066' };
@@ -276,7 +276,7 @@ it('shows marks that would turn a command into a comment, in the question and in
   expect(container.innerHTML).not.toMatch(/\p{Bidi_Control}/u);
 });
 
-it('shows what an edit would change, and no empty arguments beside it', () => {
+it('shows what an edit would change, without its empty arguments', () => {
   const diffs = [{ path: 'src/fees.ts', oldText: 'const fee = 1;', newText: 'const fee = 2;' }];
   tell(loaded([user('u1')]), asks('c1', { name: 'edit', args: {}, diffs }));
   show();
@@ -284,7 +284,7 @@ it('shows what an edit would change, and no empty arguments beside it', () => {
   expect(screen.queryByText(/{}/)).toBeNull();
 });
 
-it('asks again when an answer did not get through', async () => {
+it('asks again if sending the answer fails', async () => {
   let isBroken = true;
   const calls = stubBridge({
     approveToolCall: () => {
@@ -303,7 +303,7 @@ it('asks again when an answer did not get through', async () => {
   expect(calls).toHaveLength(2);
 });
 
-it("answers a subagent's request for its own child, and leaves the session's alone", () => {
+it("answers a subagent's request, and leaves the session's own request open", () => {
   const calls = stubBridge();
   const request = asks('c1', { subagentSessionId: 'child', approvalId: undefined, name: 'unheard_of' });
   useSubagentStore.getState().requestApproval(request);
@@ -317,7 +317,7 @@ it("answers a subagent's request for its own child, and leaves the session's alo
   expect(test.session().pendingApproval?.toolCallId).toBe('own');
 });
 
-it('says what the agent does, and for how long', () => {
+it('says what the agent is doing, and for how long', () => {
   tell(loaded([]));
   show();
   act(() => test.actions.addUserMessage(test.id, 'go'));
@@ -351,7 +351,7 @@ it('says what the agent does, and for how long', () => {
   expect(screen.getByText('Compacting…')).toBeDefined();
 });
 
-it('lists the tasks until all are done; a list that was done from the start never shows', () => {
+it('lists the tasks until all are done, but never shows a list that was complete from the start', () => {
   const tasks = (...statuses: ('pending' | 'in_progress' | 'completed')[]) =>
     ({
       type: 'todosUpdate',
@@ -407,7 +407,7 @@ it.each([
   expect(described.detail).toMatch(detail);
 });
 
-it('shows a session of no store, as a subagent has, without touching the active one', () => {
+it("shows a session that is in no store, such as a subagent's, without changing the active one", () => {
   tell(loaded([user('u1', 'of the parent')]));
   const child = testSession();
   child.tell(loaded([user('c1', 'of the child')]));
@@ -421,7 +421,7 @@ it('shows a session of no store, as a subagent has, without touching the active 
   expect(screen.queryByText('of the parent')).toBeNull();
 });
 
-it('copies lines of a command as code, and leaves the clipboard alone while nothing is selected', () => {
+it('copies part of a command as code, and leaves the clipboard unchanged if nothing is selected', () => {
   tell(loaded([user('u1')]), { type: 'streamStart' });
   tell({ type: 'toolCall', toolCallId: 'c1', name: 'bash', args: { command: 'one\n  two' } });
   const text = show().container.querySelector('pre')!.firstChild!;
@@ -436,7 +436,7 @@ it('copies lines of a command as code, and leaves the clipboard alone while noth
   expect(setData).toHaveBeenCalledWith('text/html', '<pre>ne\n  two</pre>');
 });
 
-it("copies a conversation's structure without its looks", () => {
+it("copies a conversation's structure without its styles", () => {
   const template = document.createElement('template');
   template.innerHTML =
     '<style>p{}</style><button>Copy</button><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p>';

@@ -1,9 +1,10 @@
-// What is copied out of a conversation keeps its structure and loses the application's looks. Ctrl+A selects all of it.
+// Text copied from a conversation keeps its structure but not the application's styles. Ctrl+A selects the whole
+// conversation.
 import { useEffect, type RefObject } from 'react';
 import { CHAT_SCROLLER_ATTR, COPY_TEXT_ATTR } from '@/shared/constants/app';
 import { drawSelectedPages } from './layout/Pages';
 
-/** No part of what is said; a selection runs over it, and its plain text leaves it out by itself. */
+/** Elements that aren't part of the text. The browser leaves them out of the selection's plain text by itself. */
 const CONTROLS = 'style, button, .select-none';
 const OWN_ATTRIBUTES = ['class', 'style', 'data-testid'];
 
@@ -18,7 +19,9 @@ export function sanitizeCopiedFragment(fragment: DocumentFragment): string {
   return container.innerHTML;
 }
 
-/** A part of a code block stays code: outside a `pre`, whoever pastes it would lose its lines and indentation. */
+/**
+ * Part of a code block stays code: if it were pasted without a `pre`, it would lose its line breaks and indentation.
+ */
 function selectedContents(range: Range): DocumentFragment {
   const fragment = range.cloneContents();
   const around = range.commonAncestorContainer;

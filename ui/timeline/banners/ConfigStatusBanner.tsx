@@ -1,4 +1,4 @@
-// A strip above the conversation for as long as the agent's configuration is invalid, or not yet known.
+// A strip above the conversation while the agent's configuration is invalid or not yet known.
 import { Button } from '@/ui/foundation/kit/Button';
 import { openConfig } from '@/ui/foundation/kit/shellActions';
 import { type ConfigStatus, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';

@@ -23,7 +23,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-it('keeps a list that was pushed before the reply to its first question', async () => {
+it('keeps a list that was pushed before the reply to its first request', async () => {
   let reply: (entries: MissedRunEntry[]) => void;
   main.listMissedRuns.mockReturnValue(new Promise((resolve) => (reply = resolve)));
   render(<MissedRunsBanner />);
@@ -34,7 +34,7 @@ it('keeps a list that was pushed before the reply to its first question', async 
   expect(screen.queryByRole('status')).toBeNull();
 });
 
-it('resolves one row at a time, says when that failed, and leaves the row to the main process', async () => {
+it('resolves one row at a time, reports a failure, and lets the main process remove the row', async () => {
   let fail: (error: Error) => void;
   main.resolveMissedRun.mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
   await act(async () => void render(<MissedRunsBanner />));
@@ -50,7 +50,7 @@ it('resolves one row at a time, says when that failed, and leaves the row to the
   ]);
   expect(row('a').queryByRole('alert')).toBeNull();
   push('b');
-  // The rest of a double click, now that the next row stands under the pointer.
+  // The second half of a double click, when the next row is already under the pointer.
   await press('b', 'Run now', 2);
   expect(main.resolveMissedRun).toHaveBeenCalledTimes(2);
 });

@@ -1,4 +1,4 @@
-// Lists above a chat the scheduled runs that were missed, each to be run now or skipped.
+// Lists missed scheduled runs above a chat. The user can run each of them now or skip it.
 import { CalendarClock } from 'lucide-react';
 import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import type { MissedRunEntry } from '@/shared/types/scheduledTask';
@@ -14,7 +14,7 @@ const RESOLVE_ERROR = 'Could not resolve the missed run. Try again.';
 
 type RowState = 'idle' | 'in flight' | 'failed';
 
-/** Goes when the main process tells that the run is dealt with. */
+/** The row disappears when the main process reports that the run has been dealt with. */
 function MissedRun({ taskId, taskName, missedAt }: MissedRunEntry) {
   const [state, setState] = useState<RowState>('idle');
   const nameId = useId();
@@ -73,7 +73,7 @@ export function MissedRunsBanner() {
   const list = useRef<HTMLUListElement>(null);
   const hadFocus = useRef(false);
   useLayoutEffect(() => {
-    // A row that goes takes the focus with it, and the keyboard would begin anew at the top of the window.
+    // When a focused row disappears, the focus is lost, and the keyboard would start again at the top of the window.
     if (hadFocus.current && document.activeElement === document.body) list.current?.focus();
   }, [entries]);
 
@@ -91,7 +91,7 @@ export function MissedRunsBanner() {
           tabIndex={-1}
           onFocus={() => void (hadFocus.current = true)}
           onBlur={() => void (hadFocus.current = false)}
-          // Whoever is typing a prompt goes on there after a click.
+          // Keeps the focus in the composer, so that the user can continue typing after a click.
           onMouseDown={(event) => event.preventDefault()}
           className="flex max-h-[30vh] flex-col gap-2 overflow-y-auto pr-2 pb-2 pl-4 outline-none sm:gap-1"
         >

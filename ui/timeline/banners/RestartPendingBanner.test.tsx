@@ -25,7 +25,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-it('cuts a turn short only after the question', async () => {
+it('cancels a turn only after the user has confirmed it', async () => {
   await press('Restart now');
   await press('Cancel');
   await press('Restart now');
@@ -36,21 +36,21 @@ it('cuts a turn short only after the question', async () => {
   expect(screen.queryByRole('status')).toBeNull();
 });
 
-it('drops its question when the restart has happened meanwhile', async () => {
+it('closes the confirmation if the agent has restarted in the meantime', async () => {
   await press('Restart now');
   act(() => useHarnessMcpStore.getState().markRestartComplete(1));
   defer();
   expect(screen.queryByRole('dialog')).toBeNull();
 });
 
-it('tries a failed restart again without asking, and without force', async () => {
+it('retries a failed restart without a confirmation and without force', async () => {
   act(() => route({ type: 'harnessRestartFailed', error: 'stuck' }));
   expect(screen.getByRole('status').textContent).toContain('The restart failed.');
   await press('Retry');
   expect(reload.mock.calls).toEqual([[{ endProbes: true }]]);
 });
 
-it('names a server that the restart waits for, and ends that wait without a question', async () => {
+it('says that the restart is waiting for a server, and ends that wait without a confirmation', async () => {
   act(() => route({ type: 'harnessRestartDeferred', waitsFor: 'server' }));
   expect(screen.getByRole('status').textContent).toContain('once an MCP server has answered');
   await press('Restart now');

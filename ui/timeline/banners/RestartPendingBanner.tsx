@@ -1,4 +1,4 @@
-// Says above the composer that changed MCP settings have not reached the agent, and offers its restart.
+// Shown above the composer while the agent has not loaded changed MCP settings, with a button that restarts it.
 import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -60,7 +60,10 @@ function Banner({ phase }: { phase: Phase }) {
   );
 }
 
-/** An open question goes with the banner, and does not come back with the next one. */
+/**
+ * The question's state is part of the banner, so an open question disappears with it and doesn't return with the next
+ * one.
+ */
 export function RestartPendingBanner() {
   const phase = useHarnessMcpStore(phaseOf);
   return phase && <Banner phase={phase} />;

@@ -1,4 +1,4 @@
-// The rows of one file's diff, in a box that scrolls. A file may have any length, so they are drawn page by page as
+// The rows of one file's diff, in a box that scrolls. A file can have any length, so the rows are drawn page by page as
 // they come into view.
 import { memo } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
@@ -69,7 +69,7 @@ function renderLine({ type, ln, code, count = 0 }: DiffLine, index: number) {
         {marker}
       </span>
       <span className="min-w-0 flex-1">
-        {/* A copy would skip an empty row. */}
+        {/* Without a line break, a copy would skip the empty row. */}
         {code === '' ? <br /> : <LongText>{showDirectionMarks(code)}</LongText>}
       </span>
     </div>

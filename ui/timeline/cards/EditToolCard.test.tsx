@@ -10,7 +10,7 @@ vi.mock('@/ui/components/diff/lineDiff', { spy: true });
 let test: ReturnType<typeof testSession>;
 const tell: typeof test.tell = (...events) => act(() => test.tell(...events));
 const onUserExpand = vi.fn();
-/** Those that fold their card, not the paths. */
+/** The buttons that expand and collapse cards, without the paths. */
 const headers = () => screen.queryAllByRole('button', { name: /^Edit/ });
 const show = () =>
   render(
@@ -49,7 +49,7 @@ it('shows each file with its counts, its lines as text on demand, and the beginn
   expect(onUserExpand).toHaveBeenCalledOnce();
 });
 
-it('keeps a diff through updates that bring none, and compares its texts once, however often its card is built', () => {
+it('keeps a diff through updates without one, and calculates it only once even if its card is rebuilt', () => {
   tell({ type: 'toolCallUpdate', toolCallId: 'c', diffs: diffs() });
   const { unmount } = show();
   tell({ type: 'toolCallUpdate', toolCallId: 'c', status: 'in_progress', diffs: undefined });
@@ -60,7 +60,7 @@ it('keeps a diff through updates that bring none, and compares its texts once, h
   expect(diffTextsToFileModel).toHaveBeenCalledTimes(2);
 });
 
-it('counts from the output of an edit without diffs, and opens only for an error', () => {
+it('counts the changes in the output of an edit without diffs, and has details only after an error', () => {
   const { container } = show();
   tell({ type: 'toolCallResult', toolCallId: 'c', success: true, content: '--- a\n+++ b\n-x\n+y\n+z' });
   expect(container.textContent).toBe('Edited+2 -1a.ts:3-9');

@@ -1,4 +1,4 @@
-// An edit of the agent: for each file what changed in it, or only its path while the agent has told no more.
+// An edit by the agent: the changes in each file, or only the path until the agent has sent the changes.
 import { withoutDiffMentions } from '@/shared/tools/toolContent';
 import type { ToolDiff } from '@/shared/types/toolCall';
 import { DiffCounts } from '@/ui/components/diff/DiffCounts';
@@ -13,7 +13,7 @@ import {
   stripCwdPrefix,
 } from '@/ui/components/markdown/fileReferences';
 import type { ToolCallState } from '@/ui/foundation/session/types';
-import { useToldCwd } from '../activeSession';
+import { useDisplayCwd } from '../activeSession';
 import { AnimatedCollapse } from '../controls/AnimatedCollapse';
 import { ToolCallHeader } from '../controls/ToolCallHeader';
 import {
@@ -34,7 +34,7 @@ interface EditProps extends Pick<WorkCardProps, 'onUserExpand'> {
 }
 
 export function EditToolCard({ call, animate, onUserExpand }: WorkCardProps & { call: ToolCallState }) {
-  const cwd = useToldCwd();
+  const cwd = useDisplayCwd();
   const Body = call.diffs?.length ? ToolDiffBody : EditToolCallBody;
   return (
     <ToolCallShell animate={animate}>
@@ -43,7 +43,7 @@ export function EditToolCard({ call, animate, onUserExpand }: WorkCardProps & { 
   );
 }
 
-/** Outside the card, which is built anew whenever its run of work unfolds or its session comes back. */
+/** Cached outside the card, which is rebuilt whenever its run of work expands or its session is shown again. */
 const models = new WeakMap<ToolDiff, FileDiffModel>();
 
 export function modelOf(diff: ToolDiff): FileDiffModel {

@@ -1,13 +1,13 @@
-// Text of any length, letter by letter, in a box that scrolls. It is cut into pieces that stay the same while the text
-// grows, and the browser lays out only those in view: the output of a talkative program may be megabytes.
+// Plain text of any length in a box that scrolls, for example megabytes of a program's output. The text is split into
+// pieces that stay the same while it grows, and the browser only lays out the visible ones.
 import type { ReactNode } from 'react';
 
 const PIECE_CHARS = 8000;
-/** Of the small monospaced text; a guess for pieces that were never in view. */
+/** The estimated size of a line in pieces that were never in view. */
 const LINE_PX = 18;
 const LINE_CHARS = 100;
 
-/** Each piece but the last ends with the line break, or inside an endless line, which would hold the page. */
+/** Every piece except the last ends at a line break, or inside an extremely long line, which would block the page. */
 export function splitAtLines(text: string, size = PIECE_CHARS): string[] {
   const pieces: string[] = [];
   let start = 0;
@@ -15,7 +15,7 @@ export function splitAtLines(text: string, size = PIECE_CHARS): string[] {
     const reach = text.slice(start + size, start + 2 * size);
     const lineEnd = reach.indexOf('\n');
     if (lineEnd < 0 && reach.length < size) break;
-    // Not between the two halves of a character.
+    // Don't split a surrogate pair.
     const end = start + size + (lineEnd < 0 ? reach.replace(/[\uD800-\uDBFF]$/, '').length : lineEnd + 1);
     pieces.push(text.slice(start, end));
     start = end;
@@ -32,7 +32,7 @@ export function LongText({ children: text }: { children: string }): ReactNode {
   return splitAtLines(text).map((piece, index, pieces) => (
     <span
       key={index}
-      // Between blocks, a copy would get a line break.
+      // Between block elements, a copy would contain extra line breaks.
       className="inline-block w-full align-top"
       style={
         index === pieces.length - 1

@@ -1,4 +1,4 @@
-// One thought of the agent: readable while it grows, folded once it is done.
+// A thought of the agent: open while it grows, collapsed once it is done.
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import type { ThoughtState } from '@/ui/foundation/session/types';
 import { useAutoScrollBottom } from '@/ui/foundation/useAutoScrollBottom';

@@ -1,10 +1,10 @@
-// One tool call of the agent: what it does, on what, and on demand what went in and came out.
+// One tool call of the agent: what it does and to what, with its input and output on demand.
 import { isTodoToolName } from '@/shared/tools/toolNames';
 import { extractCommand } from '@/ui/components/markdown/fileReferences';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import type { ToolCallState } from '@/ui/foundation/session/types';
 import { useAutoScrollBottom } from '@/ui/foundation/useAutoScrollBottom';
-import { useToldCwd } from '../activeSession';
+import { useDisplayCwd } from '../activeSession';
 import { AnimatedCollapse } from '../controls/AnimatedCollapse';
 import { ToolCallHeader } from '../controls/ToolCallHeader';
 import { useAutoCollapse } from '../controls/useAutoCollapse';
@@ -33,7 +33,7 @@ export function ToolCall({ toolCallId, ...props }: WorkCardProps & { toolCallId:
 }
 
 function GenericToolCall({ call, animate, onUserExpand }: WorkCardProps & { call: ToolCallState }) {
-  const cwd = useToldCwd();
+  const cwd = useDisplayCwd();
   const [open, toggle] = useDetailsToggle(onUserExpand);
   const isTitleOnly = isTodoToolName(call.name) && call.status !== 'error';
   const hasArgs = Object.keys(call.args).length > 0;
@@ -71,7 +71,7 @@ function Details({ call, showInput }: { call: ToolCallState; showInput: boolean 
   );
 }
 
-/** A command: open while it runs, so that its output can be followed. */
+/** A command. Its card is open while it runs, so that the user can follow the output. */
 function ExecuteToolCall({ call, animate, onUserExpand }: WorkCardProps & { call: ToolCallState }) {
   const [open, setOpen] = useAutoCollapse(call.status === 'done' || call.status === 'error');
   const command = extractCommand(call.args);

@@ -1,4 +1,4 @@
-// What went into a tool call and what came out, letter by letter, each in a small box that scrolls.
+// The input and the output of a tool call as plain text, each in a small box that scrolls.
 import type { ReactNode, RefCallback } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -8,7 +8,7 @@ import { LongText } from './LongText';
 interface ScrollablePreProps {
   children: string;
   className?: string;
-  /** Gets the scrolling element as well. */
+  /** Also receives the scrolling element. */
   elementRef?: RefCallback<HTMLElement>;
 }
 
@@ -99,7 +99,7 @@ export function truncate(text: string, max: number): string {
   return trimmed.length > max ? `${trimmed.slice(0, max)}…` : trimmed;
 }
 
-/** The beginning of what a failed call said. */
+/** The beginning of a failed call's output. */
 export const ToolCallError = ({ content, maxChars = 240 }: { content: string; maxChars?: number }) => (
   <ToolCallIO output={truncate(content, maxChars)} showInput={false} showLabels={false} isError />
 );

@@ -1,4 +1,4 @@
-// The pieces that the cards of the agent's work are made of.
+// The parts that the cards of the agent's work have in common.
 import { useState, type MouseEvent, type ReactNode } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import type { FileRef } from '@/ui/components/markdown/fileReferences';
@@ -10,9 +10,9 @@ import type { ToolCallState } from '@/ui/foundation/session/types';
 import { toolTitle } from './toolVerbs';
 
 export interface WorkCardProps {
-  /** The card comes in with a movement; only its first value counts. */
+  /** Animates the card when it appears. Only the first value counts. */
   animate?: boolean;
-  /** The user opened the card; closing it isn't told. */
+  /** Called when the user opens the card, but not when the user closes it. */
   onUserExpand?: () => void;
 }
 
@@ -40,14 +40,14 @@ interface SummaryLineProps {
 
 const SUMMARY = 'font-mono text-xs leading-5 text-muted-foreground';
 
-/** One line of a command, cut where the room ends. */
+/** One line of a command, truncated to the available width. */
 export const SummaryLine = ({ text, title = text }: SummaryLineProps) => (
   <div title={showDirectionMarks(title)} className={cn('truncate', SUMMARY)}>
     {showDirectionMarks(text)}
   </div>
 );
 
-/** A path that cannot be opened: nobody knows where it begins, or it is one of another machine. */
+/** A path that can't be opened, because its folder is unknown or because it is on another machine. */
 export const FilePath = ({ path }: { path: string }) => path !== '' && <PathText path={path} className={SUMMARY} />;
 
 interface FileLinkProps {
@@ -83,7 +83,7 @@ export function FileLink({ fileRef, text, cwd }: FileLinkProps) {
 export const hasErrorText = ({ status, content }: ToolCallState): boolean =>
   status === 'error' && content.trim() !== '';
 
-/** Whether a card that only the user opens is open, and its toggle. */
+/** For a card that only the user opens: returns whether it is open, and a function that toggles it. */
 export function useDetailsToggle(onUserExpand: WorkCardProps['onUserExpand']): [boolean, () => void] {
   const [open, setOpen] = useState(false);
   const toggle = () => {

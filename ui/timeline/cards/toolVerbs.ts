@@ -1,15 +1,14 @@
-// What a card calls a tool call, by how far it is.
+// How a card names a tool call, depending on the call's status.
 import { todoToolTitle } from '@/shared/tools/todoTitles';
 import { isTodoToolName, isToolName, TOOL_VERBS } from '@/shared/tools/toolNames';
 import type { ToolCallState, ToolStateStatus } from '@/ui/foundation/session/types';
 
-/** Families of tools. */
 export const EXECUTE_NAMES: readonly string[] = ['execute', 'bash'];
 export const EDIT_NAMES: readonly string[] = ['edit', 'write'];
 
 const verbsOf = (name: string) => TOOL_VERBS[isToolName(name) ? name : 'other'];
 
-/** A failed call has its plain name. */
+/** A failed call is shown with the tool's plain name. */
 function toolVerb(name: string, status: ToolStateStatus): string {
   const { label, running, done } = verbsOf(name);
   if (status === 'error') return label;
@@ -19,6 +18,6 @@ function toolVerb(name: string, status: ToolStateStatus): string {
 export const toolTitle = ({ name, status, args }: Pick<ToolCallState, 'name' | 'status' | 'args'>): string =>
   isTodoToolName(name) ? todoToolTitle(name, status, args) : toolVerb(name, status);
 
-/** For the few tools whose input takes the agent a while to write: what it is about to do. */
+/** What the agent is about to do, for the few tools whose input takes it a while to write. */
 export const describeToolVerb = (name: string): string | undefined =>
   EXECUTE_NAMES.includes(name) || EDIT_NAMES.includes(name) ? verbsOf(name).running : undefined;

@@ -1,4 +1,4 @@
-// The composer at the foot of a conversation, bound to the session that is on screen.
+// The composer below a conversation, bound to the session on screen.
 import { memo, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/shallow';
 import {
@@ -36,7 +36,7 @@ interface ActiveComposerProps {
 }
 
 interface AgentTimelineComposerProps extends ActiveComposerProps {
-  /** The conversation can only be read. */
+  /** For a conversation that can only be read. */
   readOnly?: ReadOnlyComposerProps;
 }
 
@@ -62,7 +62,7 @@ function ActiveAgentTimelineComposer({ placeholder }: ActiveComposerProps) {
   if (!sessionId) return null;
   const keyBinding =
     COMPOSER_GESTURE_BINDINGS[resolveComposerGesture(config)] ?? COMPOSER_GESTURE_BINDINGS[DEFAULT_COMPOSER_GESTURE];
-  // Each session has a text field of its own: undoing never brings back another's text.
+  // The key gives each session a text field of its own, so that undo never brings back another session's text.
   return (
     <SessionComposer
       key={sessionId}
@@ -96,7 +96,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
         hasQueue: shown !== undefined && shown.queuedMessages.length > 0,
         usage: shown?.usage,
         streamPhase: shown?.streamPhase,
-        // From the moment of sending, so that the user can stop a turn that is still starting.
+        // True from the moment of sending, so that the user can stop a turn that is still starting.
         isLive: shown !== undefined && isTurnLive(shown),
         approval: shown?.pendingApproval,
         question: shown?.pendingElicitation,
@@ -139,11 +139,11 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
   const editor = useRef<RichEditorHandle>(null);
   const focusEditor = useCallback(() => editor.current?.focus(), []);
   useEffect(() => {
-    // Whoever opened the chat with the pointer goes on by typing; with the keyboard, the focus stays where it was put.
+    // A user who opened the chat with the pointer can type immediately. A keyboard user's focus stays where it is.
     if (!document.activeElement?.matches(':focus-visible')) focusEditor();
   }, [focusEditor]);
   useEffect(() => {
-    // What had the focus is gone: an answered request, the stop button, a dismissed error, a subagent's tab.
+    // The focused element has disappeared: an answered request, the stop button, a dismissed error or a subagent's tab.
     if (document.activeElement === document.body && document.getSelection()?.isCollapsed !== false) focusEditor();
   }, [focusEditor, session.isLive, session.approval, session.question, subagentRequests, session.error, agentTabs]);
 

@@ -1,4 +1,4 @@
-// The commands that have outlived their turn and still run, above the composer's text.
+// Lists the commands that are still running after their turn has ended, above the composer's text.
 import { useMemo } from 'react';
 import { shallow } from 'zustand/shallow';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
@@ -9,7 +9,7 @@ import type { SessionStoreValues, SessionViewState } from '@/ui/foundation/sessi
 import { TICK_INTERVAL_MS, useCounter } from '../controls/useCounter';
 import { HeaderList } from './HeaderList';
 
-/** Looks through the tool calls only when one has changed, and gives the same list for as long as it is equal. */
+/** Searches the tool calls only when one has changed, and returns the same list while it is equal. */
 function makeTasksSelector(sessionId: string) {
   let seen: SessionViewState['toolCalls'] | undefined;
   let tasks: readonly BackgroundTask[] = [];

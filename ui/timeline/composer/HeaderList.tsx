@@ -1,4 +1,4 @@
-// A line across the top of the composer that counts something, and unfolds into the list of it.
+// A line at the top of the composer that counts something and expands into a list.
 import { ChevronDown } from 'lucide-react';
 import { useId, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';

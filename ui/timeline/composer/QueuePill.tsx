@@ -1,4 +1,4 @@
-// The prompts that wait for the running turn to end, above the composer's text.
+// Lists the queued prompts, which wait for the running turn to end, above the composer's text.
 import { CornerDownRight, Paperclip, Pencil, Trash2 } from 'lucide-react';
 import type { QueuedMessage } from '@/shared/types/session';
 import { partitionAttachments } from '@/shared/utils/attachments';
@@ -11,7 +11,7 @@ import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { HeaderList } from './HeaderList';
 
 interface RowActions {
-  /** The agent takes prompts into a running turn. */
+  /** Whether the agent accepts prompts during a turn. */
   canSteer?: boolean;
   turnRunning?: boolean;
   onSteer?(message: QueuedMessage): void;
@@ -104,7 +104,7 @@ interface RowButtonProps extends React.ComponentProps<'button'> {
 
 const RowButton = ({ hint, whyNot, prompt, onClick, ...props }: RowButtonProps) => (
   <Tooltip content={whyNot ?? hint}>
-    {/* A disabled button does not notice the pointer. */}
+    {/* A disabled button receives no pointer events, so the tooltip needs this element. */}
     <span className="flex">
       <Button
         type="button"

@@ -1,4 +1,4 @@
-// What goes on beside the conversation, across the top of its composer: background tasks, and the prompts that wait.
+// The lists at the top of a conversation's composer: background tasks and queued prompts.
 import { memo } from 'react';
 import type { QueuedMessage } from '@/shared/types/session';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
@@ -11,11 +11,11 @@ import { steerQueued } from './submitSteer';
 interface TimelineComposerHeaderProps {
   sessionId: string;
   backgroundTasks: readonly BackgroundTask[];
-  /** The prompt that had the focus is no longer in the queue. */
+  /** Called when a prompt has left the queue, and the button that had the focus has disappeared with it. */
   onTaken(): void;
 }
 
-/** Not drawn again while the user types. */
+/** Memoised, so that typing doesn't render it again. */
 export const TimelineComposerHeader = memo(function TimelineComposerHeader({
   sessionId,
   backgroundTasks,

@@ -1,5 +1,5 @@
-// Makes a file an attachment of a session's draft. The main process reads what lies on the disk; the page hands over
-// what exists only in its memory.
+// Attaches a file to a session's draft. The main process reads files that are on disk; the page sends the content of
+// those that exist only in its memory.
 import { isSupportedImagePath } from '@/shared/utils/attachments';
 import { checkAttachmentSize, stageAttachment } from '@/ui/composer/stageAttachments';
 import type { AttachFile } from '@/ui/composer/useAttachFiles';
@@ -20,7 +20,7 @@ export const makeAttachHandler =
     return attachment.path;
   };
 
-/** Completes once the attachment has arrived, as an event. */
+/** Resolves once the attachment has arrived, which happens with an event. */
 async function attachFromDisk(sessionId: string, path: string, file: File): Promise<void> {
   const isImage = isSupportedImagePath(path);
   if (isImage) checkAttachmentSize(file, 'Image');

@@ -1,4 +1,5 @@
-// Compacting a session's context on request: what the gauge offers, starting and aborting, and how it ended.
+// Compacting a session's context on request: what the context gauge offers, how a compaction starts and aborts, and how
+// it ended.
 import { useEffect, useMemo, useState } from 'react';
 import { useShallow } from 'zustand/shallow';
 import { COMPACT_COMMAND_TOKEN } from '@/ui/composer/clientCommands';
@@ -29,14 +30,16 @@ function resolveCompactionControl(facts: CompactionFacts): CompactionControl {
   return { kind: 'compact', disabled: facts.isStreaming || !facts.hasUsage };
 }
 
-/** Only into an empty composer: ahead of a begun prompt, the command would take that for its instructions. */
+/**
+ * Only restores them into an empty composer, because the command would treat a prompt that follows it as instructions.
+ */
 function returnInstructions(store: ModeSessionStore, sessionId: string, instructions: string | undefined): void {
   const { sessions, setDraft } = store.getState();
   if (instructions && sessions[sessionId]?.draft === '')
     setDraft(sessionId, `${COMPACT_COMMAND_TOKEN} ${instructions}`);
 }
 
-/** Ends when the compaction has; the agent's events of its start and end come before that. Never fails. */
+/** Resolves when the compaction has ended, after the agent's events for its start and end. Never rejects. */
 async function compact(store: ModeSessionStore, sessionId: string, instructions?: string): Promise<void> {
   const { setPendingCompaction, setCompactionFailure } = store.getState();
   const shownError = () => store.getState().sessions[sessionId]?.error;
@@ -46,7 +49,7 @@ async function compact(store: ModeSessionStore, sessionId: string, instructions?
     const { status, errorMessage: reason } = await ipc.compactSession(sessionId, instructions || undefined);
     if (status !== 'failed') return;
     returnInstructions(store, sessionId, instructions);
-    // The event of its end may have said more than the answer does.
+    // The event for the end may already have shown an error that says more than this reply.
     const wasTold = shownError() !== errorBefore && shownError()?.kind === COMPACTION_FAILED;
     if (reason || !wasTold) setCompactionFailure(sessionId, reason || 'Compaction failed');
   } catch (error) {
@@ -63,7 +66,7 @@ function abort(store: ModeSessionStore, sessionId: string): void {
   ipc.abortCompaction(sessionId).catch((error: unknown) => setCompactionFailure(sessionId, errorMessage(error)));
 }
 
-/** True for a moment after a compaction has ended with no failure standing. */
+/** True for a moment after a compaction has ended without an error. */
 function useSettled(inFlight: boolean, hasFailed: boolean): boolean {
   const [seen, setSeen] = useState({ inFlight, settled: false });
   if (seen.inFlight !== inFlight) setSeen({ inFlight, settled: !inFlight && !hasFailed });
@@ -75,7 +78,7 @@ function useSettled(inFlight: boolean, hasFailed: boolean): boolean {
   return seen.settled && !hasFailed;
 }
 
-/** The same record until something about it changes. */
+/** Returns the same record until something in it changes. */
 export function useCompactionControl(sessionId: string): ContextCompaction {
   const store = useSessionStoreRef();
   const support = useSessionConfigStore(

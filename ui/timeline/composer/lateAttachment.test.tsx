@@ -7,7 +7,7 @@ import { AgentTimelineComposer } from './AgentTimelineComposer';
 
 afterEach(cleanup);
 
-it('leaves an image that is attached after a switch of session with the session that it was meant for', async () => {
+it('adds an image to the session it was dropped on, even if the user has switched to another one', async () => {
   let finish: (() => void) | undefined;
   stubBridge({
     getConfig: () => ({}),

@@ -17,7 +17,7 @@ it.each<[SessionEnvironment, object]>([
     { kind: 'remote', workspaceId: 'harbour' },
     { fileSearchCwd: '/mono/shop', filePrefix: 'shop/' },
   ],
-])('names files as an agent finds them that works here: %j', async (environment, paths) => {
+])('names files by the paths that an agent in this environment uses: %j', async (environment, paths) => {
   stubBridge({ gitRepoInfo: () => ({ isRepo: true, branch: 'main', prefix: 'shop/' }) });
   useProjectStore.setState({ projects: [{ id: 'shop', name: 'Shop', folderPath: '/mono/shop' } as Project] });
   const session = { id: 's', projectId: 'shop', cwd: '/worktree', environment };

@@ -1,5 +1,5 @@
-// Changes of a session's model on their way to the agent: they run in the order in which they were made, and a prompt
-// that is submitted after one never overtakes it.
+// Sends changes of a session's model to the agent in the order in which the user made them. A prompt that is submitted
+// after a change never overtakes it.
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { showToast } from '@/ui/foundation/toast';
 
@@ -16,7 +16,9 @@ export function createModelSyncQueue() {
       return run;
     },
     hasPending: () => running > 0,
-    /** Waits for everything, also for what comes meanwhile, and fails when the change made last before the call did. */
+    /**
+     * Waits for all changes, including those made during the wait. Rejects if the latest change before the call fails.
+     */
     async wait(): Promise<void> {
       const awaited = latest;
       while (running > 0) await end;
@@ -25,7 +27,7 @@ export function createModelSyncQueue() {
   };
 }
 
-/** They outlive the composer: the user may leave the session and come back while a change is under way. */
+/** Kept outside the composer, because the user may leave the session and come back while a change is under way. */
 const queues = new Map<string, ReturnType<typeof createModelSyncQueue>>();
 const waitingSubmits = new Set<string>();
 
@@ -36,8 +38,8 @@ export function queueModelSync(sessionId: string, operation: () => Promise<unkno
 }
 
 /**
- * At once when nothing is under way. Of several submits that would wait, the first does. After a failed change none runs:
- * the user has been told, and the text is still in the composer.
+ * Submits immediately if no change is under way. If several submits would have to wait, only the first one does. If a
+ * change fails, nothing is submitted: the user has seen the error, and the text is still in the composer.
  */
 export function runAfterModelSync(sessionId: string, submit: () => void): void {
   const queue = queues.get(sessionId);

@@ -1,4 +1,4 @@
-// What a session's next turn runs with: its model, thinking level and permission mode, and the user's changes of them.
+// The settings of a session's next turn (model, thinking level and permission mode), and how the user changes them.
 import type { ModelInfo } from '@/shared/types/capabilities';
 import type { PermissionMode, SessionScope } from '@/shared/types/session';
 import type { ModeDefaults } from '@/ui/foundation/configDefaults';
@@ -19,17 +19,17 @@ import { queueModelSync } from './modelSync';
 export interface SessionTarget {
   sessionId: string;
   scope: SessionScope;
-  /** For what was never chosen in the session. */
+  /** For settings that were never changed in the session. */
   defaults: ModeDefaults;
 }
 
 export interface NextTurn extends ModelTurnPair {
   permissionMode: PermissionMode;
-  /** The running turn still uses another model or level. */
+  /** Whether the running turn still uses another model or level. */
   isPending: boolean;
 }
 
-/** A level only where there are several to choose from. */
+/** The pair only has a level if the model offers several. */
 export function resolveModelTurnPair(
   models: readonly ModelInfo[],
   modelId: string,
@@ -51,10 +51,10 @@ export function selectNextTurn(state: SessionConfigState, target: SessionTarget)
   const modelId = state.modelBySession[sessionId] ?? defaults.model;
   const permissionMode = state.permissionModeBySession[sessionId] ?? defaults.permissionMode;
   const record = state.modelTurnBySession[sessionId];
-  // The model may have changed since by another hand, a queued prompt's or the agent's; then that one holds.
+  // A queued prompt or the agent may have changed the model since then. In that case the new model applies.
   if (record?.selectedPair.modelId !== modelId)
     return { ...pairOf(state, target, modelId), permissionMode, isPending: false };
-  // A turn may have begun before the agent told of any levels; it runs with the one in force.
+  // A turn may have started before the agent reported any levels. Such a turn uses the model's current level.
   const withLevel = (pair: ModelTurnPair) => (pair.thinkingLevel === null ? pairOf(state, target, pair.modelId) : pair);
   const selected = withLevel(record.selectedPair);
   return { ...selected, permissionMode, isPending: !sameModelTurnPair(selected, withLevel(record.currentPair)) };
@@ -79,7 +79,7 @@ export function changeThinkingLevel(target: SessionTarget, modelId: string, thin
   queueModelSync(sessionId, () => ipc.setModelThinking(modelId, thinkingLevel, sessionId));
 }
 
-/** Reaches a running turn too, so it waits for nothing. */
+/** This also applies to the running turn, so it doesn't wait for other changes. */
 export function changePermissionMode({ sessionId }: SessionTarget, mode: PermissionMode): void {
   useSessionConfigStore.getState().setSessionPermissionMode(sessionId, mode);
   ipc.setPermissionMode(mode, sessionId).catch((error: unknown) => showToast('error', errorMessage(error)));

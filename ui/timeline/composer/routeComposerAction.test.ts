@@ -17,7 +17,7 @@ beforeEach(() => {
 
 const image = { path: 'a.png', mimeType: 'image/png', blobId: 'blob' };
 
-/** A session with a draft, and a main process that answers these calls when the test wants it to. */
+/** A session with a draft. The test decides when the main process answers the calls in `calledLater`. */
 function compose(draft = 'hello', calledLater = ['send', 'steer']) {
   const test = testSession();
   const { id, store, actions, session, rows } = test;
@@ -41,7 +41,7 @@ function compose(draft = 'hello', calledLater = ['send', 'steer']) {
   };
 }
 
-it('empties the composer at once and queues what follows, also while the turn is still starting', async () => {
+it('empties the composer immediately and queues the next prompt, even while the turn is still starting', async () => {
   const { submit, state, made, id, actions, settle, session, tell } = compose(' hello ');
   actions.addAttachment(id, image);
   submit();
@@ -61,7 +61,7 @@ it('empties the composer at once and queues what follows, also while the turn is
 });
 
 it.each(['refused', 'aborted', 'unsendable', new Error('No agent')])(
-  'gives the prompt back when it started no turn: %s',
+  'returns the prompt to the composer if it started no turn: %s',
   async (end) => {
     const { submit, state, id, actions, settle, session } = compose();
     actions.addAttachment(id, image);
@@ -75,7 +75,7 @@ it.each(['refused', 'aborted', 'unsendable', new Error('No agent')])(
   },
 );
 
-it('ends the waiting, and keeps the message, when the answer to a turn that began is lost', async () => {
+it('stops waiting but keeps the message if the connection is lost after the turn has started', async () => {
   const { submit, state, settle, session, tell } = compose();
   submit();
   tell({ type: 'streamStart' });
@@ -84,7 +84,7 @@ it('ends the waiting, and keeps the message, when the answer to a turn that bega
   expect(state()).toEqual({ draft: '', rows: ['hello'], queue: [] });
 });
 
-it('steers a running turn once, and leaves the composer alone until the agent has taken it', async () => {
+it('steers a running turn only once, and keeps the draft until the agent has accepted it', async () => {
   const { submit, state, made, settle, id, actions, session, tell } = compose('go on');
   tell({ type: 'streamStart' });
   submit('steer');
@@ -96,7 +96,7 @@ it('steers a running turn once, and leaves the composer alone until the agent ha
   expect([session().attachments, made('send')]).toEqual([[image], []]);
 });
 
-it('queues a draft with attachments in place of steering it, and does not steer it from the queue', () => {
+it('queues a draft with attachments instead of steering it, and does not steer it from the queue', () => {
   const { submit, state, made, id, store, actions, session, tell } = compose('look');
   tell({ type: 'streamStart' });
   actions.addAttachment(id, image);
@@ -107,7 +107,7 @@ it('queues a draft with attachments in place of steering it, and does not steer 
   expect(session()).toMatchObject({ attachments: [], queuedMessages: [{ attachments: [image] }] });
 });
 
-it('has one place for a steer that comes back while its answer is on the way', async () => {
+it('restores a steer only once if it is returned before its reply arrives', async () => {
   const { submit, state, settle, tell, session } = compose('go on');
   tell({ type: 'streamStart' });
   submit('steer');
@@ -120,7 +120,7 @@ it('has one place for a steer that comes back while its answer is on the way', a
   expect(state()).toEqual({ draft: 'go on', rows: [], queue: [] });
 });
 
-it('takes a queued prompt back to its place, and into the composer ahead of the text there', async () => {
+it('returns a rejected steer to its place in the queue, and puts an edited prompt before the text in the composer', async () => {
   const { submit, state, settle, id, store, actions, session, tell } = compose('one');
   tell({ type: 'streamStart' });
   submit();
@@ -141,10 +141,10 @@ it('takes a queued prompt back to its place, and into the composer ahead of the 
 });
 
 it.each([
-  ['taken up, and then its turn was stopped', ['echo', 'stop'], { rows: ['steer'], draft: '' }],
-  ['taken up, and then its turn ended', ['echo', 'done'], { rows: ['steer'], draft: '' }],
+  ['accepted and its turn was stopped', ['echo', 'stop'], { rows: ['steer'], draft: '' }],
+  ['accepted and its turn had ended', ['echo', 'done'], { rows: ['steer'], draft: '' }],
   ['dropped', ['drop'], { rows: [], draft: 'steer' }],
-] as const)('loses nothing of a queued prompt whose steer is answered after it was %s', async (_, order, place) => {
+] as const)('keeps a queued prompt whose steer is confirmed only after it was %s', async (_, order, place) => {
   const { id, store, actions, tell, settle, session, state } = compose('');
   const events = {
     echo: { type: 'steerAcknowledged', text: 'steer' },
@@ -162,7 +162,7 @@ it.each([
   expect(session().awaitingResponse).toBe(false);
 });
 
-it('gives the next page the queued prompts whose steers the agent has not answered', async () => {
+it('restores queued prompts after a reload if the agent has not confirmed their steers', async () => {
   const { id, store, actions, tell, settle, session } = compose('');
   tell({ type: 'streamStart' });
   for (const prompt of ['answered', 'open']) {
@@ -179,7 +179,7 @@ it('gives the next page the queued prompts whose steers the agent has not answer
   expect(next.session().draft).toBe('open');
 });
 
-it('sends after the change of the model, once, and in the session in which it was submitted', async () => {
+it('waits for a change of the model, then sends once, in the session where the prompt was submitted', async () => {
   const { route, submit, settle, made, id, actions, tell } = compose('hello', ['setModel', 'send']);
   changeModel(route, 'b');
   const chosen = () => selectNextTurn(useSessionConfigStore.getState(), route);
@@ -196,7 +196,7 @@ it('sends after the change of the model, once, and in the session in which it wa
   expect(chosen()).toMatchObject({ modelId: 'b', isPending: false });
 });
 
-it('knows the level of a turn that began before the agent told of any, and when a choice differs from it', () => {
+it('knows the level of a turn that started before the agent reported any, and whether the selected one differs', () => {
   const { route, submit, tell } = compose();
   submit();
   tell({ type: 'streamStart' });
@@ -224,7 +224,7 @@ it('knows the level of a turn that began before the agent told of any, and when 
   expect(next()).toEqual(['m', 'low', false]);
 });
 
-it('keeps the text when the change before it failed', async () => {
+it('keeps the draft if the change of the model before it fails', async () => {
   const { route, submit, settle, made, id, state } = compose('hello', ['setModel', 'send']);
   changeModel(route, 'b');
   runAfterModelSync(id, submit);

@@ -1,4 +1,4 @@
-// What becomes of a submitted draft: a turn of its own, a steer of the running one, or a place in the queue.
+// Decides what happens to a submitted draft: it starts a turn, steers the running one, or joins the queue.
 import type { ComposerAction } from '@/shared/constants/preferences';
 import type { QueuedMessage } from '@/shared/types/session';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
@@ -16,7 +16,7 @@ export interface ComposerRoute extends SessionTarget {
   store: ModeSessionStore;
 }
 
-/** A compaction runs or was asked for. */
+/** Whether a compaction is running or has been requested. */
 export const hasCompactionActivity = (session: SessionViewState | undefined): boolean =>
   session?.turnActivity?.compaction !== undefined || session?.pendingCompaction !== undefined;
 
@@ -33,7 +33,7 @@ export const makeQueuedMessage = (
   queuedAt: Date.now(),
 });
 
-/** Takes the draft as it stands now, of the session that the route names, whichever is on screen. */
+/** Submits the current draft of the session that the route names, even if another session is on screen. */
 export function routeComposerAction(route: ComposerRoute, action: ComposerAction): void {
   const { store, sessionId, scope } = route;
   const actions = store.getState();
@@ -46,7 +46,7 @@ export function routeComposerAction(route: ComposerRoute, action: ComposerAction
   if (steers && attachments.length > 0) {
     showToast('info', "Attachments can't join a running turn, so this message was queued.");
   } else if (steers) {
-    // The draft stays until the agent has taken it, so that the key may be pressed twice.
+    // The draft stays until the agent has accepted it, so the user may press the key a second time.
     if (session.pendingSteerSubmissions.includes(draft)) return;
     void submitSteer({
       store,

@@ -1,4 +1,4 @@
-// One prompt on its way to a turn of its own, and what becomes of it when it does not get there.
+// Sends a prompt that starts a turn, and returns it to the composer if no turn starts.
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { SendContext, SendOutcome } from '@/shared/types/message';
 import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
@@ -15,13 +15,13 @@ export interface PromptToSend {
   text: string;
   attachments: readonly FileAttachment[];
   context: SendContext;
-  /** By default the context's model, without a thinking level. */
+  /** Defaults to the context's model without a thinking level. */
   modelTurnPair?: ModelTurnPair;
 }
 
 /**
- * Shows the user's message at once and sends it. Completes when its turn has ended, which may take minutes, and never
- * fails: a prompt that started no turn goes back into the session's composer, with its attachments.
+ * Shows the user's message immediately and sends it. Resolves when its turn has ended, which may take minutes, and
+ * never rejects. If the prompt started no turn, it returns to the session's composer with its attachments.
  */
 export async function sendPrompt({
   store,
@@ -38,7 +38,7 @@ export async function sendPrompt({
   addUserMessage(sessionId, text, { attachments });
   const bubbleId = lastTimelineMessageId(store.getState().sessions[sessionId]);
   noteModelTurnSubmitted(sessionId, pair);
-  // Open until the turn begins. Queued prompts wait as long.
+  // The window stays open until the turn begins. Queued prompts wait until then.
   const window = openDrainWindow(sessionId, {
     id: crypto.randomUUID(),
     prompt: text,
@@ -63,7 +63,7 @@ export async function sendPrompt({
   if (outcome === undefined) {
     console.error(`[composer] sending to session ${sessionId} failed:`, withoutWords(failure));
     if (!hasBegun) giveBack();
-    // Nothing more will tell of this turn's end. By now the next one may be on its way.
+    // No event will report the end of this turn, so report it here, unless the next turn is already starting.
     if (!isDraining(sessionId)) applyEvent({ type: 'error', sessionId, text: errorMessage(failure) });
   } else if (outcome !== 'delivered') {
     giveBack();

@@ -1,4 +1,4 @@
-// Compaction and background tasks, as the composer sees them.
+// What the composer shows about compaction and background tasks.
 import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -39,7 +39,7 @@ function answeredLater() {
   return { calls: stubBridge({ compactSession }), answer: (reply: unknown) => act(async () => answer(reply)) };
 }
 
-it('offers what fits each moment of a compaction, and signals its end for a moment', async () => {
+it('offers the right action at each stage of a compaction, and signals its end for a moment', async () => {
   const { calls, answer } = answeredLater();
   const { id, result, tell } = watch(useCompactionControl);
   expect(result.current.control).toEqual({ kind: 'compact', disabled: true });
@@ -66,7 +66,7 @@ it.each([
   { events: [start, end()], reply: { status: 'failed' }, shown: 'Compaction failed' },
   { events: [start, end('Too long')], reply: { status: 'failed' }, shown: 'Too long' },
   { events: [], reply: new Error('Gone'), shown: 'Error: Gone' },
-])('shows "$shown" of a compaction that failed', async ({ events, reply, shown }) => {
+])('shows "$shown" after a failed compaction', async ({ events, reply, shown }) => {
   const { answer } = answeredLater();
   const { result, session, tell } = watch(useCompactionControl);
   tell(usage);
@@ -108,7 +108,7 @@ it('keeps the list of background tasks the same object while it is equal', () =>
   expect(result.current).toEqual([]);
 });
 
-it('counts background tasks, and runs their times only while they show', () => {
+it('counts background tasks, and updates their times only while they are visible', () => {
   const tasks = [
     { toolCallId: 'a', command: 'old' },
     { toolCallId: 'b', command: 'build', createdAt: Date.now() },

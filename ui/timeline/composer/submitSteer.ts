@@ -1,4 +1,5 @@
-// A prompt that joins the running turn. Only text can: the agent's request has no place for attachments.
+// Sends a prompt into the running turn. Only text can be sent, because the agent's request has no field for
+// attachments.
 import type { QueuedMessage } from '@/shared/types/session';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 import { withoutWords } from '@/ui/foundation/errorMessage';
@@ -11,13 +12,13 @@ interface Steer {
   store: ModeSessionStore;
   sessionId: string;
   prompt: string;
-  /** It has its place in the conversation. */
+  /** Called when the agent has accepted the prompt and the conversation shows it. */
   onInjected?(): void;
-  /** The agent did not take it; nothing has changed. */
+  /** Called if the agent has not accepted the prompt. Nothing has changed then. */
   onFailure?(): void;
 }
 
-/** Never fails. */
+/** Never rejects. */
 export async function submitSteer({ store, sessionId, prompt, onInjected, onFailure }: Steer): Promise<void> {
   const { trackSteerSubmit, dropSteerSubmit, addUserMessage } = store.getState();
   trackSteerSubmit(sessionId, prompt);
@@ -35,7 +36,7 @@ export async function submitSteer({ store, sessionId, prompt, onInjected, onFail
   const session = store.getState().sessions[sessionId];
   const isThis = (text: string) => sameSteerText(text, prompt);
   const wasStopped = session?.streamPhase === 'cancelling' && !session.pendingSteerAcks.some(isThis);
-  // Taken back meanwhile: the text returns to the composer by itself.
+  // The steer was withdrawn during the request. Its text returns to the composer by itself.
   if (wasStopped || session?.droppedSteerSubmissions.some(isThis)) {
     dropSteerSubmit(sessionId, prompt);
     return;
@@ -44,7 +45,7 @@ export async function submitSteer({ store, sessionId, prompt, onInjected, onFail
   onInjected?.();
 }
 
-/** By session, the prompts that have left the queue and that the agent has not answered yet. */
+/** For each session, the prompts that have left the queue but that the agent has not accepted yet. */
 const steered = new Map<string, readonly QueuedMessage[]>();
 
 function keepSteered(sessionId: string, messages: readonly QueuedMessage[]): void {
@@ -52,7 +53,9 @@ function keepSteered(sessionId: string, messages: readonly QueuedMessage[]): voi
   keepUnwritten('steered', sessionId, messages);
 }
 
-/** A prompt that waits joins the running turn instead. It comes back to its place when the agent does not take it. */
+/**
+ * Moves a queued prompt into the running turn. If the agent does not accept it, it returns to its place in the queue.
+ */
 export function steerQueued(store: ModeSessionStore, sessionId: string, message: QueuedMessage): void {
   const { sessions, promoteQueuedMessage, restoreQueuedMessage } = store.getState();
   const session = sessions[sessionId];

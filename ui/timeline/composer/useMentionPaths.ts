@@ -1,4 +1,4 @@
-// Where a conversation's file mentions are searched, and how they are named.
+// Where to search for files that a prompt can mention, and how to write their paths.
 import { isRemoteSession } from '@/shared/types/session';
 import { localCwd } from '@/shared/utils/sessions';
 import type { SuggestionOptions } from '@/ui/composer/editor/RichEditor';
@@ -9,8 +9,9 @@ import { useSessionEntry } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 
 /**
- * The active session's own folder; until it has one, that of the project which the sidebar shows. A remote session has a
- * copy of its project's whole repository, whose files are told from the same place.
+ * Searches the active session's own folder or, until the session has one, the folder of the project in the sidebar. A
+ * remote session has a copy of its project's whole repository, so the paths of its files start at the top of the
+ * repository.
  */
 export function useMentionPaths(): Pick<SuggestionOptions, 'fileSearchCwd' | 'filePrefix'> {
   const scope = useSessionScope();

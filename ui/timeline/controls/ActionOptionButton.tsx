@@ -1,4 +1,4 @@
-// One of the answers that a card offers the user.
+// One of the answers on a request card.
 import type { MouseEvent, ReactNode } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -6,11 +6,11 @@ import { cn } from '@/ui/foundation/kit/cn';
 interface ActionOptionButtonProps {
   onClick: (event: MouseEvent) => void;
   children: ReactNode;
-  /** What a screen reader adds to the button's text. */
+  /** Text that screen readers add to the button's name. */
   description?: string;
-  /** The answer that most people look for. */
+  /** Highlights the answer that most users want. */
   primary?: boolean;
-  /** The answer that is chosen so far. */
+  /** Whether this answer is currently chosen. */
   active?: boolean;
   ariaPressed?: boolean;
   dataValue?: string;

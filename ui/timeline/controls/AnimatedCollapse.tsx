@@ -1,22 +1,22 @@
-// A region that opens and closes with its height. What it holds is not built before it first opens.
+// A region whose height is animated when it opens and closes. Its content isn't mounted before it first opens.
 import { useEffect, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 
-/** A little more than the transition takes. */
+/** A little longer than the transition. */
 const CLOSED_AFTER_MS = 250;
 
 interface AnimatedCollapseProps {
   open: boolean;
-  /** Keeps the content while closed, so that what was typed in it survives. */
+  /** Keeps the content mounted while the region is closed, so that typed text isn't lost. */
   keepMounted?: boolean;
-  /** For the `aria-controls` of the button that opens it. */
+  /** For the `aria-controls` of the button that opens the region. */
   id?: string;
   children: ReactNode;
 }
 
 export function AnimatedCollapse({ open, keepMounted = false, id, children }: AnimatedCollapseProps) {
-  // What is open from the start is simply there; each later opening grows.
+  // A region that is open from the start appears without an animation; opening it later is animated.
   const [grows, setGrows] = useState(!open);
   if (!open && !grows) setGrows(true);
   const [lingers, setLingers] = useState(open);
@@ -40,7 +40,7 @@ export function AnimatedCollapse({ open, keepMounted = false, id, children }: An
         grows && 'starting:grid-rows-[0fr]',
       )}
     >
-      {/* What has the focus at an edge keeps its outline, while the region is open. */}
+      {/* While the region is open, the margin keeps the outline of a focused element at its edge visible. */}
       <div className={cn('min-h-0', open ? 'overflow-clip [overflow-clip-margin:4px]' : 'overflow-hidden')}>
         {children}
       </div>

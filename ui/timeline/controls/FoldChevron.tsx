@@ -1,4 +1,4 @@
-// The mark at the right end of a card that folds: it points down while the card is open.
+// The chevron at the right end of a collapsible card. It points down while the card is open.
 import { ChevronDown } from 'lucide-react';
 import { cn } from '@/ui/foundation/kit/cn';
 

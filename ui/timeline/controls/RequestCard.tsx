@@ -1,4 +1,5 @@
-// What a card that waits for the user holds: the subagent that asks, a line that folds the card, and the rest below.
+// The content of a request card: the name of the subagent that is asking, a header that collapses the card, and the
+// body.
 import { useEffect, useId, useState, type ReactNode } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
@@ -11,9 +12,9 @@ export const REQUEST_CARD_CLASS = 'shrink-0 animate-rise-in rounded-xl border bg
 interface RequestContentProps {
   sessionId: string;
   subagentSessionId?: string;
-  /** Follows "Collapse" or "Expand" in the name of the line. */
+  /** Follows "Collapse" or "Expand" in the header's accessible name. */
   name: string;
-  /** What a screen reader says when the card appears. */
+  /** Announced by screen readers when the card appears. */
   announcement: string;
   heading: ReactNode;
   children: ReactNode;
@@ -25,7 +26,7 @@ export function RequestContent(props: RequestContentProps) {
   const bodyId = useId();
   const spoken = subagentSessionId ? `Subagent: ${announcement}` : announcement;
   useEffect(() => {
-    // A card whose field has taken the focus is read because of that.
+    // If one of the card's fields has received the focus, screen readers read the card anyway.
     if (!document.getElementById(bodyId)?.contains(document.activeElement)) announce(spoken);
   }, [bodyId, spoken]);
   return (

@@ -1,4 +1,4 @@
-// The line that names a card of the agent's work, and opens the card when there is more to see.
+// The header of a card with the agent's work. It expands the card if there is more to see.
 import { ChevronRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ToolStateStatus } from '@/ui/foundation/session/types';

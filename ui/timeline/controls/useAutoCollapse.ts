@@ -1,18 +1,18 @@
-// The open state of a card that folds by itself once its work is done. The user's own click always wins.
+// The open state of a card that collapses by itself once its work is done, unless the user has clicked it.
 import { useCallback, useEffect, useRef, useState } from 'react';
 
-/** Folds that follow each other within this time close one after another. */
+/** Cards that would collapse within this time of each other do so one after another. */
 const WINDOW_MS = 250;
 const STEP_MS = 80;
 const MAX_DELAY_MS = 320;
-/** For how long a card that folds by itself could be seen. */
+/** A card stays open for at least this long before it collapses by itself. */
 const MIN_OPEN_MS = 400;
 
-// One cascade for the whole window.
+// All cards in the window share one sequence.
 let lastFoldAt = 0;
 let step = 0;
 
-/** How long the next card waits before it folds. */
+/** Returns how long the next card waits before it collapses. */
 export function nextCollapseDelay(): number {
   const now = Date.now();
   if (now - lastFoldAt > WINDOW_MS) step = 0;
@@ -24,12 +24,14 @@ type Update = boolean | ((open: boolean) => boolean);
 
 interface Folding {
   appearedAt?: number;
-  /** It has folded, or the user has touched it: it never folds by itself again. */
+  /** The card has collapsed or the user has clicked it, so it never collapses by itself again. */
   isOver: boolean;
   timer?: ReturnType<typeof setTimeout>;
 }
 
-/** Gives the state, its setter for the user's clicks, and a function that only notes that the user was here. */
+/**
+ * Returns the state, its setter for the user's clicks, and a function that only records that the user has interacted.
+ */
 export function useAutoCollapse(isComplete: boolean): [boolean, (update: Update) => void, () => void] {
   const [open, setOpenState] = useState(!isComplete);
   const folding = useRef<Folding>({ isOver: isComplete });

@@ -1,10 +1,10 @@
-// A steady beat for what shows the passing of time.
+// A counter that goes up at a fixed interval, for clocks and animations.
 import { useEffect, useState } from 'react';
 
-/** The beat of a clock that shows seconds. */
+/** The interval of a clock that shows seconds. */
 export const TICK_INTERVAL_MS = 1000;
 
-/** Counts up at an interval while the component is there. */
+/** Counts up while the component is mounted. */
 export function useCounter(intervalMs: number, start: () => number = () => 0): number {
   const [count, setCount] = useState(start);
   useEffect(() => {

@@ -1,5 +1,5 @@
-// Asks why a reply was good or bad. It shows for as long as it is there, and keeps what was entered until the rating is
-// saved or the user gives it up.
+// Asks why a reply was good or bad. The dialog is open while it is mounted, and keeps the user's input until the rating
+// is saved or the user cancels.
 import { useEffect, useRef, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -25,7 +25,7 @@ import {
 interface RateResponseDialogProps {
   sentiment: Sentiment;
   isAutoModel: boolean;
-  /** Settles when the rating is saved or has failed; whoever saves it says so. */
+  /** Resolves when the rating has been saved or has failed. The caller tells the user which. */
   onSubmit(reason: string | undefined): Promise<void>;
   onCancel(): void;
 }
@@ -37,7 +37,7 @@ export function RateResponseDialog({ sentiment, isAutoModel, onSubmit, onCancel 
   const { verdict, Icon } = FEEDBACK_THUMBS[sentiment];
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
-    // When the field appears, the menu still holds the focus.
+    // When the field appears, the menu still has the focus.
     const menuClosed = setTimeout(() => field.current?.focus());
     return () => clearTimeout(menuClosed);
   }, [selection]);

@@ -1,4 +1,4 @@
-// Hands a rating to the agent, and tells the user how that went.
+// Sends a rating to the agent and tells the user whether it was saved.
 import { CircleCheck } from 'lucide-react';
 import { toast } from 'sonner';
 import { withoutWords } from '@/ui/foundation/errorMessage';
@@ -7,7 +7,7 @@ import { ToastCard, ToastCardBody } from '@/ui/foundation/kit/ToastCard';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import type { Sentiment } from '@/ui/foundation/session/types';
 
-/** A new one takes the place of one that still shows. */
+/** The fixed id makes a new toast replace one that is still visible. */
 const THANKS_TOAST_ID = 'feedback-thanks-toast';
 const THANKS_DURATION = 8000;
 const ERROR_TOAST_TEXT = "We couldn't save your feedback. Please try again.";
@@ -23,7 +23,7 @@ function showFeedbackThanksToast(): void {
   );
 }
 
-/** Rates a message of the session on screen. False when it was not saved. */
+/** Rates a message of the session on screen. Returns false if the rating was not saved. */
 export async function rateReply(
   store: ModeSessionStore,
   messageId: string,

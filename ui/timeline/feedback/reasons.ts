@@ -1,4 +1,4 @@
-// The two ratings of a reply, and the reasons that can be given for them.
+// The two ratings for a reply, and the reasons to choose from.
 import { ThumbsDown, ThumbsUp, type LucideIcon } from 'lucide-react';
 import type { Sentiment } from '@/ui/foundation/session/types';
 
@@ -20,14 +20,14 @@ const AUTO_REASON: Record<Sentiment, string> = {
 export const SOMETHING_ELSE = 'Something else…';
 export const REASON_MAX_LENGTH = 300;
 
-/** `isAuto`: the model was chosen for the user. */
+/** `isAuto` says that the model was chosen automatically. */
 export const buildReasonOptions = (sentiment: Sentiment, isAuto: boolean): string[] => [
   ...REASONS[sentiment],
   ...(isAuto ? [AUTO_REASON[sentiment]] : []),
   SOMETHING_ELSE,
 ];
 
-/** What is sent as the reason: never an empty text. */
+/** Returns the reason to send, which is never an empty text. */
 export function resolveFeedbackReason(selection: string | undefined, details: string): string | undefined {
   if (selection !== SOMETHING_ELSE) return selection;
   return details.trim().slice(0, REASON_MAX_LENGTH) || undefined;

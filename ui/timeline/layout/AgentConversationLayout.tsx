@@ -1,4 +1,4 @@
-// The frame of a conversation: the scroller that follows its end, what lies over it, and the footer below it.
+// The frame of a conversation: the scroller that follows its end, the overlays, and the footer below it.
 import { ArrowDown } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
@@ -12,13 +12,12 @@ export interface AgentConversationLayoutProps extends Omit<
   StickyScrollOptions,
   'awaitingResponse' | 'onOverflowChange'
 > {
-  /** The conversation. */
   children: ReactNode;
   awaitingResponse?: boolean;
-  /** Takes the place of the line that says what the agent is doing. */
+  /** Replaces the line that says what the agent is doing. */
   notice?: ReactNode;
   footer?: ReactNode;
-  /** What lies over the conversation, given the means to scroll it. */
+  /** Renders what lies over the conversation; the controls let it scroll the conversation. */
   renderOverlay?: (controls: ScrollControls) => ReactNode;
 }
 
@@ -53,7 +52,7 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
         </div>
         <TimelineFade direction="down" className="absolute inset-x-2.5 top-0" />
         <TimelineFade direction="up" className="absolute inset-x-2.5 bottom-0" />
-        {/* The focus ring, above what fades the edges. */}
+        {/* The focus ring, drawn above the faded edges. */}
         <div
           aria-hidden
           className="pointer-events-none absolute inset-px hidden rounded-md border-2 border-accent peer-focus-visible:block"

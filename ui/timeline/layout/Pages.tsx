@@ -1,15 +1,17 @@
-// A long list in pages. The browser leaves a page that is out of sight alone: it costs no layout and no paint. When the
-// list first shows, only its end is drawn in full; a page further up gets its plain text right after that first frame, and
-// keeps it until it comes near the view or is copied. So every item is in the document, and a long list opens as fast as
-// a short one.
+// Splits a long list into pages. The browser neither lays out nor paints a page that is out of sight. When the list
+// first appears, only its end is drawn in full. The pages above it receive their plain text right after that first
+// frame, and keep it until they come near the view or are copied. So every item is in the document, but a long list
+// opens as fast as a short one.
 import { useCallback, useDeferredValue, useState, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
 import { cn } from '@/ui/foundation/kit/cn';
 
-/** The pages that still show plain text, each with the function that draws it. */
+/** The pages that still show plain text, each with the function that draws it in full. */
 const plainPages = new Map<Element, () => void>();
-/** By the scroller of their conversation: what clips it would clip the margin of an observer of the whole window. */
+/**
+ * One observer for each conversation's scroller. If it observed the whole window, the scroller would clip its margin.
+ */
 const observers = new WeakMap<Element, IntersectionObserver>();
 const MARGIN = '1200px 0px';
 
@@ -40,13 +42,16 @@ function drawWhenNear(page: Element, draw: () => void): () => void {
 
 function drawPages(isMeant: (page: Element) => boolean): void {
   const findPlain = () => [...plainPages].filter(([page]) => isMeant(page));
-  // A page may contain others.
+  // A page may contain other pages.
   for (let pages = findPlain(); pages.length > 0; pages = findPlain()) {
     flushSync(() => pages.forEach(([, draw]) => draw()));
   }
 }
 
-/** Draws whatever is selected. Otherwise a copy would hold the source of the messages that nobody has scrolled to. */
+/**
+ * Draws everything that is selected. Otherwise a copy would contain the Markdown source of messages that were never in
+ * view.
+ */
 export function drawSelectedPages(): void {
   const selection = getSelection();
   if (!selection?.rangeCount || selection.isCollapsed) return;
@@ -54,18 +59,20 @@ export function drawSelectedPages(): void {
   drawPages((page) => range.intersectsNode(page));
 }
 
-/** Draws what the element is in, before it gets the focus: what replaces the plain text later would lose it. */
+/**
+ * Draws the pages around an element before it receives the focus, which it would lose when the plain text is replaced.
+ */
 export const drawPagesAround = (element: Element): void => drawPages((page) => page.contains(element));
 
 interface PagesProps<T> {
   items: readonly T[];
-  /** Items in a page. */
+  /** The number of items in a page. */
   size: number;
   keyOf: (item: T) => string;
-  /** A guess, for as long as the item was never in sight. */
+  /** An estimate, used until the item has been in view. */
   heightOf: (item: T) => number;
   draw: (item: T, isPlain: boolean) => ReactNode;
-  /** The class name that sets the items apart. */
+  /** The class name that sets the gap between items. */
   gap: string;
 }
 
@@ -73,12 +80,12 @@ export function Pages<T>({ items, size, keyOf, heightOf, draw, gap }: PagesProps
   const [atOnce] = useState(() => window.innerHeight);
   const [known] = useState(() => ({ key: items.length > 0 && keyOf(items.at(-1)!), index: items.length - 1 }));
   const knownAt = items.findLastIndex((item) => keyOf(item) === known.key);
-  /** Items may also come above the others. */
+  /** Keeps the page boundaries in place when items are added above the others. */
   const shift = knownAt < 0 ? 0 : (knownAt - known.index) % size;
   const pages: ReactNode[] = [];
   let below = 0;
-  // A page never gives an item to another one, so that nothing is built anew when the list grows. If it were, the browser
-  // could not hold the place that the user reads.
+  // An item never moves to another page, so nothing is rebuilt when the list grows. Otherwise the browser could not
+  // keep the user's scroll position.
   for (let start = shift + Math.floor((items.length - 1 - shift) / size) * size; start > -size; start -= size) {
     const page = items.slice(Math.max(0, start), start + size);
     const height = page.reduce((sum, item) => sum + heightOf(item), 0);
@@ -93,11 +100,11 @@ export function Pages<T>({ items, size, keyOf, heightOf, draw, gap }: PagesProps
 }
 
 interface PageProps {
-  /** Counts at the first render. */
+  /** Draws the page in full immediately. Only the first value counts. */
   isNear: boolean;
-  /** It is always laid out then. */
+  /** The only page of a list is always laid out. */
   isOnly: boolean;
-  /** Counts until the browser has seen the page's own. */
+  /** An estimate, used until the browser has laid out the page. */
   height: number;
   gap: string;
   children: (isPlain: boolean) => ReactNode;
@@ -115,7 +122,7 @@ export function Page({ isNear, isOnly, height, gap, children }: PageProps) {
   return (
     <div
       ref={ref}
-      // What has the focus at the page's edge keeps its outline.
+      // The clip margin keeps the outline of a focused element at the page's edge visible.
       className={cn(gap, !isOnly && '[content-visibility:auto] [overflow-clip-margin:24px]')}
       style={{ containIntrinsicHeight: `auto ${height}px` }}
     >

@@ -1,4 +1,4 @@
-// The line at the foot of a conversation that says what the agent is doing, and for how long.
+// The line at the end of a conversation that says what the agent is doing, and for how long.
 import { useEffect, useMemo, useState } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
@@ -20,7 +20,7 @@ interface Started {
   startedAt: number;
 }
 
-/** When the work began whose time is shown. */
+/** When the work started whose duration is shown. */
 export const stallClockSource = (
   streamStartedAt: number | undefined,
   retry: Started | undefined,
@@ -35,7 +35,9 @@ export function formatCharCount(count: number | undefined): string {
     : `${(count / 1_000_000).toFixed(1)}M characters`;
 }
 
-/** The last tool call while it waits to start; it stays for a moment longer, so that the text doesn't flicker. */
+/**
+ * The last tool call while it is waiting to start. It is kept for a moment longer, so that the text doesn't flicker.
+ */
 function useDisplayedTool(): ToolCallState | undefined {
   const timeline = useActiveSession((session) => session?.timeline);
   const last = useMemo(() => timeline?.findLast(({ kind }) => kind === 'tool')?.id ?? '', [timeline]);
@@ -113,7 +115,7 @@ function StatusLine({ since, retry, compacting }: StatusLineProps) {
   );
 }
 
-/** One line that fades in, and out again when its text goes. */
+/** A line that fades in, and fades out again when its text is removed. */
 export function FadeExitText({ text }: { text: string | undefined }) {
   const [shown, setShown] = useState(text);
   if (text && text !== shown) setShown(text);
@@ -136,7 +138,7 @@ export function FadeExitText({ text }: { text: string | undefined }) {
 }
 
 interface ThinkingBarProps {
-  /** A hidden bar takes no room, or ("visibility") keeps its room. */
+  /** A hidden bar takes up no space ("display") or keeps its space ("visibility"). */
   hideMode?: 'display' | 'visibility';
 }
 

@@ -1,8 +1,8 @@
-// A band in which text fades into the background, at the edge of what scrolls below it.
+// A band that fades text into the background at the edge of a scroller.
 import { cn } from '@/ui/foundation/kit/cn';
 
 interface TimelineFadeProps {
-  /** Where it fades to. */
+  /** The direction in which the band becomes transparent. */
   direction: 'down' | 'up';
   className?: string;
 }

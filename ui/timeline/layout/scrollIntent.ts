@@ -1,8 +1,8 @@
-// Tells the user's scrolling from the program's: each gesture on the conversation's scroller becomes a plain record.
+// Reports the user's scroll gestures in a conversation, so that they can be told apart from scrolling by the program.
 
 export const SCROLL_INTENT_THRESHOLD_PX = 4;
 const SCROLLBAR_GRAB_WIDTH_PX = 16;
-/** Raised on the scroller when the user has asked for another place: by sending, a prompt's mark, or the way to the end. */
+/** Dispatched on the scroller when the user jumps elsewhere: by sending a prompt, with the rail, or to the bottom. */
 export const TRANSCRIPT_JUMP_EVENT = 'transcriptjump';
 
 type Direction = 'up' | 'down';
@@ -42,7 +42,7 @@ export function listenForTranscriptScrollIntent(
     },
     passive,
   );
-  // The page follows the finger: one that moves down shows what is further up.
+  // The content follows the finger: moving it down shows what is further up.
   scroller.addEventListener(
     'touchmove',
     ({ touches }) => moved('touch', touchStart - (touches[0]?.clientY ?? touchStart)),

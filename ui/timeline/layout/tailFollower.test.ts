@@ -62,7 +62,7 @@ it('opens at the end and follows it', () => {
   expect(distance()).toBe(0);
 });
 
-it('never rests at the very top while the beginning is still to come, where the browser would hold no place', () => {
+it('never stays at the very top before the beginning is loaded, because the browser would not keep that position', () => {
   follower.growsAbove = true;
   wheel(-2000);
   scrollTo(0);
@@ -88,15 +88,15 @@ it.each<[string, () => void, boolean]>([
     },
     true,
   ],
-  ['a page up is read', () => key('PageUp'), false],
+  ['the user presses Page Up', () => key('PageUp'), false],
   ['the prompt rail jumps', () => follower.leaveTail(), false],
-])('after %s, following goes on or not', (_case, gesture, follows) => {
+])('knows whether to continue following when %s', (_case, gesture, follows) => {
   gesture();
   grow(200);
   expect(distance()).toBe(follows ? 0 : 200);
 });
 
-it('leaves the view alone while the user reads, and offers the way back from a screenful on', () => {
+it('keeps the view in place while the user reads, and reports when the end is more than a screenful away', () => {
   wheel(-240);
   scrollTo(1200);
   grow(100);
@@ -127,7 +127,7 @@ it('follows again once the user has scrolled back down to the end, or sends some
   expect(distance()).toBe(0);
 });
 
-it('does not take an arrival at the end for a wish to stay there just after a jump', () => {
+it('does not start following when a jump ends at the bottom', () => {
   follower.leaveTail();
   scrollTo(content);
   grow(200);
@@ -152,7 +152,7 @@ it('glides over small growth and jumps over large growth', () => {
   expect(distance()).toBe(0);
 });
 
-it('keeps a card in place that the user opens', () => {
+it('keeps a card in place when the user opens it', () => {
   scroller.querySelector('button')!.click();
   const { scrollTop } = scroller;
   grow(150);
@@ -161,12 +161,12 @@ it('keeps a card in place that the user opens', () => {
   expect(scroller.scrollTop).toBe(scrollTop);
 });
 
-it('takes aim again while the goal of a jump moves, and lets go when the user scrolls', () => {
+it('adjusts a jump while its target moves, and ends it when the user scrolls', () => {
   let place = 300;
   const part = { getBoundingClientRect: () => ({ top: place - scroller.scrollTop }) } as Element;
   follower.jumpTo(part, 12);
   vi.advanceTimersByTime(100);
-  // What lies above it gets its real height.
+  // The content above the target has received its real height.
   place = 700;
   vi.advanceTimersByTime(1000);
   expect(scroller.scrollTop).toBeCloseTo(688, 0);

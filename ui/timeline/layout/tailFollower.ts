@@ -1,4 +1,4 @@
-// Keeps the end of a conversation in view while it grows, until the user reads further up.
+// Keeps the end of a conversation in view while it grows, until the user scrolls up.
 import { isSameList } from '@/ui/foundation/isSameList';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 import {
@@ -8,24 +8,26 @@ import {
   type TranscriptScrollIntent,
 } from './scrollIntent';
 
-/** This close to the end counts as at the end. */
+/** A distance this small counts as being at the end. */
 const BOTTOM_EPSILON_PX = 2;
-/** For how long after a jump on the user's behalf an arrival at the end doesn't mean that the user wants to stay there. */
+/** For this long after a jump, arriving at the end doesn't mean that the user wants to stay there. */
 const JUMP_INTENT_MS = 1200;
-/** Growth beyond this is jumped over, not glided. */
+/** If the content grows by more than this, the view jumps instead of gliding. */
 const FOLLOW_SNAP_PX = 80;
 const FOLLOW_LAND_PX = 1.5;
 const FOLLOW_TAU_MS = 50;
 const MAX_GLIDE_STEP_MS = 250;
-/** By then a card that the user opened has its height. */
+/** After this time, a card that the user opened has its final height. */
 const CARD_OPENS_MS = 300;
-/** So long the goal of a jump has to stay where it belongs: text that comes near the view is drawn, and gets its height. */
+/**
+ * A jump is over once its target has kept its place for this long. Until then, text that is being drawn may move it.
+ */
 const JUMP_RESTS_MS = 400;
 
-/** The next step of a glide. */
+/** Returns the distance of a glide's next step. */
 function easedStep(rest: number, elapsedMs: number): number {
   const eased = Math.abs(rest) * (1 - Math.exp(-Math.min(elapsedMs, MAX_GLIDE_STEP_MS) / FOLLOW_TAU_MS));
-  // Positions are whole pixels on some screens: a smaller step would never arrive.
+  // Some screens round positions to whole pixels, so a smaller step would never arrive.
   return Math.sign(rest) * Math.max(1, eased);
 }
 
@@ -35,15 +37,15 @@ interface Heights {
 }
 
 export interface TailFollowerEvents {
-  /** The user is more than a screenful away from the end, or no longer. */
+  /** Reports whether the user is more than a screenful away from the end. */
   onFarFromEnd(isFar: boolean): void;
   onOverflow(overflows: boolean): void;
 }
 
 export class TailFollower {
-  /** Small growth is glided over. */
+  /** Whether the view glides when the content grows a little. */
   smooth = false;
-  /** The beginning of the conversation is still to come. */
+  /** The beginning of the conversation hasn't been loaded yet. */
   growsAbove = false;
 
   #following = true;
@@ -77,7 +79,9 @@ export class TailFollower {
     ];
   }
 
-  /** After a render and before it is painted. Nothing happens while the values are the ones of the last call. */
+  /**
+   * Call this after each render, before it is painted. It does nothing if the values are the same as in the last call.
+   */
   check(awaitingResponse: boolean, deps: readonly unknown[]): void {
     const values = [awaitingResponse, ...deps];
     if (isSameList(values, this.#checkedWith)) return;
@@ -119,8 +123,9 @@ export class TailFollower {
   }
 
   /**
-   * Brings a part of the conversation to so many pixels below the top of the view. What lies far away has no true place
-   * before it comes near, so the aim is taken anew on each frame until all rests, or the user scrolls.
+   * Scrolls a part of the conversation to `inset` pixels below the top of the view. Parts that are far away only have
+   * an estimated height until they come near, so the distance is measured again on each frame, until nothing moves any
+   * more or the user scrolls.
    */
   jumpTo(part: Element, inset: number): void {
     this.#announceJump();
@@ -133,7 +138,7 @@ export class TailFollower {
       const wanted = part.getBoundingClientRect().top - scroller.getBoundingClientRect().top - inset;
       const rest = Math.max(-scroller.scrollTop, Math.min(wanted, this.#distance));
       if (Math.abs(rest) >= 1) {
-        // Only the last screenful is glided over: all that passes by would have to be drawn.
+        // Only the last screenful is animated, because everything that passes through the view has to be drawn.
         const leap = prefersReducedMotion() ? Math.abs(rest) : Math.abs(rest) - scroller.clientHeight;
         scroller.scrollTop += leap >= 1 ? Math.sign(rest) * leap : easedStep(rest, now - last);
         movedAt = now;
@@ -168,7 +173,7 @@ export class TailFollower {
   }
 
   #respond(intent: TranscriptScrollIntent): void {
-    // It was a jump.
+    // A glide without following is a jump, which any gesture of the user ends.
     if (!this.#following) this.#endGlide();
     if (intent.type === 'scrollbar') {
       this.#intent = 'none';
@@ -186,7 +191,10 @@ export class TailFollower {
     }
   }
 
-  /** Who opens a card wants to read it where it is: the view follows only when its end still shows afterwards. */
+  /**
+   * A user who opens a card wants to read it in place, so the view keeps following only if its end is still visible
+   * then.
+   */
   #noteClick(target: EventTarget | null): void {
     if (!this.#following || !(target instanceof Element) || !target.closest('[aria-expanded="false"]')) return;
     this.#endGlide();
@@ -205,7 +213,7 @@ export class TailFollower {
   }
 
   #checkScroll(): void {
-    // The browser holds the place of what is read when something comes above it, but not at the very top.
+    // The browser keeps the user's position when content is added above it, but not at the very top.
     if (this.growsAbove && this.scroller.scrollTop < 1) this.scroller.scrollTop = 1;
     if (this.#distance <= BOTTOM_EPSILON_PX && this.#intent !== 'up' && this.#intent !== 'jump') {
       this.#following = true;
@@ -230,7 +238,8 @@ export class TailFollower {
   #follow(): void {
     if (this.#cardOpens !== undefined) return;
     const heights = this.#heights;
-    // What stands below the conversation grew or shrank: the text stays attached to it.
+    // If the view's height has changed, something below the conversation grew or shrank. The text then moves with it,
+    // without a glide.
     const isSameView = heights.view === this.#followed.view;
     this.#followed = heights;
     const rest = Math.abs(this.#distance);
@@ -241,7 +250,7 @@ export class TailFollower {
     else this.scroller.scrollTop = heights.content - heights.view;
   }
 
-  /** The target is read again on each frame, so that the glide keeps up with text that goes on growing. */
+  /** Measures the distance again on each frame, so that the glide keeps up with text that is still growing. */
   #startGlide(): void {
     let last = performance.now();
     const step = () => {

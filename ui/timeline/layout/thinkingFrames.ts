@@ -1,11 +1,11 @@
-// What the activity line shows while the agent works: small turning signs, each with a phrase of its own.
+// The animations of the activity line while the agent works, each with its own phrase.
 
 export interface ThinkingFrames {
-  /** Shown in turn, one character at a time. */
+  /** Shown one after another. */
   frames: readonly string[];
   message: string;
   intervalMs: number;
-  /** Font size in pixels at which the ink of the characters is 8 to 10 px wide, whatever the set. */
+  /** The font size in pixels at which the characters of this set are drawn 8 to 10 px wide. */
   size: number;
 }
 

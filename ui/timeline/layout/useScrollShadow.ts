@@ -1,5 +1,5 @@
-// Whether a box has more content above or below what it shows. The style sheet fades such an edge, by the attributes
-// `data-scroll-top` and `data-scroll-bottom`.
+// Tracks whether a box has more content above or below its visible part. The style sheet fades those edges, using the
+// attributes `data-scroll-top` and `data-scroll-bottom`.
 import { useCallback, useState, type RefCallback } from 'react';
 
 export interface ScrollShadow {
@@ -7,7 +7,7 @@ export interface ScrollShadow {
   bottom: boolean;
 }
 
-/** The attributes for the box. */
+/** The attributes to set on the box. */
 export const fadedEdges = ({ top, bottom }: ScrollShadow) => ({ 'data-scroll-top': top, 'data-scroll-bottom': bottom });
 
 const NONE: ScrollShadow = { top: false, bottom: false };
@@ -17,7 +17,7 @@ const read = ({ scrollTop, clientHeight, scrollHeight }: HTMLElement): ScrollSha
   bottom: scrollTop + clientHeight < scrollHeight - 1,
 });
 
-/** `ref` goes to the box; it hands the element on to `also`, which has to stay the same function. */
+/** Set `ref` on the box. It also passes the element to `also`, which must stay the same function. */
 export function useScrollShadow<E extends HTMLElement = HTMLDivElement>(also?: RefCallback<HTMLElement>) {
   const [state, setState] = useState(NONE);
 
@@ -29,7 +29,7 @@ export function useScrollShadow<E extends HTMLElement = HTMLDivElement>(also?: R
         setState((before) => (before.top === now.top && before.bottom === now.bottom ? before : now));
       };
       element.addEventListener('scroll', update, { passive: true });
-      // Reports the first size as well.
+      // This also reports the initial size.
       const resizes = new ResizeObserver(update);
       resizes.observe(element);
       const release = also?.(element);

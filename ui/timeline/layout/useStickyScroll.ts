@@ -1,17 +1,17 @@
-// How a conversation scrolls: it follows its end until the user reads further up.
+// How a conversation scrolls: it follows its end until the user scrolls up.
 import { useCallback, useLayoutEffect, useRef, useState, type RefCallback } from 'react';
 import { TailFollower } from './tailFollower';
 
 export interface StickyScrollOptions {
-  /** Whenever one of these changes, the view follows the end of the conversation. */
+  /** When one of these changes, the view follows the end of the conversation. */
   deps: readonly unknown[];
-  /** Which conversation is shown; a new one opens at its end. */
+  /** Identifies the conversation; a different one opens at its end. */
   resetKey: string | undefined;
-  /** When it turns true the user has sent something, and the view returns to the end. */
+  /** Turns true when the user has sent something, and the view returns to the end. */
   awaitingResponse: boolean;
-  /** Small growth is glided over instead of jumped. */
+  /** Glides instead of jumping when the content grows a little. */
   smoothFollow: boolean;
-  /** The beginning of the conversation is still to come. */
+  /** The beginning of the conversation hasn't been loaded yet. */
   growsAbove?: boolean;
   onOverflowChange?: (overflows: boolean) => void;
 }
@@ -20,11 +20,11 @@ export interface ScrollControls {
   scroller: HTMLElement | null;
   showJumpToBottom: boolean;
   scrollToBottom(): void;
-  /** Shows a part of the conversation, so many pixels below the top of the view. */
+  /** Scrolls a part of the conversation to `inset` pixels below the top of the view. */
   jumpTo(part: Element, inset: number): void;
 }
 
-/** `ref` goes to the scroller, whose children are the content. */
+/** Set `ref` on the scroller, whose children are the content. */
 type StickyScroll = ScrollControls & { ref: RefCallback<HTMLElement> };
 
 export function useStickyScroll(options: StickyScrollOptions): StickyScroll {

@@ -50,7 +50,7 @@ it.each([
   expect(screen.queryByRole('dialog')).toBeNull();
 });
 
-it('is announced, unless it takes the focus and is read because of that', () => {
+it('is announced, unless it receives the focus and is read out anyway', () => {
   render(<StatusRegion />);
   const announced = () => [...screen.getByRole('status').children].map((line) => line.getAttribute('data-text'));
   const before = announced();
@@ -62,7 +62,7 @@ it('is announced, unless it takes the focus and is read because of that', () => 
   expect(announced().at(-1)).toBe(id);
 });
 
-it('sends the text as typed with Enter, but not with Shift, a held key or the end of a composition', () => {
+it('sends the text unchanged with Enter, but not with Shift, a held key or the end of a composition', () => {
   const calls = stubBridge();
   const id = ask('input');
   expect(document.activeElement).toBe(field());
@@ -78,7 +78,7 @@ it.each([
   ['confirm', 'Yes'],
   ['multiSelect', 'Submit'],
   ['input', 'Cancel'],
-] as const)('asks in turn; a double click answers only the first %s', (kind, name) => {
+] as const)('asks one question at a time; a double click answers only the first %s', (kind, name) => {
   const calls = stubBridge();
   const [first, second] = [ask(kind), ask(kind)];
   click(name);
@@ -87,7 +87,7 @@ it.each([
   screen.getByRole('dialog', { name: second });
 });
 
-it('keeps the text while folded, and opens the next question unfolded and empty', () => {
+it('keeps the text while collapsed, and opens the next question expanded and empty', () => {
   const [first, second] = [ask('input'), ask('input')];
   type('half');
   click(`Collapse question: ${first}`);
@@ -99,15 +99,15 @@ it('keeps the text while folded, and opens the next question unfolded and empty'
   expect(field().value).toBe('');
 });
 
-it('keeps a begun answer for the next page', async () => {
+it('keeps an unfinished answer after a reload', async () => {
   const id = ask('input');
   type('Half an answer');
   vi.resetModules();
-  const nextPage = await import('./answerDrafts');
-  expect(nextPage.takeAnswerDraft(id)?.text).toBe('Half an answer');
+  const reloaded = await import('./answerDrafts');
+  expect(reloaded.takeAnswerDraft(id)?.text).toBe('Half an answer');
 });
 
-it('asks again, with what was typed, when the answer did not get through', async () => {
+it('asks again, with the typed text, if sending the answer fails', async () => {
   stubBridge({ elicitationResponse: () => Promise.reject(new Error('The bridge is down')) });
   ask('input');
   type('A long answer');
@@ -119,17 +119,17 @@ it('asks again, with what was typed, when the answer did not get through', async
 });
 
 it.each([
-  ['a begun prompt', '<div contenteditable="true" tabindex="0">Half a</div>', false],
+  ['an unfinished prompt', '<div contenteditable="true" tabindex="0">Half a</div>', false],
   ['another field', '<input>', false],
-  ['the empty prompt', '<div contenteditable="true" tabindex="0"></div>', true],
-])('takes the focus from %s only if no words can go astray', (_place, html, takes) => {
+  ['an empty composer', '<div contenteditable="true" tabindex="0"></div>', true],
+])('takes the focus from %s only if that interrupts no typing', (_place, html, takes) => {
   const { container } = render(<div dangerouslySetInnerHTML={{ __html: html }} />);
   container.querySelector<HTMLElement>('input, [contenteditable]')!.focus();
   ask('input');
   expect(document.activeElement === field()).toBe(takes);
 });
 
-it('hands the text of a question that goes unanswered to the composer, and no other', () => {
+it('moves a typed answer into the composer only if its question disappears unanswered', () => {
   stubBridge();
   ask('input');
   type('Sent');

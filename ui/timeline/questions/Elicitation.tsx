@@ -1,4 +1,4 @@
-// The card in which the user answers a question of the agent.
+// The card in which the user answers a question from the agent.
 import { memo, useEffect } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { errorMessage } from '@/ui/foundation/errorMessage';
@@ -27,16 +27,17 @@ export const Elicitation = memo(function Elicitation(props: ElicitationProps) {
   const pending = useSessionStore((state) => state.sessions[sessionId ?? '']?.pendingElicitation);
   const elicitation = props.elicitation ?? pending;
   if (!elicitation || !sessionId) return null;
-  // Each question is a card of its own, so that it opens expanded and without the answer to the one before.
+  // The key gives each question a card of its own, so that it opens expanded and without the previous answer.
   return <QuestionCard key={elicitation.id} sessionId={sessionId} elicitation={elicitation} />;
 });
 
-/** The questions that are watched: each once, however often its card comes back. */
+/** The ids of all watched questions. Each is watched only once, even if its card is shown repeatedly. */
 const watched = new Set<string>();
 
 /**
- * What was typed for a question that goes unanswered (withdrawn, stopped, its agent ended) goes on as a prompt. That may
- * happen while another session is on screen, so it is the question that is watched, not its card.
+ * If a question disappears unanswered (it was withdrawn or stopped, or its agent has ended), the answer that the user
+ * has typed moves into the composer as a prompt. This can happen while another session is on screen, so the question is
+ * watched, not its card.
  */
 function rescueAnswer(store: ModeSessionStore, sessionId: string, id: string): void {
   if (watched.has(id)) return;
@@ -48,7 +49,7 @@ function rescueAnswer(store: ModeSessionStore, sessionId: string, id: string): v
     if (waiting.some((question) => question.id === id)) return;
     for (const stop of watches) stop();
     watched.delete(id);
-    // A session that was closed asks again when it is opened.
+    // A closed session asks the question again when it is opened.
     if (!session) return;
     const { text = '' } = takeAnswerDraft(id) ?? {};
     if (text.trim() !== '') setDraft(sessionId, withRestoredDraft(session, text, []).draft);
@@ -66,7 +67,7 @@ function QuestionCard({ sessionId, elicitation }: Required<ElicitationProps>) {
   const answer = (reply: { value?: string | boolean; cancelled: boolean }) => {
     const draft = takeAnswerDraft(id);
     ipc.elicitationResponse(id, reply).catch((error: unknown) => {
-      // The agent still waits, so the question comes back.
+      // The agent is still waiting, so show the question again.
       showToast('error', errorMessage(error));
       if (draft) keepAnswerDraft(id, draft);
       if (subagentSessionId) useSubagentStore.getState().requestElicitation(elicitation);

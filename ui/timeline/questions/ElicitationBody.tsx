@@ -23,7 +23,7 @@ export function ElicitationBody(props: BodyProps) {
   return <Body {...props} />;
 }
 
-/** It falls on the question that has just taken the place of the answered one. */
+/** The second half of a double click lands on the next question, which has just replaced the answered one. */
 const isSecondClick = (event: MouseEvent): boolean => event.detail > 1;
 
 function ConfirmBody({ onSubmit }: BodyProps) {
@@ -67,14 +67,14 @@ function MultiSelectBody({ elicitation: { id, options = [] }, onSubmit, onCancel
 
 interface OptionsProps {
   label: string;
-  /** More than one may be chosen. */
+  /** Whether more than one option can be chosen. */
   several?: boolean;
   options: readonly string[];
   chosen: readonly number[];
   onPick: (index: number) => void;
 }
 
-/** A long list scrolls by itself, so that the question and "Submit" stay in sight. */
+/** A long list has its own scroller, so that the question and "Submit" stay visible. */
 function Options({ label, several, options, chosen, onPick }: OptionsProps) {
   const { ref, state } = useScrollShadow();
   return (
@@ -107,20 +107,23 @@ function Options({ label, several, options, chosen, onPick }: OptionsProps) {
   );
 }
 
-/** Any other field has the focus because the user put it there; the prompt's also has it while nothing is written. */
+/**
+ * Whether the user is typing in another field. The composer may have the focus without that, so it only counts if it
+ * contains text.
+ */
 function isUserWriting(): boolean {
   const focused = document.activeElement;
   if (focused?.matches('[contenteditable=true]')) return focused.textContent !== '';
-  // The last one is a page in a browser tab, whose fields are out of sight.
+  // `[data-view]` is a page in a browser tab. Its fields can't be inspected, so it always counts.
   return focused?.matches('input, textarea, [data-view]') ?? false;
 }
 
 function takeFocus(field: HTMLTextAreaElement | null): void {
-  // The rest of the sentence, and its Enter, would become the answer.
+  // The rest of the user's sentence, and the Enter after it, would become the answer.
   if (!field || isUserWriting()) return;
-  // Scrolled to, it could leave the buttons of the request above it in sight, but not what they allow.
+  // Scrolling to the field could hide what a request above it is about, but leave that request's buttons visible.
   field.focus({ preventScroll: true });
-  // A question that comes back is typed on at its end.
+  // When a question is shown again, the user continues at the end of the text.
   field.setSelectionRange(field.value.length, field.value.length);
 }
 
@@ -129,7 +132,7 @@ function InputBody({ elicitation: { id, placeholder }, onSubmit, onCancel }: Bod
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
-    // A key that is held would answer the next question too.
+    // A key that is held down would also answer the next question.
     if (!event.repeat) onSubmit(text);
   };
   return (
@@ -149,7 +152,7 @@ function InputBody({ elicitation: { id, placeholder }, onSubmit, onCancel }: Bod
 }
 
 interface AnswerFormProps extends Omit<BodyProps, 'elicitation'> {
-  /** Without one, nothing can be submitted. */
+  /** Nothing can be submitted while this is undefined. */
   answer: string | undefined;
   children: ReactNode;
 }

@@ -1,5 +1,6 @@
-// What the user has typed or chosen for a question. It outlives the card, which goes when another session is shown and
-// as soon as the answer is on its way, and may come back. It outlives the page too, but no question outlives the window.
+// What the user has typed or chosen for a question. The card is removed when another session is shown or the answer is
+// sent, but it may be shown again, so its draft is kept here. The draft also survives a reload, but not the window, as
+// no question does.
 import { useState } from 'react';
 import { z } from 'zod';
 import { keepStored, readStored } from '@/ui/foundation/storedRecord';
@@ -8,7 +9,7 @@ const STORAGE_KEY = 'vexel-answer-drafts';
 
 const answerDraftSchema = z.object({
   text: z.string(),
-  /** Places in the list of options, whose texts may repeat. */
+  /** Indices into the list of options, because several options may have the same text. */
   chosen: z.array(z.number()).readonly(),
 });
 type AnswerDraft = z.infer<typeof answerDraftSchema>;

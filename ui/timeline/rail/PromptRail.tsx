@@ -1,5 +1,5 @@
-// The column of marks along the right edge of a conversation, one for each prompt. It shows which prompts are on the
-// screen, what a prompt was about and how it was answered, and leads there.
+// The column of marks along the right edge of a conversation, one for each prompt. The marks show which prompts are in
+// view. Pointing at one shows the prompt and its reply, and a click scrolls to it.
 import {
   memo,
   useId,
@@ -17,22 +17,22 @@ import { usePromptsInSight } from './promptsInSight';
 import type { PromptEntry } from './promptTitles';
 import { railDashEvery, railFitsInScroller, railMarkerSpacing, railMarkerTops } from './railGeometry';
 
-/** What the rail leaves free of the conversation's height, above and below it. */
+/** The space that the rail leaves free above and below it. */
 const RAIL_TOP_PX = 56;
 const RAIL_BOTTOM_PX = 12;
-/** The preview's middle keeps this distance from either end of the rail. */
+/** The minimum distance from the preview's middle to either end of the rail. */
 const PREVIEW_INSET_PX = 40;
 
 interface PromptRailProps {
   prompts: readonly PromptEntry[];
   scroller: HTMLElement | null;
-  /** How the prompt was answered; asked when the user wants to see it. */
+  /** Returns the beginning of the reply. Called only when the user points at the prompt's mark. */
   detailOf(promptId: string): string | undefined;
-  /** By keyboard, the focus goes there too. */
+  /** If the user jumped by keyboard, the focus moves to the prompt as well. */
   onJump(promptId: string, isByKeyboard: boolean): void;
 }
 
-/** The rail's height, or 0 where there is no room for it. */
+/** The rail's height, or 0 if there is no room for it. */
 function useTrack(scroller: HTMLElement | null): number {
   const [track, setTrack] = useState(0);
   useLayoutEffect(() => {
@@ -67,7 +67,10 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
   const indexOf = ({ target }: SyntheticEvent): number =>
     [...list.current!.children].indexOf((target as Element).closest('li')!);
 
-  /** By the pointer's height: the browser rounds, and takes markers of less than two pixels for their neighbours. */
+  /**
+   * Uses the pointer's position, because the browser rounds: if markers are less than two pixels high, the event's
+   * target may be a neighbour.
+   */
   function pointAt({ clientY }: PointerEvent): void {
     const { top, height } = list.current!.getBoundingClientRect();
     const index = Math.floor(((clientY - top) / height) * prompts.length);
@@ -81,7 +84,7 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
   }
 
   function handleClick(event: MouseEvent): void {
-    // A key clicks as well, and has no place.
+    // A key press also causes a click, but one without a position.
     const isByKeyboard = event.detail === 0;
     const index = isByKeyboard ? indexOf(event) : hovered;
     if (index === undefined) return;
@@ -100,7 +103,7 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
   }
 
   return (
-    // Beside the scroll bar.
+    // The offset leaves room for the scroll bar.
     <nav
       aria-label="Prompts"
       className="pointer-events-none absolute right-2.5 w-6 animate-fade-in"
@@ -108,13 +111,13 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
     >
       <ol
         ref={list}
-        // Not contained, a thousand markers add 3 ms to each key in the composer.
+        // Without containment, a thousand markers add 3 ms to each key press in the composer.
         className="pointer-events-auto absolute inset-x-0 contain-content [overflow-clip-margin:1px]"
         style={{ top: tops[0]! - gap / 2 }}
         onPointerMove={pointAt}
         onPointerDown={pointAt}
         onPointerLeave={() => setHovered(undefined)}
-        // The focus stays where the user types.
+        // Keeps the focus where the user is typing.
         onMouseDown={(event) => event.preventDefault()}
         onClick={handleClick}
         onFocus={handleFocus}
@@ -146,18 +149,18 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
   );
 });
 
-/** In dashes: from this distance on the pointer changes nothing about one. */
+/** The number of dashes from the pointer at which it no longer affects a dash. */
 const FAR = 3;
 /** A dash's length, by its distance from the pointer. */
 const LENGTHS = ['w-5', 'w-4', 'w-3', 'w-2'];
 
 interface MarkerProps {
   label: string;
-  /** Its height: the markers leave nothing between them. */
+  /** The marker's height. There is no space between markers. */
   gap: number;
   isInSight: boolean;
   isActive: boolean;
-  /** Without one it shows only while its prompt is in sight, or the pointer on it. */
+  /** A marker without a dash is only visible while its prompt is in view or the pointer is on it. */
   hasDash: boolean;
   distance: number;
   previewId: string | undefined;

@@ -1,4 +1,4 @@
-// The rail of the conversation on screen: reads its prompts from the session, and finds their places in the page.
+// The rail of the conversation on screen: reads the prompts from the session, and finds their elements to scroll to.
 import { memo, useCallback, useDeferredValue, useState } from 'react';
 import { MESSAGE_ROW_ATTR, PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
 import { useSessionStoreRef } from '@/ui/foundation/session/modeSession';
@@ -9,15 +9,15 @@ import type { ScrollControls } from '../layout/useStickyScroll';
 import { PromptRail } from './PromptRail';
 import { promptReplyDetail, PromptTitles } from './promptTitles';
 
-/** A prompt that was jumped to stands this far below the top of the view. */
+/** After a jump, the prompt is this far below the top of the view. */
 const RAIL_JUMP_INSET_PX = 12;
 
-/** A screen reader then reads the prompt, and goes on from there. */
+/** Moves the focus to the prompt, so that screen readers read it and continue from there. */
 function focusPrompt(part: Element): void {
   drawPagesAround(part);
   const prompt = part.querySelector<HTMLElement>(`[${MESSAGE_ROW_ATTR}]`);
   if (!prompt) return;
-  // By itself, a message takes no focus.
+  // Messages aren't focusable by default.
   prompt.tabIndex = -1;
   prompt.focus({ preventScroll: true });
 }
@@ -28,7 +28,7 @@ export const TimelineRail = memo(function TimelineRail({
 }: Pick<ScrollControls, 'scroller' | 'jumpTo'>) {
   const store = useSessionStoreRef();
   const [titles] = useState(() => new PromptTitles());
-  // Another conversation shows before its rail does: hundreds of marks take a while.
+  // Deferred, so that a conversation appears before its rail: hundreds of marks take a while to render.
   const prompts = useDeferredValue(useActiveSession((session) => titles.of(session)));
 
   const detailOf = useCallback(

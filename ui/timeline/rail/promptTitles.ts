@@ -1,11 +1,11 @@
-// What the rail says about a prompt: its first words, and how the last reply to it begins.
+// The texts of the rail's preview: the first words of a prompt, and the beginning of the last reply to it.
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { isSameList } from '@/ui/foundation/isSameList';
 import type { SessionViewState, TimelineItem, TimelineMessage } from '@/ui/foundation/session/types';
 import { groupIntoBlocks } from '../grouping';
 
 export interface PromptEntry {
-  /** Of the prompt's message. */
+  /** The id of the prompt's message. */
   id: string;
   title: string;
 }
@@ -15,7 +15,7 @@ const RAIL_DETAIL_CHARS = 240;
 
 const graphemes = new Intl.Segmenter();
 
-/** The text in one line that has at most so many characters, as people count them. */
+/** Returns the text as one line of at most `max` characters, where an emoji counts as one character. */
 export function previewLine(text: string, max: number): string {
   const line = text.replace(/\s+/g, ' ').trim();
   if (line.length <= max) return line;
@@ -31,7 +31,7 @@ export function previewLine(text: string, max: number): string {
 
 const NO_PROMPTS: readonly PromptEntry[] = [];
 
-/** A session's prompts. The list stays the same object until a prompt comes or goes, whatever streams below it. */
+/** A session's prompts. The list stays the same object while the prompts do, whatever streams below them. */
 export class PromptTitles {
   #timeline: readonly TimelineItem[] | undefined;
   #messages: readonly (TimelineMessage | undefined)[] = [];

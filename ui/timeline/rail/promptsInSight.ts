@@ -1,10 +1,9 @@
-// Which prompts have their part of the conversation on the screen. The browser says it by itself when that changes, and
-// leaves out what it has not laid out: nothing is ever measured for it, neither while the user scrolls nor while a reply
-// streams.
+// Tracks which prompts have their part of the conversation in view. The browser reports changes by itself and ignores
+// parts that it has not laid out, so neither scrolling nor streaming causes any measurements.
 import { create } from 'zustand';
 import { PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
 
-/** By the ids of their messages. */
+/** The ids of the prompts' messages. */
 export const usePromptsInSight = create<ReadonlySet<string>>(() => new Set());
 
 const idOf = (block: Element) => block.getAttribute(PROMPT_ANCHOR_ATTR)!;
@@ -22,7 +21,7 @@ function note(changes: readonly { target: Element; isIntersecting: boolean }[]):
 
 let observer: IntersectionObserver | undefined;
 
-/** The `ref` of the part that a prompt begins. */
+/** The `ref` of a block that begins with a prompt. */
 export function watchPrompt(block: HTMLElement | null): (() => void) | undefined {
   if (!block) return undefined;
   observer ??= new IntersectionObserver(note);

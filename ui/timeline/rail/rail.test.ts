@@ -9,7 +9,7 @@ beforeEach(() => {
   test = testSession();
 });
 
-it('sets the markers as a column in the middle, which gives way to a low track', () => {
+it('places the markers as a column in the middle, closer together if the track is short', () => {
   expect(railMarkerTops(3, 300)).toEqual([142, 150, 158]);
   const dense = railMarkerTops(20, 100);
   expect([dense[0], dense[19]]).toEqual([6, expect.closeTo(94)]);
@@ -22,9 +22,9 @@ it.each([
   ['one line', '  a\n\n b\t', 3, 'a b'],
   ['as long as allowed', 'abcde', 5, 'abcde'],
   ['too long', 'abcdef', 5, 'abcd…'],
-  ['cut after a blank', 'abc def', 5, 'abc…'],
+  ['cut after a space', 'abc def', 5, 'abc…'],
   ['characters of many code units', '👩‍👩‍👧‍👦'.repeat(5), 5, '👩‍👩‍👧‍👦'.repeat(5)],
-  ['too many of those', '👩‍👩‍👧‍👦'.repeat(6), 5, `${'👩‍👩‍👧‍👦'.repeat(4)}…`],
+  ['too many such characters', '👩‍👩‍👧‍👦'.repeat(6), 5, `${'👩‍👩‍👧‍👦'.repeat(4)}…`],
 ])('previews a text: %s', (_case, text, max, line) => {
   expect(previewLine(text, max)).toBe(line);
 });
@@ -41,7 +41,7 @@ it('names each prompt, and keeps the list while a reply streams', () => {
   expect(titles.of(test.session()).map(({ title }) => title)).toContain('Third');
 });
 
-it('quotes the last reply to a prompt that says something', () => {
+it('quotes the last non-empty reply to a prompt', () => {
   const reply = (messageId: string, content: string) => ({ type: 'assistant', messageId, content }) as const;
   test.tell(
     loaded([

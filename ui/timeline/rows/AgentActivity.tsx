@@ -1,4 +1,4 @@
-// A run of the agent's work. Once it is over it folds into one line that says how long it took.
+// A run of the agent's work. When the run is over, it collapses into one line that says how long it took.
 import { memo, useState } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
@@ -21,9 +21,9 @@ export const WorkRow = memo(function WorkRow({ item, ...props }: WorkCardProps &
 
 interface AgentActivityProps {
   rows: readonly TimelineItem[];
-  /** The run has ended. */
+  /** Whether the run has ended. */
   sealed: boolean;
-  /** Work of the running turn may still follow the run, before the agent says something. */
+  /** Whether more work of the running turn may follow the run before the agent's next message. */
   mayGoOn: boolean;
   entryAnimate?: (item: TimelineItem) => boolean;
 }
@@ -31,7 +31,7 @@ interface AgentActivityProps {
 export function AgentActivity({ rows, sealed, mayGoOn, entryAnimate }: AgentActivityProps) {
   const isFoldable = sealed && rows.length > 1;
   const [open, setOpen, markTouched] = useAutoCollapse(isFoldable);
-  // Rows that are about to fold stay where they are; only those that the user brings back stand below their header.
+  // Rows that are about to collapse keep their position. They are indented only after the user has expanded them again.
   const [isNested, setNested] = useState(false);
   const Header = mayGoOn ? LiveHeader : RunHeader;
   const toggle = () => {
@@ -77,7 +77,7 @@ function RunHeader({ rows, open, onToggle, working = false }: HeaderProps & { wo
   );
 }
 
-/** Watches the whole session, which a run of the past has no need of. */
+/** Subscribes to the whole session, which the header of a finished run doesn't need. */
 function LiveHeader(props: HeaderProps) {
   const last = props.rows.at(-1)!;
   const working = useActiveSession((session) => session !== undefined && resolveActiveFollowup(session, last));

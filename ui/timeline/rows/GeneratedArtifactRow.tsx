@@ -1,4 +1,4 @@
-// A file that the agent made.
+// A file that the agent created.
 import { ArrowRight } from 'lucide-react';
 import { fileUriToPath } from '@/shared/utils/filePaths';
 import { artifactIconFor } from '@/ui/components/workspace/artifactIcon';

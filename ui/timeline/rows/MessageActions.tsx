@@ -1,4 +1,4 @@
-// What can be done with a reply, and what there is to know about it: copy, the rating, the model, the time.
+// The actions for a reply (copy and rate), and the model and the time of it.
 import { useSyncExternalStore } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
@@ -9,14 +9,14 @@ import { messageTimestamp } from './labels';
 
 interface MessageActionsProps {
   text: string;
-  /** The reply still streams: only the bar's room is there. */
+  /** While the reply streams, the bar is empty but keeps its space. */
   hidden?: boolean;
-  /** Otherwise it shows while the pointer is over the message, or the focus in it. */
+  /** Otherwise the bar is only visible while the pointer is over the message or the focus is in it. */
   alwaysVisible?: boolean;
   modelLabel?: string;
   createdAt?: number;
   ratable?: boolean;
-  /** The rating that was given. It stays, also when there is none to give any more. */
+  /** The rating that the user gave. It stays visible even when the reply can no longer be rated. */
   ratedSentiment?: Sentiment;
   onRate?: (sentiment: Sentiment) => void;
 }
@@ -67,7 +67,7 @@ export function MessageActions({
 
 interface FeedbackThumbProps {
   sentiment: Sentiment;
-  /** It only says what the rating was. */
+  /** The button only shows the rating that was given. */
   rated: boolean;
   onClick: () => void;
 }
@@ -79,7 +79,7 @@ function FeedbackThumb({ sentiment, rated, onClick }: FeedbackThumbProps) {
       type="button"
       aria-label={label}
       aria-pressed={rated}
-      // It keeps the focus, which comes back to it from the dialog.
+      // Not `disabled`, because the button receives the focus back from the dialog.
       aria-disabled={rated}
       onClick={rated ? undefined : onClick}
       className={cn(

@@ -1,4 +1,5 @@
-// The element of one message. Its hidden heading says who speaks, and lets screen readers go from message to message.
+// The element of one message. Its hidden heading names the speaker and lets screen readers jump from message to
+// message.
 import type { ReactNode } from 'react';
 import { MESSAGE_ROW_ATTR } from '@/shared/constants/app';
 import { cn } from '@/ui/foundation/kit/cn';

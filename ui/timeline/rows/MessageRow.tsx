@@ -1,4 +1,4 @@
-// One message of the conversation. It is drawn again when its own record changes, and for nothing else.
+// One message of the conversation. It is only drawn again when its own record changes.
 import { memo, useState } from 'react';
 import { isAutoModel } from '@/shared/constants/models';
 import type { ModelInfo } from '@/shared/types/capabilities';
@@ -15,11 +15,11 @@ import { useMonotonicHeight } from './useMonotonicHeight';
 import { UserMessage } from './UserMessage';
 
 interface RowProps {
-  /** It comes in with a movement; only the first value counts. */
+  /** Animates the message when it appears. Only the first value counts. */
   shouldAnimate: boolean;
   streaming: boolean;
   isLastItem: boolean;
-  /** The user may rate it now. */
+  /** Whether the user can rate the reply now. */
   ratable: boolean;
   models: readonly ModelInfo[];
 }
@@ -27,7 +27,7 @@ interface RowProps {
 interface MessageRowProps extends RowProps {
   id: string;
   pinUserMessages: boolean;
-  /** Only the text, as it came: nobody sees it yet. */
+  /** Shows only the source text, because the message isn't in view yet. */
   isPlain: boolean;
 }
 
@@ -59,7 +59,7 @@ function AssistantMessage(props: RowProps & { message: AssistantTimelineMessage 
   const { id, text, createdAt, requestedModelId, responseModelId, ratedSentiment } = message;
   const [enters] = useState(shouldAnimate);
   const store = useSessionStoreRef();
-  /** The open dialog's. */
+  /** The rating whose dialog is open. */
   const [rating, setRating] = useState<{ sentiment: Sentiment }>();
   const ref = useMonotonicHeight(streaming);
   return (
@@ -83,7 +83,7 @@ function AssistantMessage(props: RowProps & { message: AssistantTimelineMessage 
           isAutoModel={isAutoModel(requestedModelId)}
           onSubmit={async (reason) => {
             const isSaved = await rateReply(store, id, rating.sentiment, reason);
-            // The user may have given this dialog up, and be writing in another one.
+            // During the request, the user may have closed this dialog and started to write in another one.
             if (isSaved) setRating((open) => (open === rating ? undefined : open));
           }}
           onCancel={() => setRating(undefined)}

@@ -1,4 +1,4 @@
-// Lets a part of the conversation fail alone: what it throws while it is drawn takes nothing else off the screen.
+// Limits a rendering error to one part of the conversation, so that everything else stays on screen.
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 

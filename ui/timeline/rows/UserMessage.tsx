@@ -1,4 +1,4 @@
-// What the user said.
+// A message from the user.
 import { useMemo, useState } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { partitionAttachments } from '@/shared/utils/attachments';
@@ -16,9 +16,9 @@ interface UserMessageProps {
   text: string;
   attachments?: readonly FileAttachment[];
   shouldAnimate?: boolean;
-  /** The agent has not taken it up yet. */
+  /** The agent has not accepted this steer yet. */
   steerPending?: boolean;
-  /** It stays at the top of the view while the reply to it is on screen. */
+  /** Keeps the message at the top of the view while the reply to it is on screen. */
   sticky?: boolean;
 }
 
@@ -39,7 +39,7 @@ export function UserMessage({
   const { ref, state } = useScrollShadow();
   const { imageAttachments, textAttachments } = useMemo(() => partitionAttachments(attachments), [attachments]);
   const shownText = withoutManifest(text, imageAttachments.length);
-  // Only a bubble that may scroll is watched: a conversation has thousands that don't.
+  // Only a bubble that may need to scroll is observed, because a conversation can have thousands that don't.
   const isLong = attachments.length > 0 || text.length > 300 || text.split('\n', 5).length === 5;
   return (
     <MessageFrame
@@ -49,7 +49,7 @@ export function UserMessage({
         'flex justify-end',
         enters && 'animate-rise-in',
         steerPending && 'opacity-45',
-        // A little wider than the text below it, which code at the end of a line oversteps.
+        // A little wider than the text below it, because code at the end of a line sticks out.
         sticky && '-mx-1 bg-background px-1 pt-4',
       )}
     >

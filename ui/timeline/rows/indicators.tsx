@@ -1,4 +1,4 @@
-// The quiet lines of a conversation: another model, a shortened context, why the agent went on.
+// The small status lines of a conversation: a changed model, a compaction, or why the agent resumed.
 import { Layers } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ModelInfo } from '@/shared/types/capabilities';
@@ -18,7 +18,6 @@ export const TimelineIndicatorRow = ({ icon, children }: { icon: ReactNode; chil
   </div>
 );
 
-/** One point that leads to another. */
 const RoutingIcon = () => (
   <svg viewBox="0 0 12 12" fill="currentColor">
     <path
@@ -45,7 +44,7 @@ export function CompactionRow({ item }: { item: TimelineItem & { kind: 'compacti
   return <TimelineIndicatorRow icon={<Layers />}>{`Compacted conversation${from}.`}</TimelineIndicatorRow>;
 }
 
-/** Stands where the agent went on by itself. */
+/** Marks the place where the agent resumed by itself. */
 export function ResumeReasonMarker() {
   const commands = useActiveSession((session) => session?.backgroundWakeCommands);
   return commands && <div className={LINE}>{markerLabel(commands)}</div>;

@@ -1,4 +1,4 @@
-// The small texts of conversation rows: models, times, and what woke the agent.
+// The short texts of conversation rows: model names, times, and why the agent resumed.
 import { isAutoModel } from '@/shared/constants/models';
 import type { ModelInfo } from '@/shared/types/capabilities';
 import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';
@@ -6,11 +6,11 @@ import type { BackgroundSettle } from '@/ui/foundation/session/types';
 
 type Models = readonly Pick<ModelInfo, 'modelId' | 'name'>[];
 
-/** A model that isn't offered here goes by the last part of its id. */
+/** Falls back to the last part of the id if the model isn't offered here. */
 export const resolveModelDisplayName = (models: Models, modelId: string): string =>
   models.find((model) => model.modelId === modelId)?.name || modelId.slice(modelId.lastIndexOf('/') + 1);
 
-/** Which model answered, and which one was asked for where that was another. */
+/** Names the requested model and, in brackets, the one that replied if it is a different one. */
 export function resolvePromptSummaryLabel(
   models: Models,
   requestedModelId?: string,
@@ -38,7 +38,7 @@ export function messageTimestamp(time: number | undefined, now = Date.now(), loc
   return { label: relativeLabel(time, now, locale), title: fullTimestamp(time, locale) };
 }
 
-/** Why the agent went on by itself. */
+/** Says why the agent resumed by itself. */
 export function markerLabel(settles: readonly BackgroundSettle[]): string {
   const command = (settle: BackgroundSettle) => `\`${settle.command}\``;
   const outcome = ({ status }: BackgroundSettle) => (status === 'error' ? 'failed' : 'finished');

@@ -1,5 +1,5 @@
-// Text that streams may get shorter for a moment while its Markdown is understood anew. Its row keeps the height that
-// it had, and takes its own again once the text is complete.
+// Streamed text may get shorter for a moment while its Markdown is parsed again. Its row then keeps the previous
+// height, and returns to its natural height once the text is complete.
 import { useLayoutEffect, useRef, type RefObject } from 'react';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
 
@@ -9,11 +9,11 @@ export function useMonotonicHeight(streaming: boolean): RefObject<HTMLDivElement
   const ref = useRef<HTMLDivElement>(null);
   const held = useRef({ height: 0, width: 0 });
 
-  // After each render of the row and before it is painted.
+  // Runs after each render of the row, before it is painted.
   useLayoutEffect(() => {
     const row = ref.current;
     if (!row || (!streaming && held.current.height === 0)) return;
-    // Out of sight nothing can jump, and measuring would lay out what the browser leaves alone.
+    // Nothing can visibly jump while the row is out of sight, and measuring it would force the browser to lay it out.
     const isInSight = row.checkVisibility?.({ contentVisibilityAuto: true }) ?? true;
     if (streaming) {
       if (isInSight) hold(row, held.current);
@@ -26,7 +26,7 @@ export function useMonotonicHeight(streaming: boolean): RefObject<HTMLDivElement
   return ref;
 }
 
-/** Touches the row only when it got shorter: the usual case costs one measurement. */
+/** Usually costs a single measurement: the row's style only changes if the row has become shorter. */
 function hold(row: HTMLElement, held: { height: number; width: number }): void {
   const width = row.clientWidth;
   if (width !== held.width) row.style.minHeight = '';

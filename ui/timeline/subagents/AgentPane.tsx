@@ -1,4 +1,4 @@
-// Where the conversations of a session's agents show: the main agent's, or that of the subagent whose tab is open.
+// Shows the conversation of one of a session's agents: the main agent, or the subagent whose tab is open.
 import type { ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
@@ -6,7 +6,10 @@ import { SubagentTab } from './SubagentTab';
 
 interface AgentPaneProps {
   sessionId: string;
-  /** The main agent's. It keeps its size while it is hidden, and with that its place and its terminal's lines. */
+  /**
+   * The main agent's conversation. It keeps its size while hidden, and with it the scroll position and the line
+   * wrapping of its terminal.
+   */
   children: ReactNode;
 }
 

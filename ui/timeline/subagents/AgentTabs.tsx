@@ -1,4 +1,4 @@
-// The strip above a conversation that leads to those of its subagents, and back.
+// The tabs above a conversation that switch between the main agent and its subagents.
 import { Bot } from 'lucide-react';
 import { useId, useLayoutEffect, useRef } from 'react';
 import { TabChip, useTabStrip } from '@/ui/foundation/kit/tabStrip';
@@ -15,7 +15,7 @@ const ASKS = (
 );
 
 interface AgentTabsProps {
-  /** The session whose subagents they are. */
+  /** The id of the session that started the subagents. */
   tabKey: string;
   tabs: AgentTabPanel;
 }
@@ -34,14 +34,15 @@ export function AgentTabs({ tabKey, tabs: { instances, activeTabId } }: AgentTab
   );
 
   useLayoutEffect(() => {
-    // What opened the tab lies in the conversation that is hidden now.
+    // The element that opened the tab is in the conversation that is now hidden.
     if (!document.activeElement?.closest('[inert]')) return;
     stripRef.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus({ preventScroll: true });
   }, [activeTabId]);
 
   return (
     <div ref={stripRef} className="scrollbar-none min-w-0 scroll-px-4 overflow-x-auto">
-      {/* A tab list may hold only tabs, so it names them and does not wrap them with their close buttons. */}
+      {/* A tab list may only contain tabs, so it refers to them by id instead of containing them and their close
+          buttons. */}
       <div
         role="tablist"
         aria-label="Agent sessions"
@@ -53,7 +54,7 @@ export function AgentTabs({ tabKey, tabs: { instances, activeTabId } }: AgentTab
             key={id}
             id={id}
             elementId={`${elementIds}${index}`}
-            // What the main agent asks stands in the conversation that is hidden now.
+            // The main agent's request is in the conversation that is now hidden, so the tab indicates it.
             icon={id === '' && activeTabId !== '' && isAsking ? ASKS : <Bot className="size-3.5" />}
             label={subagentTitle.trim() || 'Subagent'}
             isActive={id === activeTabId}

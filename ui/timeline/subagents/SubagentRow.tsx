@@ -1,4 +1,4 @@
-// The line in a conversation that stands for a subagent. A click opens the subagent's own conversation in a tab.
+// The row for a subagent in a conversation. A click opens the subagent's own conversation in a tab.
 import { ArrowRight, Bot } from 'lucide-react';
 import { useCallback } from 'react';
 import { useStore } from 'zustand';
@@ -16,7 +16,7 @@ import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { useActiveSession } from '../activeSession';
 import { nativeStatus, statusDetail, type NativeStatus } from './subagentStatus';
 
-/** One that the agent's process knows: its conversation is followed as it happens. */
+/** A subagent that the agent's process knows. Its conversation is updated live. */
 interface NativeSubagent {
   subagentSessionId: string;
   type?: string;
@@ -26,12 +26,12 @@ interface NativeSubagent {
   durationMs?: number;
 }
 
-/** Or one that only the parent's log tells of. */
+/** The alternative is a subagent that is only known from the parent's log. */
 type Subagent = NativeSubagent | SubagentRecord;
 
 const isNative = (subagent: Subagent): subagent is NativeSubagent => 'subagentSessionId' in subagent;
 
-/** Also inside of a subagent's own conversation, the tab opens beside those of the session on screen. */
+/** The tab opens beside those of the session on screen, even if the row is in a subagent's own conversation. */
 function useOpenSubagent(): (subagent: Subagent) => void {
   const store = useSessionStoreRef();
   return useCallback(
@@ -98,11 +98,14 @@ export function RecordedSubagentRow({ id }: { id: string }) {
 
 interface InvocationRowProps {
   toolCallId: string;
-  /** Stands in for a call that the session doesn't hold. */
+  /** Used if the session doesn't contain the call. */
   toolCall?: ToolCallState;
 }
 
-/** A tool call that runs a subagent, or has run it: then what the log recorded of it has its transcript. */
+/**
+ * A tool call that runs or has run a subagent. Once the subagent has ended, the row uses the log's record, which has
+ * the transcript.
+ */
 export function NativeSubagentRow({ toolCallId, toolCall }: InvocationRowProps) {
   const call = useSessionRow('toolCalls', toolCallId) ?? toolCall;
   const id = call?.subagentSessionId ?? '';
@@ -114,11 +117,12 @@ export function NativeSubagentRow({ toolCallId, toolCall }: InvocationRowProps) 
   const isParentLive = useActiveSession((session) => session !== undefined && isTurnLive(session));
   if (!call || !id) return null;
 
-  // It may go on after the call that started it.
+  // The subagent may continue after the call that started it has ended.
   const status = isWorking ? 'running' : nativeStatus(call.status);
   const isOver = record && record.status !== 'running';
   if (record && (!isTold || (isOver && !isWorking))) {
-    // Nobody recorded the end of one whose agent was killed, and of one that has just ended the page has an old record.
+    // The record may still say "running": if the agent was killed, the end was never recorded, and if the subagent has
+    // only just ended, the page's copy of the record is outdated.
     const isRecordTrue = !isWorking && (isOver || (isParentLive && !association));
     return <SubagentRow subagent={{ ...record, status: isRecordTrue ? record.status : status }} />;
   }

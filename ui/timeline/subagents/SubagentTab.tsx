@@ -1,4 +1,4 @@
-// The conversation of a subagent, which the user can follow but not take part in.
+// The conversation of a subagent, which the user can read but not take part in.
 import { useEffect, useMemo, useState } from 'react';
 import {
   readCurrentModel,
@@ -28,7 +28,7 @@ interface SubagentTabProps {
   subagentId: string;
   /** The subagent's stored transcript. */
   path?: string;
-  /** Given for one that is followed as it works. */
+  /** Set for a subagent whose conversation is updated live. */
   parentSessionId?: string;
 }
 
@@ -62,7 +62,10 @@ function composerValues(options: SubagentChild['configOptions']): Omit<ReadOnlyC
   };
 }
 
-/** Read again and again, since the subagent may still write it. Undefined before the first reading, null for none. */
+/**
+ * Reads the transcript repeatedly, since the subagent may still be writing it. Returns undefined before the first read,
+ * and null if it can't be read.
+ */
 function useTranscript(path: string | undefined): readonly TranscriptItem[] | null | undefined {
   const [read, setRead] = useState<{ path: string; items: readonly TranscriptItem[] | null }>();
   useEffect(() => {
@@ -72,7 +75,7 @@ function useTranscript(path: string | undefined): readonly TranscriptItem[] | nu
     let shown: string | null = null;
     const readWhatIsNew = async () => {
       const version = await ipc.subagentTranscriptVersion(path).catch(() => null);
-      // The same again must not be drawn again: the reader may have selected some of it.
+      // Don't redraw an unchanged transcript, because the user may have selected part of it.
       if (isOver || (version !== null && version === shown)) return;
       const items = version === null ? null : await ipc.readSubagentTranscript(path).catch(() => null);
       if (isOver) return;

@@ -1,4 +1,4 @@
-// How it is said what a subagent does, or what became of it.
+// Describes what a subagent is doing, or how it ended.
 import type { SubagentStatus } from '@/shared/types/transcript';
 import type { ToolStateStatus } from '@/ui/foundation/session/types';
 import { durationPhrase } from '../controls/durationPhrase';

@@ -58,7 +58,7 @@ const record = (id: string, fields: Partial<SubagentRecord> = {}): TranscriptIte
 });
 const reply = (content: string): TranscriptItem => ({ type: 'assistant', messageId: content, content });
 
-it('says what a subagent does, by its own word while it is connected and by that of its call afterwards', () => {
+it("shows a subagent's own status while it is connected, and that of its tool call afterwards", () => {
   render(<Session />);
   const call = { toolCallId: 'call', subagentSessionId: 'c' };
   const args = { subagent_type: 'explorer', title: 'Look' };
@@ -73,7 +73,7 @@ it('says what a subagent does, by its own word while it is connected and by that
   expect(rows()).toEqual(['Subagent (explorer): LookFailed · worked for 1m 12s']);
 });
 
-it('shows each subagent of a stored conversation once, with what was recorded of it', () => {
+it('shows each subagent of a stored conversation once, with its recorded details', () => {
   const tool: TranscriptItem = { type: 'tool', id: 'call', name: 'subagent', args: {}, result: '' };
   test.tell(
     loaded([
@@ -86,7 +86,7 @@ it('shows each subagent of a stored conversation once, with what was recorded of
   expect(rows()).toEqual(['Subagent (Agent)Finished · worked briefly', 'Subagent (Agent): LookAborted']);
 });
 
-it('follows a subagent in its tab, and leaves the main conversation where it is', () => {
+it('shows a subagent live in its tab, and keeps the main conversation behind it', () => {
   act(() => {
     test.tell(loaded([reply('Of the parent')]), { type: 'streamStart' });
     test.tell({ type: 'toolCall', toolCallId: 'call', name: 'subagent', subagentSessionId: 'c' });
@@ -110,7 +110,7 @@ it('follows a subagent in its tab, and leaves the main conversation where it is'
   expect(screen.getByText('Of the parent').closest('[inert]')).toBeNull();
 });
 
-it('shows a subagent once, with the whole of its log, to a page that was loaded while it worked', async () => {
+it('shows a subagent once, with its whole log, after a reload while it was working', async () => {
   transcripts['/c.jsonl'] = [reply('From the start')];
   const call = { toolCallId: 'call', name: 'subagent', subagentSessionId: 'c' };
   test.tell(
@@ -135,7 +135,7 @@ it('shows a subagent once, with the whole of its log, to a page that was loaded 
   expect(screen.getByText('From the start')).toBeDefined();
 });
 
-it('reads a stored transcript again and again, and leaves what is the same alone', async () => {
+it('reads a stored transcript repeatedly, and does not redraw it if it is unchanged', async () => {
   test.tell(loaded([record('a', { sessionFile: '/a.jsonl' }), record('b', { description: 'No log' })]));
   render(<Session />);
   click('Subagent (Agent) Completed');
@@ -159,13 +159,13 @@ it('reads a stored transcript again and again, and leaves what is the same alone
   observer.disconnect();
   expect(changes).not.toHaveBeenCalled();
 
-  // A tab that is opened in a subagent's own conversation stands beside those of the session.
+  // A tab that is opened from a subagent's own conversation appears beside those of the session.
   click(/Nested/);
   expect(tabsOf().instances.map(({ id }) => id)).toEqual(['subagent:a', 'subagent:n']);
   expect(screen.getByText('No transcript for this subagent.')).toBeDefined();
 });
 
-it('closes tabs by their button and by the middle mouse button, and shows the one in their place', () => {
+it('closes tabs with their button or the middle mouse button, and then shows the next one', () => {
   const { openSubagentTab } = useAgentTabStore.getState();
   for (const title of ['One', ' ', 'Three']) openSubagentTab(test.id, { id: title, title });
   render(<Session />);
