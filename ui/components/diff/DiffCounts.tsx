@@ -1,4 +1,4 @@
-// How many lines came and went.
+// The number of added and deleted lines.
 import type { LineStats } from './lineDiff';
 
 export function DiffCounts({ additions, deletions }: LineStats) {

@@ -20,7 +20,7 @@ it.each([
   expect(rows(diffTextsToFileModel('a.ts', oldText, newText).lines)).toEqual(expected);
 });
 
-it('chooses the same rows as the plain table, also among many equal lines', () => {
+it('chooses the same rows as a simple implementation, even among many equal lines', () => {
   let seed = 1;
   const below = (limit: number) => (seed = (seed * 48271) % 2147483647) % limit;
   for (let round = 0; round < 400; round++) {
@@ -31,7 +31,7 @@ it('chooses the same rows as the plain table, also among many equal lines', () =
   }
 });
 
-it('takes a text beyond the limit as wholly replaced', () => {
+it('treats a text beyond the limit as completely replaced', () => {
   const [longest, tooLong] = [numbered(MAX_LCS_LINES), numbered(MAX_LCS_LINES + 1)];
   expect(diff(longest, longest)).toMatchObject({ additions: 0, deletions: 0 });
   const { lines, ...counts } = diff(longest, tooLong);
@@ -44,7 +44,7 @@ it.each([
   [8, [1, 8], '- + 2 3 4 5 6 7 - +'],
   [20, [11], '1 2 3 (4) 8 9 10 - + 12 13 14 (3) 18 19 20'],
   [0, [], ''],
-])('folds %i lines with changes at %j', (count, changed, expected) => {
+])('collapses %i lines with changes at %j', (count, changed, expected) => {
   const before = numbered(count);
   const after = before.map((line, index) => (changed.includes(index + 1) ? 'changed' : line));
   const shown = collapseContext(diff(before, after).lines).map(

@@ -1,11 +1,11 @@
-// The line diff of one file: made from two texts, counted, and folded for display.
+// The line diff of one file: calculated from two texts, counted, and collapsed for display.
 
 export interface DiffLine {
   type: 'add' | 'del' | 'ctx' | 'collapse';
-  /** In the old text for a deleted line, else in the new one; a fold has none. */
+  /** The number of a deleted line in the old text, or of any other line in the new text. A `collapse` row has none. */
   ln: number | '';
   code: string;
-  /** How many unchanged lines a fold stands for. */
+  /** How many unchanged lines a `collapse` row replaces. */
   count?: number;
 }
 
@@ -16,16 +16,16 @@ export interface LineStats {
 
 export interface FileDiffModel extends LineStats {
   path: string;
-  /** Of a file that was renamed or copied. */
+  /** Set if the file was renamed or copied. */
   oldPath?: string;
   lines: DiffLine[];
-  /** Changes that the text of the lines does not show, one sentence each. */
+  /** Changes that can't be seen in the lines, one sentence each. */
   notes?: string[];
   /** An untracked file that has no lines to count. */
   binary?: boolean;
 }
 
-/** Comparing costs the product of both lengths: a longer text counts as wholly replaced. */
+/** The cost of a comparison is the product of both lengths, so a longer text is treated as completely replaced. */
 export const MAX_LCS_LINES = 4000;
 
 export function diffTextsToFileModel(path: string, oldText?: string | null, newText?: string | null): FileDiffModel {
@@ -36,7 +36,7 @@ export function diffTextsToFileModel(path: string, oldText?: string | null, newT
   return { path, ...countFileLineStats(lines), lines };
 }
 
-/** A final line break begins no line. A carriage return stays with its line. */
+/** A final line break doesn't start another line. A carriage return is part of its line. */
 function splitLines(text: string): string[] {
   const lines = text.split('\n');
   if (lines.at(-1) === '') lines.pop();
@@ -49,8 +49,8 @@ const naiveAllReplace = (oldLines: string[], newLines: string[]): DiffLine[] => 
 ];
 
 /**
- * By the longest common subsequence, walking back from the ends. An addition wins a tie, so a changed stretch lists its
- * deleted lines first. Cutting off a common start beforehand would choose other lines as the common ones.
+ * Finds the longest common subsequence, walking back from the ends. An addition wins a tie, so a changed passage lists
+ * its deleted lines first. Removing the common beginning first would match other lines.
  */
 function lcsDiffLines(oldLines: string[], newLines: string[]): DiffLine[] {
   const isSpare = compareLines(oldLines, newLines);
@@ -68,14 +68,17 @@ function lcsDiffLines(oldLines: string[], newLines: string[]): DiffLine[] {
 }
 
 /**
- * Answers whether the first `i` old lines and the first `j` new lines have as much in common without new line `j`.
- *
- * That is one bit for each cell of the usual table of lengths, and one addition with carry gives a whole row of them
- * from the row above (Crochemore, Iliopoulos, Pinzon and Reid, 2001): 32 cells a step, and 2 MB for the largest table.
+ * Returns a function that says whether the first `i` old lines and the first `j` new lines have as many lines in common
+ * without new line `j`.
+ * This needs one bit for each cell of the usual table of lengths. An addition with carry calculates 32 cells of a row
+ * from the row above (Crochemore, Iliopoulos, Pinzon and Reid, 2001), and the largest table takes 2 MB.
  */
 function compareLines(oldLines: string[], newLines: string[]): (i: number, j: number) => boolean {
   const words = Math.ceil(newLines.length / 32);
-  /** A row for each distinct text, with a bit at every new line that has it. The first row is of no text. */
+  /**
+   * A row for each distinct text, with a bit for every new line that has this text. The first row is for all other
+   * texts.
+   */
   const places = new Uint32Array((newLines.length + 1) * words);
   const rowStarts = new Map(newLines.map((line, index) => [line, (index + 1) * words]));
   newLines.forEach((line, index) => (places[rowStarts.get(line)! + (index >>> 5)]! |= 1 << (index & 31)));
@@ -100,7 +103,7 @@ export function countFileLineStats(lines: readonly DiffLine[]): LineStats {
   return { additions: count('add'), deletions: count('del') };
 }
 
-/** Of every long run of unchanged lines, `keep` stay at each end, and one row stands for the rest. */
+/** Keeps `keep` lines at each end of a long run of unchanged lines, and replaces the others with a `collapse` row. */
 export function collapseContext(lines: readonly DiffLine[], keep = 3): DiffLine[] {
   const shown: DiffLine[] = [];
   let run = 0;

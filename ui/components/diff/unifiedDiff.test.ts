@@ -40,7 +40,7 @@ index 5555555..6666666 100644
 Binary files a/logo.png and b/logo.png differ
 `;
 
-it('reads the files of a diff with their names, counts and numbered rows', () => {
+it('parses the files of a diff with their names, counts and numbered rows', () => {
   const files = parseUnifiedDiff(OUTPUT);
   expect(files.map(({ lines: _lines, ...file }) => file)).toStrictEqual([
     { path: 'a/query.sql', additions: 3, deletions: 2 },
@@ -63,7 +63,7 @@ it('reads the files of a diff with their names, counts and numbered rows', () =>
   ]);
 });
 
-it('names a file once that became a link, and keeps the blanks at the end of a name', () => {
+it('returns a file that became a link only once, and keeps spaces at the end of a name', () => {
   const output = [
     ...['diff --git a/a.txt b/a.txt', 'deleted file mode 100644', 'index 1111111..0000000'],
     ...['--- a/a.txt', '+++ /dev/null', '@@ -1,2 +0,0 @@', '-one', '-two'],
@@ -87,11 +87,11 @@ it.each<[header: string, lines: string[], notes: string[] | undefined]>([
   ['', ['-a', '+\uFEFFa'], ['Byte order mark added']],
   ['', ['-\uFEFFa', '+a'], ['Byte order mark removed']],
   ['', ['-\uFEFFa\r', '+\uFEFFb\r'], undefined],
-  // Git's text of a file in Latin-1.
+  // This is how git shows a file in Latin-1.
   ['', ['-Gr\uFFFD\uFFFDe', '+Größe'], ['Encoding changed to UTF-8']],
   ['', ['-Größe', '+Gr\uFFFD\uFFFDe'], ['Encoding changed from UTF-8']],
   ['', ['-Gr\uFFFD\uFFFDe', '+Gr\uFFFD\uFFFDen'], undefined],
-])('says what the lines do not show: %j %j', (header, lines, notes) => {
+])('describes changes that the lines do not show: %j %j', (header, lines, notes) => {
   const count = (sign: string) => lines.filter((line) => line.startsWith(sign)).length;
   const hunk = ['--- a/a.txt', '+++ b/a.txt', `@@ -1,${count('-')} +1,${count('+')} @@`, ...lines, ''].join('\n');
   const [file] = parseUnifiedDiff(`diff --git a/a.txt b/a.txt\n${header}${lines.length > 0 ? hunk : ''}`);
@@ -102,7 +102,7 @@ it.each([undefined, ' \n', '* Unmerged path both.txt\n'])('finds no file in %j',
   expect(parseUnifiedDiff(raw)).toEqual([]);
 });
 
-it('gives only true names and rows, wherever the output was cut', () => {
+it('returns only correct names and rows, wherever the output was truncated', () => {
   const whole = parseUnifiedDiff(OUTPUT);
   for (let length = 0; length < OUTPUT.length; length++) {
     const files = parseUnifiedDiff(`${OUTPUT.slice(0, length)}\n[truncated]\n`);
@@ -115,7 +115,7 @@ it('gives only true names and rows, wherever the output was cut', () => {
   }
 });
 
-it('leaves out a last hunk that is cut short, and throws on one that is broken earlier', () => {
+it('leaves out an incomplete last hunk, and throws on an invalid one before it', () => {
   expect(parseUnifiedDiff(OUTPUT.slice(0, OUTPUT.indexOf('-end')))).toMatchObject([{ additions: 2, deletions: 1 }]);
   expect(() => parseUnifiedDiff(OUTPUT.replace(' select 1;\n', ''))).toThrow();
 });

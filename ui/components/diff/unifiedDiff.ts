@@ -1,28 +1,28 @@
-// Reads git's diff into line diffs. The parser is a library that the start has no need of: load this file with `import()`.
+// Parses git's diff into line diffs. Load this file with `import()`, because startup doesn't need the parser's library.
 import { parsePatch, type StructuredPatch, type StructuredPatchHunk } from 'diff';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { countFileLineStats, type DiffLine, type FileDiffModel } from './lineDiff';
 
 /**
- * One model for each file that the text names. A last hunk that is cut short is left out; anything else that is no
- * diff throws.
+ * Returns one model for each file in the text. If the last hunk is incomplete, it is left out. Throws if the text isn't
+ * a diff.
  */
 export function parseUnifiedDiff(raw: string | null | undefined): FileDiffModel[] {
   if (!raw?.trim()) return [];
   const files: FileDiffModel[] = [];
   for (const file of parsePatch(quoteBlankEnds(withoutCutEnd(raw))).map(toFileModel)) {
     const last = files.at(-1);
-    // A file that became a link, or a link a file, comes as one that went and one that came.
+    // If a file was replaced by a link or a link by a file, git reports a deleted and an added file.
     if (last && last.path === file.path)
       files[files.length - 1] = { ...last, additions: file.additions, lines: [...last.lines, ...file.lines] };
-    // Git's remarks between files, such as "* Unmerged path", can come out as a file with neither name nor lines.
+    // Git's remarks between files, such as "* Unmerged path", may be parsed as a file with neither a name nor lines.
     else if (file.path !== '' || file.lines.length > 0) files.push(file);
   }
   return files;
 }
 
-/** Git marks the end of a name with blanks by a tab. The parser cuts off both, unless the name is in quotes. */
+/** Git adds a tab to a name that ends with spaces. The parser removes both, unless the name is in quotes. */
 const quoteBlankEnds = (raw: string): string =>
   raw.replace(/^index .*\n--- .*\n\+\+\+ .*$/gm, (header) => header.replace(/ (\S.* )\t$/gm, ' "$1"'));
 
@@ -47,10 +47,10 @@ function headerNotes({ isRename, isCopy, oldMode, newMode }: StructuredPatch, ol
   return notes;
 }
 
-/** Takes the place of every byte that is not UTF-8. */
+/** The decoder replaces every byte that is not valid UTF-8 with this character. */
 const REPLACEMENT = '\uFFFD';
 
-/** Whether a line that is not UTF-8 has a counterpart that is, and otherwise reads the same. */
+/** Whether a line that isn't UTF-8 has a counterpart that is UTF-8 and otherwise the same. */
 function isDecoded(undecoded: string[], decoded: string[]): boolean {
   const spoiled = undecoded.filter((code) => code.includes(REPLACEMENT));
   if (spoiled.length === 0) return false;
@@ -61,12 +61,12 @@ function isDecoded(undecoded: string[], decoded: string[]): boolean {
 
 const BYTE_ORDER_MARK = '\uFEFF';
 
-/** Changes of characters that the editor does not draw. */
+/** Describes changes to characters that the editor doesn't show. */
 function invisibleChanges(lines: readonly DiffLine[]): string[] {
   const notes: string[] = [];
   const texts = (type: DiffLine['type']) => lines.filter((line) => line.type === type).map(({ code }) => code);
   const [removed, added] = [texts('del'), texts('add')];
-  /** Whether some lines differ from the others only by a carriage return. */
+  /** Whether some of the lines differ from the other ones only by a carriage return. */
   const haveReturns = (some: string[], others: string[]) => {
     const ended = some.filter((code) => code.endsWith('\r'));
     const known = new Set(ended.length > 0 ? others : []);
@@ -104,7 +104,7 @@ function hunkRows({ oldStart, newStart, lines }: StructuredPatchHunk): DiffLine[
     });
 }
 
-// ---- Output that was cut at a limit
+// ---- Output that was truncated at a limit
 
 const HUNK_HEADER = /^@@ -\d+(?:,(\d+))? \+\d+(?:,(\d+))? @@/;
 
@@ -116,7 +116,7 @@ function withoutCutEnd(raw: string): string {
   const file = lines.findLastIndex((line) => line.startsWith('diff --git '));
   const hunk = lines.findLastIndex((line) => line.startsWith('@@ '));
   if (hunk > file && !isWholeHunk(lines.slice(hunk))) lines.length = hunk;
-  // A file that is cut inside its header may have only half of its names.
+  // If the output ends inside a file's header, the file's names may be incomplete.
   else if (isMarked && file > hunk) lines.length = file;
   return lines.join('\n');
 }

@@ -1,4 +1,4 @@
-// Code in a Markdown text: blocks in a frame with their copy button, and inline code.
+// Code in a Markdown text: code blocks in a frame with a copy button, and inline code.
 import { clsx } from 'clsx';
 import type { Element, Nodes } from 'hast';
 import { createContext, useContext, useRef, type ComponentProps, type ReactNode } from 'react';
@@ -6,11 +6,11 @@ import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
 import { FileMentionLink } from './FileMentionLink';
 import { parseMentionAsFileRef } from './fileReferences';
 
-/** True for what is drawn inside a code block. */
+/** True inside a code block. */
 export const InsidePreContext = createContext(false);
 
 interface CodeBlockPreProps extends ComponentProps<'pre'> {
-  /** Stand in the corner before the copy button. */
+  /** Shown in the corner, before the copy button. */
   cornerActions?: ReactNode;
   rootClassName?: string;
   testId?: string;
@@ -33,7 +33,7 @@ export function CodeBlockPre({ children, cornerActions, rootClassName, testId, .
   );
 }
 
-/** As it was written, however it is drawn. */
+/** Returns the text of a node without its markup. */
 export const textOf = (node: Nodes | undefined): string =>
   node && 'children' in node ? node.children.map(textOf).join('') : node && 'value' in node ? node.value : '';
 

@@ -1,4 +1,4 @@
-// A path in a text, which becomes a link once something is found there.
+// A path in a text. It becomes a link once the file has been found.
 import { clsx } from 'clsx';
 import { createContext, useContext, useEffect, useState, type ReactNode } from 'react';
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
@@ -7,11 +7,11 @@ import { pathKindProbe } from '../workspace/pathProbe';
 import { resolveMentionToFileRef } from './fileReferences';
 import { LocalLink } from './LocalLink';
 
-/** True for what is drawn inside a link: a path there leads nowhere else. */
+/** True inside a link, where a path doesn't become a link of its own. */
 export const InsideLinkContext = createContext(false);
 
 interface FileMentionLinkProps {
-  /** As it is written in the text. */
+  /** As written in the text. */
   path: string;
   range?: LineRange;
   className?: string;
@@ -38,7 +38,7 @@ export function FileMentionLink({ path, range, className, children }: FileMentio
     };
   }, [fullPath, cwd]);
 
-  // What never opens, as on another machine, does not look as if it did.
+  // A path that never opens, for example on another machine, doesn't look like a link.
   if (!isHere) return children;
   if (!ref || found !== fullPath || isInsideLink) return <span className={className}>{children}</span>;
   return (

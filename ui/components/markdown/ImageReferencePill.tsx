@@ -1,4 +1,4 @@
-// How a text names one of the images that go with it, in a message and in the composer.
+// A reference to one of the images that are attached to a text, in messages and in the composer.
 import { TriangleAlert } from 'lucide-react';
 import { useState, type KeyboardEvent, type SyntheticEvent } from 'react';
 import { COPY_TEXT_ATTR } from '@/shared/constants/app';
@@ -8,7 +8,7 @@ import { imageReferenceToken } from '@/shared/utils/imageReferences';
 import { cn } from '@/ui/foundation/kit/cn';
 import { openLightboxAtAttachment } from '@/ui/foundation/stores/lightboxStore';
 
-// No flex box: a copy would set each of its items on a line of its own.
+// Not a flex box, because a copy would put each of its items on a separate line.
 const PILL = cn(
   'inline-block max-w-full overflow-clip rounded-md border border-border-emphasis pr-1.5 pl-0.5',
   'text-sm/4.5 font-normal text-ellipsis whitespace-nowrap not-italic',
@@ -17,7 +17,7 @@ const OPENS = 'cursor-zoom-in transition-colors hover:border-accent';
 const PICTURE = 'mr-1 inline-block size-4 align-[-3.5px] select-none';
 const AS_TEXT = { [COPY_TEXT_ATTR]: '' };
 
-/** A picture that does not load leaves a sign, never the browser's broken image. */
+/** If the picture can't be loaded, shows an icon instead of the browser's broken image. */
 function Thumbnail({ src }: { src: string }) {
   const [failedSrc, setFailedSrc] = useState<string>();
   if (src === failedSrc) return <TriangleAlert aria-hidden className={cn(PICTURE, 'p-0.5 text-muted-foreground')} />;
@@ -33,12 +33,12 @@ function Thumbnail({ src }: { src: string }) {
 }
 
 interface ImageReferencePillProps {
-  /** The image's place among `images`, from 1. */
+  /** The image's position in `images`, starting at 1. */
   number: number;
   token: string;
   images: readonly FileAttachment[];
   className?: string;
-  /** A span is one unit inside an editor, and opens nothing but through `onOpen`. */
+  /** A span is a single unit in an editor, and opens the image only through `onOpen`. */
   as?: 'button' | 'span';
   onOpen?(): void;
   ariaLabel?: string;
@@ -90,7 +90,7 @@ export function ImageReferencePill({
     role: 'button',
     tabIndex: 0,
     'aria-label': label,
-    // The editor keeps the focus, and gets it back when the lightbox closes.
+    // The editor keeps the focus, and receives it again when the lightbox closes.
     onMouseDown: (event: SyntheticEvent) => event.preventDefault(),
     onClick: open,
     onKeyDown(event: KeyboardEvent) {

@@ -1,10 +1,10 @@
-// Keeps the user's selection in a text whose nodes are replaced under it, as those of fading words are.
+// Preserves the user's selection in a text whose nodes are replaced, for example while words fade in.
 import { Component, type ReactNode, type RefObject } from 'react';
 
 interface Point {
   node: Node;
   offset: number;
-  /** How many characters of the box stand before it; absent for a point outside. */
+  /** The number of characters in the box before this point. Undefined for a point outside the box. */
   chars?: number;
 }
 
@@ -16,7 +16,7 @@ function toPoint(box: Element, node: Node, offset: number): Point {
   return { node, offset, chars: before.toString().length };
 }
 
-/** Where the point lies in the box's present nodes. */
+/** Finds the point in the box's current nodes. */
 function locate(box: Element, { node, offset, chars }: Point): [Node, number] {
   if (chars === undefined) return [node, offset];
   const texts = document.createTreeWalker(box, NodeFilter.SHOW_TEXT);
@@ -31,12 +31,12 @@ function locate(box: Element, { node, offset, chars }: Point): [Node, number] {
 
 type Ends = [anchor: Point, focus: Point] | null;
 
-/** A class, since no hook runs just before React changes the page. */
+/** A class, because no hook runs immediately before React changes the page. */
 export class KeepSelection extends Component<{ box: RefObject<Element | null>; children: ReactNode }> {
   override getSnapshotBeforeUpdate(): Ends {
     const box = this.props.box.current;
     const selection = getSelection();
-    // Its range is asked first: the selection's own members have the browser lay the page out.
+    // Check the range first, because reading the selection's own properties makes the browser lay out the page.
     if (!box || !selection?.rangeCount || selection.getRangeAt(0).collapsed) return null;
     const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
     if (!anchorNode || !focusNode || !(box.contains(anchorNode) || box.contains(focusNode))) return null;

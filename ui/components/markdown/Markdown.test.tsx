@@ -21,12 +21,12 @@ it.each([
   ['<script>alert(1)</script>', '<script>alert(1)</script>'],
 ])('shows %s', (source, expected) => expect(textOf(source)).toBe(expected));
 
-it('cuts a text that is too long, and says so', () => {
+it('truncates a text that is too long, and says so', () => {
   expect(textOf('x'.repeat(64_000))).toHaveLength(64_000);
   expect(textOf('x'.repeat(64_001))).toMatch(/^x{64000}… message truncated — showing 64,000 of 64,001 characters$/);
 });
 
-it('shows a text that is nested beyond reason as it was written, also while it grows', () => {
+it('shows the source of a text that is nested too deeply, even while it grows', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const source = `${'>'.repeat(500)} deep`;
   const { container, rerender } = render(<Markdown fadeInWords>{source}</Markdown>);
@@ -36,7 +36,7 @@ it('shows a text that is nested beyond reason as it was written, also while it g
   warn.mockRestore();
 });
 
-it('opens links with the operating system, and only those that are safe', () => {
+it('opens only safe links, with the operating system', () => {
   render(<Markdown>{'[web](https://a.b/c) [part](#top) [script](javascript:alert(1)) [app](vexel://x)'}</Markdown>);
   const click = (name: string): boolean => fireEvent.click(screen.getByText(name));
   expect(['web', 'part', 'script', 'app'].filter(click)).toEqual(['part']);
@@ -44,7 +44,7 @@ it('opens links with the operating system, and only those that are safe', () => 
   expect(screen.getByText('script').getAttribute('href')).toBe('');
 });
 
-it('goes to the heading that a table of contents names', () => {
+it('scrolls to the heading that a link in a table of contents names', () => {
   const scrollIntoView = vi.spyOn(Element.prototype, 'scrollIntoView').mockImplementation(() => undefined);
   const links = '[one](#whats-new) [two](#whats-new-1) [three](#gr%C3%B6%C3%9Fe--ma%C3%9F)';
   const { container } = render(<Markdown>{`${links}\n\n# What's *new*?\n\n# What's new\n\n## Größe & Maß`}</Markdown>);
@@ -65,10 +65,10 @@ it.each([
   'vbscript:x',
   'javascript:/a.b/',
   'blob:x',
-])('keeps the address %j out of the page', (url) => expect(filterUrl(url)).toBe(''));
+])('removes the address %j', (url) => expect(filterUrl(url)).toBe(''));
 
 it.each(['https://a.b', 'docs/a.md:3', 'guide.md:12-20', 'C:%5Cwork%5Ca.c', '#top', 'a?b=c:d', 'mailto:a@b.c'])(
-  'lets the address %s through',
+  'keeps the address %s',
   (url) => expect(filterUrl(url)).toBe(url),
 );
 
@@ -81,7 +81,7 @@ it('copies exactly the code', async () => {
   vi.unstubAllGlobals();
 });
 
-it('fades new words only, and keeps what is drawn when the reply ends', () => {
+it('fades in only new words, and keeps the elements when the reply ends', () => {
   const start = 'First.\n\nSee [the docs][1].\n\n';
   const { container, rerender } = render(<Markdown fadeInWords>{start}</Markdown>);
   const fading = () => [...container.querySelectorAll('.animate-word-fade-in')].map((span) => span.textContent);
@@ -96,7 +96,7 @@ it('fades new words only, and keeps what is drawn when the reply ends', () => {
   expect(screen.getByText('the docs').getAttribute('href')).toBe('https://a.b');
 });
 
-it('draws links and footnotes as soon as their definitions have come, while the reply goes on', () => {
+it('draws links and footnotes as soon as their definitions have arrived, while the reply is still streaming', () => {
   const start = 'See [the docs][1] and a note[^n].\n\n';
   const { container, rerender } = render(<Markdown fadeInWords>{start}</Markdown>);
   const paragraph = container.querySelector('p');
@@ -106,7 +106,7 @@ it('draws links and footnotes as soon as their definitions have come, while the 
   expect(container.querySelector('p a')?.getAttribute('href')).toBe('https://a.b');
 });
 
-it('lets a caller draw an element itself, and gives it the whole element', () => {
+it('lets a caller draw an element itself, and passes the whole element', () => {
   const Table = ({ node }: { node?: { children: unknown[] } }) => (
     <i>{JSON.stringify(node).match(/"td"/g)?.length} cells</i>
   );
@@ -123,13 +123,13 @@ it.each([
   ['closing brackets', fill('a]')],
   ['bullets', `${fill('- ')}x`],
   ['two long runs', `${fill('*', 30_000)}a${fill('*', 30_000)}`],
-  ['words behind an open bracket', `[${fill('b ')}`],
-  ['an address with a long trail', `www.a${fill('.')}a`],
+  ['words after an open bracket', `[${fill('b ')}`],
+  ['an address followed by many full stops', `www.a${fill('.')}a`],
   ['lines that lack the mark of their quote', `> ${fill('a\n')}`],
   ['underlined headings', fill('a\n=\n')],
   ['short rows in a wide table', `${fill('|a', 1000)}\n${fill('|-', 1000)}\n${fill('a\n', 2000)}`],
   ['references to a long address', `[a]: /${fill('x', 30_000)}\n\n${fill('[a] ', 2000)}`],
-])('shows a text that would hold the page as written: %s', (_shape, source) => {
+])('shows the source of a text that would block the page: %s', (_shape, source) => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const { container } = render(<Markdown fadeInWords>{source}</Markdown>);
   expect(container.querySelector('div.markdown-verbatim')?.textContent).toBe(source);
@@ -144,7 +144,7 @@ it.each(['**Item**: see [this](https://a.b) and *that*\n', '[12:00] [INFO] some_
   },
 );
 
-it.each([fill('a'), fill('a\n')])('leaves code without colours that would hold the page (%#)', (code) => {
+it.each([fill('a'), fill('a\n')])('does not highlight code that would block the page (%#)', (code) => {
   const { container } = render(<Markdown fadeInWords>{`~~~c\nreturn ${code}\n~~~`}</Markdown>);
   expect(container.querySelector('pre')?.textContent).toBe(`return ${code}`);
   expect(container.querySelector('.hljs-keyword')).toBeNull();
@@ -156,21 +156,24 @@ it('counts no delimiters in code', () => {
   expect(container.querySelector('pre')?.textContent).toBe(code);
 });
 
-it.each(['https://a.b/?secret', '//a.b/x', 'https://docs.example@a.b/x'])('loads the image %s at a click', (src) => {
-  const { container } = render(<Markdown>{`[![A chart](${src})](https://c.d)`}</Markdown>);
-  expect(container.querySelector('img')).toBeNull();
-  fireEvent.click(screen.getByRole('button', { name: /^A chart.*Load image from a\.b$/ }));
-  expect(container.querySelector('img')?.getAttribute('src')).toBe(src);
-  expect(openUrl).not.toHaveBeenCalled();
+it.each(['https://a.b/?secret', '//a.b/x', 'https://docs.example@a.b/x'])(
+  'loads the image %s only after a click',
+  (src) => {
+    const { container } = render(<Markdown>{`[![A chart](${src})](https://c.d)`}</Markdown>);
+    expect(container.querySelector('img')).toBeNull();
+    fireEvent.click(screen.getByRole('button', { name: /^A chart.*Load image from a\.b$/ }));
+    expect(container.querySelector('img')?.getAttribute('src')).toBe(src);
+    expect(openUrl).not.toHaveBeenCalled();
 
-  fireEvent.error(screen.getByRole('img'));
-  fireEvent.click(screen.getByRole('button', { name: /Could not load image from a\.b$/ }));
-  expect(container.querySelector('img')).not.toBeNull();
-});
+    fireEvent.error(screen.getByRole('img'));
+    fireEvent.click(screen.getByRole('button', { name: /Could not load image from a\.b$/ }));
+    expect(container.querySelector('img')).not.toBeNull();
+  },
+);
 
-it('draws a heading below a definition once', () => expect(textOf('[foo]: /url\nbar\n===')).toBe('bar'));
+it('draws a heading after a definition once', () => expect(textOf('[foo]: /url\nbar\n===')).toBe('bar'));
 
-it('keeps the indentation and the comments of what a person typed', () => {
+it('keeps the indentation and the comments in text that the user has typed', () => {
   const { container } = render(<Markdown typed>{'# comment\nif a:\n    b()\n\n    # more\n\tc()'}</Markdown>);
   const paragraphs = [...container.querySelectorAll('p')].map((paragraph) => paragraph.textContent);
   expect(paragraphs).toEqual(['# comment\nif a:\n    b()', '    # more\n\tc()']);
@@ -179,7 +182,7 @@ it('keeps the indentation and the comments of what a person typed', () => {
 it.each([
   ['> ', '> '],
   ['- ', '  '],
-])('mounts a finished block inside "%s" once, whatever follows', (opening, mark) => {
+])('mounts a finished block inside "%s" only once, whatever follows it', (opening, mark) => {
   const lines = ['Look:', '```js', 'a', '```', ...Array<string>(30).fill('some more words in a line'), '', 'Loose.'];
   let source = opening;
   const { container, rerender } = render(<Markdown fadeInWords>{source}</Markdown>);

@@ -1,4 +1,4 @@
-// Draws a Markdown text: the agent's replies as they stream, the user's messages, tool arguments and files.
+// Renders Markdown: the agent's replies while they stream, the user's messages, tool arguments and files.
 import { clsx } from 'clsx';
 import type { Element } from 'hast';
 import type { Components } from 'hast-util-to-jsx-runtime';
@@ -19,33 +19,33 @@ import { SteppedTree } from './steppedTree';
 import { StreamedTree } from './streamedTree';
 import { filterUrl } from './urlFilter';
 
-/** How much of a text is drawn; beyond it a notice says how much is missing. */
+/** The maximum length of a text. If it is longer, the rest is replaced with a notice. */
 export const MAX_MARKDOWN_CHARS = 64_000;
 
 export interface MarkdownProps {
-  /** The Markdown source. While it streams it only ever grows at its end. */
+  /** The Markdown source. While it streams, text is only added at its end. */
   children: string;
   className?: string;
   /** Tighter spacing, for bubbles and cards. */
   compact?: boolean;
-  /** A person typed it: line breaks and indentation show as they are. */
+  /** For a text that the user has typed: shows line breaks and indentation as they are. */
   typed?: boolean;
-  /** True while the text streams: only its end is parsed and drawn again, and new words fade in. */
+  /** Set while the text streams: only its end is parsed and drawn again, and new words fade in. */
   fadeInWords?: boolean;
-  /** It may be as long as a book: its beginning shows at once, and the rest follows. */
+  /** For a text that may be as long as a book: shows the beginning immediately, and the rest step by step. */
   inSteps?: boolean;
   maxChars?: number;
-  /** What the notice of a cut text calls it. */
+  /** What the notice about a truncated text calls it. */
   truncatedSubject?: string;
-  /** Replace the component of an element, by tag. Keep the object the same between renders. */
+  /** Replaces the components of elements, by tag name. Keep the object the same between renders. */
   components?: Readonly<Record<string, ComponentType<never>>>;
-  /** Decides which addresses the text may carry. Keep the function the same between renders. */
+  /** Filters the URLs in the text. Keep the function the same between renders. */
   urlTransform?: UrlTransform;
   /** The images that the text may refer to, in order. Keep the list the same between renders. */
   imageReferences?: readonly FileAttachment[];
 }
 
-/** A wide table scrolls in a box of its own. */
+/** A wide table scrolls in its own box. */
 export const MarkdownTable = ({ node: _node, ...attributes }: ComponentProps<'table'> & { node?: Element }) => (
   <div className="markdown-table">
     <table {...attributes} />
@@ -92,7 +92,7 @@ export function Markdown({
   const [, drawMore] = useReducer((steps: number) => steps + 1, 0);
   useEffect(() => {
     if (!view.isPartial) return;
-    // What is there is painted first.
+    // The browser paints the existing blocks before the next step.
     const step = requestIdleCallback(drawMore, { timeout: 100 });
     return () => cancelIdleCallback(step);
   });

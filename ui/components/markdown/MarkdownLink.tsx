@@ -1,5 +1,5 @@
-// A link in a Markdown text. The page itself never goes anywhere: a file opens beside the conversation, and addresses leave
-// through the operating system.
+// A link in a Markdown text. It never navigates the page: a file opens beside the conversation, and an address opens
+// with the operating system.
 import type { Element } from 'hast';
 import type { ComponentProps, MouseEvent } from 'react';
 import { COPY_ROOT_ATTR } from '@/shared/constants/app';
@@ -9,7 +9,7 @@ import { FileMentionLink, InsideLinkContext } from './FileMentionLink';
 import { decodeHref, parseMentionAsFileRef } from './fileReferences';
 import { findHeading } from './headingLinks';
 
-/** A footnote has an id, by which the browser finds it. */
+/** Scrolls to a heading. Footnotes have ids, so the browser finds those itself. */
 function goToHeading(event: MouseEvent<HTMLAnchorElement>): void {
   const text = event.currentTarget.closest(`[${COPY_ROOT_ATTR}]`);
   const heading = text && findHeading(text, decodeHref(event.currentTarget.hash.slice(1)));
@@ -31,7 +31,7 @@ export function MarkdownLink({ node: _node, href, children, ...attributes }: Com
   }
   const open = (event: MouseEvent) => {
     event.preventDefault();
-    // The operating system tells the user itself when nothing can open the address.
+    // If nothing can open the address, the operating system tells the user.
     if (isExternal) ipc.openUrl(href).catch(() => undefined);
   };
   return (

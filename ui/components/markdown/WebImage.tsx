@@ -1,12 +1,12 @@
-// An image in a message. Merely fetching an address tells its host whatever the address holds, so one from the web
-// waits for a click. One that is a file shows as its description and path.
+// An image in a message. Loading an image from the web reveals its address, and whatever is in it, to the server. So
+// the image is only loaded after a click. An image that is a file is shown as its description and path.
 import type { Element } from 'hast';
 import { ImageIcon } from 'lucide-react';
 import { useState, type ComponentProps, type MouseEvent } from 'react';
 import { FileMentionLink } from './FileMentionLink';
 import { decodeHref } from './fileReferences';
 
-/** The host that loading the address would reach, unless that is the application itself. */
+/** The host that would receive the request for the address. Undefined if that is the application itself. */
 function webHost(src: string): string | undefined {
   if (!URL.canParse(src, document.baseURI)) return undefined;
   const { host, origin } = new URL(src, document.baseURI);
@@ -30,11 +30,11 @@ export function WebImage({ node: _node, src, alt, ...attributes }: ComponentProp
   const host = src ? webHost(src) : undefined;
   if (!src) return <img {...attributes} alt={alt} />;
   if (host === undefined) return <FileImage src={src} alt={alt} />;
-  // A broken image without a description would leave no trace.
+  // After an error the button returns, because a broken image without a description would be invisible.
   if (src === allowed && src !== failed)
     return <img {...attributes} src={src} alt={alt} onError={() => setFailed(src)} />;
   const load = (event: MouseEvent) => {
-    // The image may stand in a link, which this click is not meant for.
+    // The image may be in a link, which this click must not open.
     event.preventDefault();
     event.stopPropagation();
     setAllowed(src);

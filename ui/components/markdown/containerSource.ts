@@ -1,13 +1,14 @@
-// The Markdown inside a quote or a list item that still grows: its lines without the container's marks. Only lines that
-// plainly belong to the container are taken; at any other, the parser has to see the container itself.
+// Extracts the Markdown inside a quote or a list item that is still growing: its lines without the container's marks.
+// Only lines that clearly belong to the container are accepted. For any other line, the parser has to read the
+// container itself.
 import type { Blockquote, ListItem } from 'mdast';
 import { lineStart, startOf } from './sourceBlocks';
 
-/** The content of a line; nothing for a line that may lie outside. */
+/** Returns the content of a line, or undefined if the line may be outside the container. */
 type Unmark = (line: string, isFirst: boolean) => string | undefined;
 
 const unquote: Unmark = (line) => {
-  // A tab right behind the mark is partly the mark's and partly content.
+  // A tab directly after the mark belongs partly to the mark and partly to the content.
   const mark = /^ {0,3}>(?: |(?![ \t]))/.exec(line)?.[0];
   return mark === undefined ? undefined : line.slice(mark.length);
 };
@@ -20,7 +21,7 @@ const outdent =
   };
 
 export class ContainerSource {
-  /** The content of the complete lines, and where the source of the others begins. */
+  /** The content of the complete lines, and the offset in the source where the other lines begin. */
   #content = '';
   #read: number;
 
@@ -31,7 +32,7 @@ export class ContainerSource {
     this.#read = start;
   }
 
-  /** For a node that was parsed from `text`, which lies at `shift` in the source. */
+  /** For a node that was parsed from `text`, which begins at `shift` in the source. */
   static of(node: Blockquote | ListItem, text: string, shift: number): ContainerSource | undefined {
     const start = lineStart(text, startOf(node));
     if (node.type === 'blockquote') return new ContainerSource(start + shift, unquote);
@@ -39,7 +40,7 @@ export class ContainerSource {
     return marker === undefined ? undefined : new ContainerSource(start + shift, outdent(marker.length));
   }
 
-  /** The content up to the end of the source; nothing once a line may lie outside the container. */
+  /** Returns the content up to the end of the source, or undefined once a line may be outside the container. */
   read(source: string): string | undefined {
     for (const line of source.slice(this.#read).match(/[^\n]*\n|[^\n]+/g) ?? []) {
       const content = this.unmark(line, this.#read === this.start);

@@ -1,5 +1,5 @@
-// Keeps short codes that are glued to a word (12:30:45, note:+1:) from turning into emoji: a mark behind the first
-// colon hides them from the emoji stage, and is taken out again afterwards.
+// Keeps short codes that are attached to a word (12:30:45, note:+1:) from turning into emoji. An invisible character
+// after the first colon hides them from the emoji stage, and is removed afterwards.
 import type { Nodes as HtmlNode } from 'hast';
 import type { Nodes as MarkdownNode } from 'mdast';
 

@@ -16,7 +16,7 @@ it.each([
   ['/../a', '/a'],
   ['C:/a/..', 'C:/'],
   ['/a/./b/../c/', '/a/c'],
-])('resolves %s by its text', (path, expected) => expect(normalizePath(path)).toBe(expected));
+])('normalises %s', (path, expected) => expect(normalizePath(path)).toBe(expected));
 
 it.each([
   ['/repo/src/a.c', '/repo/', 'src/a.c'],
@@ -36,12 +36,12 @@ it.each<[string, string | undefined]>([
   ...['https://a.b/c.md', 'mailto:a@b.c', 'Makefile:12', 'README', 'two\nlines.md', 'a/'.padEnd(256, 'x')].map(
     (text): [string, undefined] => [text, undefined],
   ),
-])('takes %j for the file %s', (mention, expected) => {
+])('parses %j as the file %s', (mention, expected) => {
   const ref = parseMentionAsFileRef(mention);
   expect(ref && formatFileRef(ref.path, ref.range)).toBe(expected);
 });
 
-it('finds path and command among the arguments of a tool call', () => {
+it('finds the path and the command among the arguments of a tool call', () => {
   expect(extractPath({ file: '', filePath: '/w/a.ts', target: '/w/b.ts' }, '/w')).toBe('a.ts');
   expect(absoluteFileRefPath({ path: 'a.ts' }, null, null)).toBeUndefined();
   expect(absoluteFileRefPath(null, [{ path: '../b.ts' }], '/w/x')).toBe('/w/b.ts');
@@ -57,11 +57,11 @@ it.each([
   [{ start: '9', end: 5 }, null, 'f:9-9'],
   [{ start: 4 }, [{ path: 'f', line: -3 }], 'f:1'],
   [{ limit: 20 }, [{ path: 'f', line: null }], 'f:1-20'],
-])('reads the lines of %j at %j', (args, locations, expected) =>
+])('finds the lines in the arguments %j and the locations %j', (args, locations, expected) =>
   expect(formatFileRef('f', extractLineRange(args, locations))).toBe(expected),
 );
 
-it('counts changed lines, not the heads of the files', () => {
+it('counts changed lines, but not the headers of the files', () => {
   expect(countDiffLines('--- a\n+++ b\n@@\n-x\n+y\n+z\n w')).toEqual({ added: 2, removed: 1 });
   expect(countDiffLines('--- a\n+++ b\n')).toBeUndefined();
 });

@@ -1,5 +1,5 @@
-// Files as texts name them: in the agent's Markdown, and in what a tool call says of its path, lines, command and changed
-// lines. Path arithmetic here is on text alone.
+// Finds references to files in texts: in the agent's Markdown, and in a tool call's path, lines, command and diff.
+// Paths are only processed as text, without access to the disk.
 import type { ToolCallLocation } from '@/shared/types/toolCall';
 import { isAbsolutePath, relativeToCwd, toAbsolutePath } from '@/shared/utils/filePaths';
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
@@ -19,7 +19,7 @@ export const toForwardSlashes = (path: string): string => path.replaceAll('\\', 
 
 export const getRoot = (path: string): string => /^(?:\/|[A-Za-z]:\/)/.exec(path)?.[0] ?? '';
 
-/** Resolves `.` and `..` by the text alone; backslashes are the caller's to convert first. */
+/** Resolves `.` and `..` without access to the disk. The caller has to convert backslashes first. */
 export function normalizePath(path: string): string {
   const root = getRoot(path);
   const parts: string[] = [];
@@ -35,7 +35,7 @@ export function normalizePath(path: string): string {
 export const resolveAgainstCwd = (path: string, cwd: Folder): string =>
   normalizePath(toForwardSlashes(toAbsolutePath(cwd, path)));
 
-/** A path as the user sees it: relative to the session's folder where it lies inside. */
+/** Returns a path as the user sees it: relative to the session's folder if it is inside that folder. */
 export function stripCwdPrefix(path: string, cwd: Folder): string {
   if (!cwd || path === '') return path;
   const folder = normalizePath(toForwardSlashes(cwd));
@@ -56,10 +56,10 @@ export function decodeHref(href: string): string {
   }
 }
 
-/** A text that is longer names no file. */
+/** A longer text isn't treated as the name of a file. */
 const MAX_MENTION_LENGTH = 255;
 
-/** A path with the lines that may follow it: `a.c:12`, `a.c:L10-L20`. */
+/** A path that may be followed by lines: `a.c:12`, `a.c:L10-L20`. */
 const FILE_REF = /^(.+?)(?::L?(\d+)(?:-L?(\d+))?)?$/;
 
 export function parseFileRef(text: string): FileRef | undefined {
@@ -69,10 +69,10 @@ export function parseFileRef(text: string): FileRef | undefined {
   return { path, range: { start: Number(start), ...(end !== undefined && { end: Number(end) }) } };
 }
 
-/** `https://…` and `mailto:…` are none, while `C:\a.c` is one. */
+/** Matches `https://…` and `mailto:…`, but not `C:\a.c`. */
 const SCHEME = /^[a-z](?:[a-z\d+.-]*:\/\/|[a-z\d+-]*:(?![/\\]))/i;
 
-/** Only a text with a folder or an extension is taken for a file; whether there is one is not asked. */
+/** Treats a text as a file only if it has a folder or an extension. Doesn't check whether the file exists. */
 export function parseMentionAsFileRef(text: string): FileRef | undefined {
   const mention = text.trim();
   if (mention.length > MAX_MENTION_LENGTH || SCHEME.test(mention)) return undefined;
@@ -80,7 +80,7 @@ export function parseMentionAsFileRef(text: string): FileRef | undefined {
   return ref && /\/|\.[a-z\d]+$/i.test(ref.path) ? ref : undefined;
 }
 
-/** The same with an absolute path; nothing for a relative one while the session's folder is unknown. */
+/** Makes the path absolute. Returns undefined for a relative path while the session's folder is unknown. */
 export function resolveMentionToFileRef(path: string, range: LineRange | undefined, cwd: Folder): FileRef | undefined {
   if (!cwd && !isAbsolutePath(path)) return undefined;
   return { path: resolveAgainstCwd(path, cwd), ...(range && { range }) };
@@ -106,7 +106,7 @@ export function locationPath(locations: Locations, cwd?: Folder): string | undef
   return path ? stripCwdPrefix(path, cwd) : undefined;
 }
 
-/** The command line of a tool call, or the first text among its arguments when it has no such argument. */
+/** Returns the command line of a tool call, or its first text argument if it has no command. */
 export function extractCommand(args: Args): string {
   const command = args?.command ?? args?.cmd;
   return isFilledText(command) ? command : (Object.values(args ?? {}).find(isFilledText) ?? '');
@@ -123,7 +123,7 @@ export function countDiffLines(content: string | null | undefined): { added: num
   return added + removed > 0 ? { added, removed } : undefined;
 }
 
-/** The full path to open; nothing for a relative path while the session's folder is unknown. */
+/** Returns the absolute path to open, or undefined for a relative path while the session's folder is unknown. */
 export function absoluteFileRefPath(args: Args, locations: Locations, cwd: Folder): string | undefined {
   const raw = extractStringArg(args, PATH_KEYS) ?? locations?.[0]?.path;
   if (!raw || (!cwd && !isAbsolutePath(raw))) return undefined;

@@ -1,4 +1,4 @@
-// However a text arrives, it is drawn like the same text read at once, and only its end is parsed.
+// However a text arrives, the result is the same as for the whole text, and only the end of the text is parsed.
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, it } from 'vitest';
 import { LONG_BLOCKS } from '@/test/doubles/harness/texts';
@@ -14,7 +14,7 @@ const markup = (view: MarkdownView, source: string, growing: boolean): string =>
 
 const FADES = / class="animate-ground-fade-in"| animate-ground-fade-in| style="animation-delay[^"]*"/g;
 
-/** Without the spans of words and code, without fades, and without blanks that only stand between elements. */
+/** Removes the spans of words and code, the fades, and whitespace between elements. */
 const plain = (html: string): string =>
   html
     .replace(/<\/?span[^>]*>/g, '')
@@ -79,7 +79,7 @@ function random(seed: number): (below: number) => number {
 
 it.each([
   ['at every step', LINES, 20],
-  ['at the end, with definitions that come late', [...LINES, ...DEFINITIONS, ...DEFINITIONS], 50],
+  ['at the end, with late definitions', [...LINES, ...DEFINITIONS, ...DEFINITIONS], 50],
 ])('draws a growing text like the whole one %s', (_when, lines, runs) => {
   for (let seed = 1; seed <= runs; seed += 1) {
     const next = random(seed * 7919);
@@ -107,7 +107,7 @@ it.each([
     const next = random(seed * 104_729);
     const lines = Array.from({ length: 14 }, () => LINES[next(LINES.length)]).join('\n');
     const start = `${opening}${'word '.repeat(80)}`;
-    // Now and then a line leaves the container.
+    // Occasionally a line is outside the container.
     const source = start + `\n${lines}`.replace(/\n/g, () => (next(20) === 0 ? '\n' : `\n${mark}`));
     const view = newView();
     for (let end = start.length; end < source.length; end += 1 + next(24)) {
@@ -118,7 +118,7 @@ it.each([
   }
 });
 
-it('keeps the box of a long task whose sub-list first looks like the line below a heading', () => {
+it('keeps the checkbox of a long task whose sub-list first looks like the line below a heading', () => {
   const view = newView();
   const source = `- [x] ${'word '.repeat(100)}\n  -`;
   markup(view, source, true);

@@ -1,6 +1,6 @@
-// The HTML tree of one Markdown text, in blocks. While the text grows, only its end is parsed: blocks that are final
-// stay as they are; of a long list, table, code block or paragraph at the end only the last item, row or lines are read
-// again; and what a quote or list item at the end holds is a growing text of its own.
+// Builds the HTML tree of one Markdown text, in blocks. While the text grows, only its end is parsed. Final blocks are
+// kept. In a long list, table, code block or paragraph at the end, only the last item, row or lines are parsed again.
+// The content of a quote or list item at the end is treated as a growing text of its own.
 import type { Element, ElementContent, Root } from 'hast';
 import type { Paragraph, RootContent } from 'mdast';
 import { ContainerSource } from './containerSource';
@@ -29,32 +29,35 @@ import {
   type TreeBlock,
 } from './treeBlocks';
 
-/** The last block of the text once some of its parts are final and no longer parsed. */
+/** The last block of the text, once some of its parts are final and no longer parsed. */
 interface OpenBlock extends Pick<TreeBlock, 'frame' | 'parts'> {
   type: RootContent['type'];
-  /** Where its first line starts in the source. */
+  /** The offset of its first line in the source. */
   start: number;
-  /** What must stand before the rest of its source for the parser to go on with it. */
+  /** Text that the parser needs before the rest of the block's source, so that it continues the block. */
   prefix: string;
-  /** For a list: its marker, whether its final items alone make it loose, and whether they were built so. */
+  /** For a list: its marker, whether its final items alone make it loose, and whether they were built that way. */
   marker?: string;
   startsLoose?: boolean;
   builtLoose?: boolean;
 }
 
-/** The quote or list item in which the text ends, while its content is read by a tree of its own. */
+/** The quote or list item at the end of the text, while a separate tree reads its content. */
 interface Container {
   source: ContainerSource;
   tree: GrowingTree;
-  /** The last block of the text, given the blocks inside the container. */
+  /** Returns the last block of the text, with the given blocks inside the container. */
   around(inside: TreeBlock[]): TreeBlock;
 }
 
 /** A shorter quote or item is parsed as a whole. */
 const LONG_CONTAINER_CHARS = 400;
-/** So much of a paragraph is set aside at a time. A run ends its line, so no paragraph of usual length has one. */
+/**
+ * The early lines of a paragraph are set aside once it is this long. They are drawn in a box that ends their last line,
+ * so a paragraph of normal length is never split.
+ */
 const LONG_PARAGRAPH_CHARS = 1500;
-/** Stands for the lines that were set aside: some lines go on with a paragraph but would not begin one. */
+/** Replaces the lines that were set aside, because some lines can continue a paragraph but not begin one. */
 const PARAGRAPH_PREFIX = 'x\n';
 
 const skipLines = (text: string, offset: number, lines: number): number =>
@@ -63,18 +66,18 @@ const skipLines = (text: string, offset: number, lines: number): number =>
 export class GrowingTree {
   #source = '';
   #growing = false;
-  /** The blocks that are final, and where the source of the others begins. */
+  /** The final blocks, and the offset in the source where the other blocks begin. */
   #finished: TreeBlock[] = [];
   #tailStart = 0;
   #open: OpenBlock | undefined;
   #container: Container | undefined;
-  /** Whether a blank line stands between two of the blocks. */
+  /** Whether there is a blank line between two of the blocks. */
   #isSpread = false;
   readonly #splitter: BlockSplitter;
 
   /**
-   * `whole` names the elements that must not be taken apart, since the caller draws them itself. `isBare` says that the
-   * text is the content of an item in a tight list, `byBlocks` that it grows by whole paragraphs.
+   * `whole` names the elements that must not be split, because the caller draws them itself. `isBare` says that the
+   * text is the content of an item in a tight list, and `byBlocks` that it grows by whole paragraphs.
    */
   constructor(
     private readonly pipeline: Pipeline,
@@ -86,7 +89,7 @@ export class GrowingTree {
   }
 
   update(source: string, growing: boolean): TreeBlock[] {
-    // A complete text is parsed as a whole: a link definition at its end changes blocks that stand before it.
+    // A complete text is parsed as a whole, because a link definition at its end changes blocks before it.
     if (!growing || !this.#growing || source.slice(0, this.#source.length) !== this.#source) this.#startOver();
     return this.#read(source, growing);
   }
@@ -105,7 +108,7 @@ export class GrowingTree {
     return last ? [...this.#finished, last] : this.#readTail();
   }
 
-  /** The last block, as long as the text goes on inside the container. */
+  /** Returns the last block, as long as the text continues inside the container. */
   #readContainer(): TreeBlock | undefined {
     const content = this.#container?.source.read(this.#source);
     if (this.#container && content !== undefined) {
@@ -118,7 +121,7 @@ export class GrowingTree {
     return undefined;
   }
 
-  /** Has the last block parsed from its start again. */
+  /** Makes the last block be parsed from its start again. */
   #reopen(open: OpenBlock): void {
     this.#open = undefined;
     this.#tailStart = open.start;
@@ -156,12 +159,12 @@ export class GrowingTree {
       this.#container = this.#findContainer(tail[0], nodes[finals]!, text, shift);
       tail[0] = this.#readContainer() ?? tail[0];
     }
-    // The list of footnotes has no place in the source and is complete only once the text is.
+    // The list of footnotes has no position in the source, and is only complete when the text is.
     if (!this.#growing) tail.push(...footnotes.map((node) => blockOf([], [node])));
     return [...this.#finished, ...tail];
   }
 
-  /** Whether the text goes on with the open block as it was built; if not, the block is given up or ended. */
+  /** Whether the text continues the open block in the way it was built. If not, the block is discarded or finished. */
   #fitsOpen(open: OpenBlock, nodes: readonly RootContent[], text: string): boolean {
     const head = nodes[0];
     if (open.type === 'table') return true;
@@ -191,7 +194,7 @@ export class GrowingTree {
     if (open?.type === 'paragraph' && first?.type === 'text') first.value = first.value.slice(PARAGRAPH_PREFIX.length);
     const block = streamsCode ? splitCode(element) : this.#splitter.split(node, element, this.isBare);
     if (!open) return block;
-    // What follows an open table can turn out not to be a row; the parser then sees a table without any.
+    // The text after an open table may turn out not to be a row. The parser then returns a table without rows.
     const added = open.type === 'table' && block.frame.length === 0 ? [] : block.parts;
     return blockOf(open.frame, [...open.parts, ...added], open.parts.length);
   }
@@ -209,7 +212,8 @@ export class GrowingTree {
 
     const item = block.parts.at(-1) as TreeBlock;
     const earlier = block.parts.slice(0, -1);
-    // A task's box is one only in its item, so its paragraph is kept from there, once it is final.
+    // A task's checkbox is only recognised as part of its item, so the paragraph with it is kept from there once it is
+    // final.
     const mayBeTask = /^\S+ +\[[ \tx]\]/i.test(text.slice(startOf(container)));
     const kept = mayBeTask ? item.parts.slice(0, 1) : [];
     if (kept.length > 0 && countFinalBlocks(container.children, text) === 0) return undefined;
@@ -218,7 +222,7 @@ export class GrowingTree {
     return { source, tree, around };
   }
 
-  /** Sees to it that the early lines of a long paragraph are not parsed again. */
+  /** Makes sure that the early lines of a long paragraph aren't parsed again. */
   #setLinesAside(block: TreeBlock, node: Paragraph, text: string, shift: number): TreeBlock {
     const content = block.parts.at(-1) as Element | Root;
     if (content.type !== 'root' || !node.position || endOf(node) - startOf(node) < LONG_PARAGRAPH_CHARS) return block;
@@ -232,7 +236,7 @@ export class GrowingTree {
     return blockOf(block.frame, [...parts, split.rest], parts.length);
   }
 
-  /** Sees to it that the final parts of the last block are not parsed again. */
+  /** Makes sure that the final parts of the last block aren't parsed again. */
   #setPartsAside(block: TreeBlock, node: RootContent, text: string, shift: number): TreeBlock {
     const open = this.#open;
     const earlier = open?.parts.length ?? 0;

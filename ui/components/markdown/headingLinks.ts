@@ -1,7 +1,7 @@
-// Links to a heading of the same text, as tables of contents have them. The headings have no ids: those would have to be
-// unique on the whole page, and a reply could take one that the application uses.
+// Links to a heading in the same text, as in a table of contents. The headings have no ids, because ids have to be
+// unique on the whole page, and a reply could choose one that the application uses.
 
-/** As code hosts name a heading: `What's new?` is `whats-new`. */
+/** Uses the same names as code hosts: `What's new?` becomes `whats-new`. */
 const nameOf = (heading: Element): string =>
   heading.textContent
     .trim()
@@ -15,7 +15,7 @@ export function findHeading(text: Element, name: string): Element | undefined {
     const own = nameOf(heading);
     const count = counts.get(own) ?? 0;
     counts.set(own, count + 1);
-    // The second one of a name gets the number 1.
+    // The second heading with the same name gets the suffix 1.
     return name.toLowerCase() === (count === 0 ? own : `${own}-${count}`);
   });
 }

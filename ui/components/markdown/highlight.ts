@@ -1,10 +1,10 @@
-// Colours code blocks that name a language. Their colours are set in markdown.css from the theme.
+// Highlights code blocks that name a language. markdown.css takes the colours from the theme.
 import type { Element, Nodes, Root } from 'hast';
 import dockerfile from 'highlight.js/lib/languages/dockerfile';
 import powershell from 'highlight.js/lib/languages/powershell';
 import { common, createLowlight } from 'lowlight';
 
-/** Made for the first code that names a language: all the grammars would hold up the start. */
+/** Created for the first code that names a language, because loading all grammars would slow down startup. */
 let highlighter: ReturnType<typeof createLowlight> | undefined;
 const getHighlighter = () => (highlighter ??= createLowlight({ ...common, dockerfile, powershell }));
 
@@ -20,10 +20,10 @@ function codeLanguage(code: Element): string | undefined {
     ?.slice('language-'.length);
 }
 
-/** One line of 5,000 characters, or a hundred of 500. */
+/** Reached by one line of 5,000 characters, or by a hundred lines of 500. */
 const MAX_STEPS = 25_000_000;
 
-/** A grammar may start anew at each character of a line, or of a stretch without any sign, and read on to its end. */
+/** A grammar may start at each character of a line, or of a passage without punctuation, and read on to its end. */
 function isTooSlow(code: string): boolean {
   const steps = (stretches: string[]) => stretches.reduce((sum, { length }) => sum + length ** 2, 0);
   return Math.max(steps(code.split('\n')), steps(code.split(/[^\w\s]/))) > MAX_STEPS;
@@ -32,11 +32,11 @@ function isTooSlow(code: string): boolean {
 function highlightCode(pre: Element, code: Element): void {
   const text = code.children[0];
   if (text?.type !== 'text') return;
-  // The tree ends every block with a line break that the source's last line does not have.
+  // The tree ends every block with a line break, which the source's last line doesn't have.
   text.value = text.value.replace(/\n$/, '');
   const language = codeLanguage(code);
   if (language === undefined) return;
-  // Shown above the block by the style sheet, so that it is no part of the text.
+  // The style sheet shows the language above the block, so that it isn't part of the text.
   pre.properties.dataLanguage = language;
   const lowlight = getHighlighter();
   if (!lowlight.registered(language) || isTooSlow(text.value)) return;

@@ -5,7 +5,7 @@ import { Markdown } from './Markdown';
 
 afterEach(cleanup);
 
-/** The drawn text, with a pill that opens as <label> and one of a missing image as {label}. */
+/** Returns the visible text, with an available image as <label> and a missing one as {label}. */
 function drawn(text: string, imageCount: number | undefined): string {
   const images = Array.from({ length: imageCount ?? 0 }, (_, n) => ({
     path: `${n}.png`,
@@ -39,6 +39,6 @@ it.each([
   ['[Image #1] [Image #3] Hello', 2, undefined],
   ['Hello [Image #1] [Image #2]', 2, undefined],
   ['Image #1 Hello', 0, undefined],
-])('takes a leading list of all images off %j', (text, imageCount, stripped) =>
+])('removes a leading list of all images from %j', (text, imageCount, stripped) =>
   expect(stripLeadingImageReferenceManifest(text, imageCount)).toBe(stripped ?? text),
 );

@@ -1,5 +1,5 @@
-// Turns what a prompt says of its images into pills: a stage marks the places in the tree, and the component of `span`
-// draws them.
+// Turns a prompt's references to its images into pills: a stage of the pipeline marks the references in the tree, and
+// the component for `span` draws them.
 import type { Element, ElementContent, Root } from 'hast';
 import type { ComponentProps } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';

@@ -1,13 +1,14 @@
-// "Image #2" in plain words, as a person may type it and as the agent's log holds it, names an image just as a tag does.
+// Finds references to images in plain text, such as "Image #2". The user may type them, and the agent's log contains
+// them. They mean the same as a tag.
 
 const IMAGE_REFERENCE_TOKEN_REGEX = /\bimage \\*#(\d+)(?=$|[\s.,;:!?)\]"'“”‘’])/gi;
 
 export interface ImageReferenceToken {
   number: number;
-  /** As it was written. */
+  /** As written in the text. */
   token: string;
   start: number;
-  /** Behind its last character. */
+  /** The offset after its last character. */
   end: number;
 }
 
@@ -19,7 +20,9 @@ export const parseImageReferenceTokens = (text: string): ImageReferenceToken[] =
     end: start + token.length,
   })).filter(({ number }) => number >= 1);
 
-/** Tokens that begin a message and name all of its images say nothing that the images themselves do not show. */
+/**
+ * Removes the tokens at the beginning of a message if they name all of its images, because the images are shown anyway.
+ */
 export function stripLeadingImageReferenceManifest(text: string, imageCount: number): string {
   if (imageCount < 1) return text;
   const named = new Set<number>();
@@ -36,7 +39,7 @@ export type ImageReferenceSegment =
   | { type: 'text'; text: string }
   | { type: 'ref' | 'dead-ref'; number: number; token: string };
 
-/** In a message without images, a token is prose unless it stands in square brackets. */
+/** In a message without images, a token is ordinary text unless it is in square brackets. */
 export function segmentTextByImageReferences(text: string, imageCount: number): ImageReferenceSegment[] {
   const segments: ImageReferenceSegment[] = [];
   let cursor = 0;

@@ -1,5 +1,5 @@
-// What is drawn of one Markdown text. Whatever stayed the same since the last time keeps its elements, so that React
-// passes over it; new words fade in while the text grows.
+// Renders one Markdown text. Everything that has not changed since the last render keeps its elements, so that React
+// skips it. New words fade in while the text grows.
 import type { Element, Nodes, Root } from 'hast';
 import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
 import { cloneElement, createElement, Fragment, type ReactElement, type ReactNode } from 'react';
@@ -21,15 +21,15 @@ interface DrawnPart {
   node: Part;
   drawn: ReactNode;
   words: number;
-  /** How many diagrams it holds. */
+  /** The number of diagrams in the part. */
   diagrams?: number;
-  /** When it can be drawn without word spans (epoch milliseconds); 0 once it is. */
+  /** When the part can be drawn without word spans (epoch milliseconds); 0 once it has been. */
   fadesUntil: number;
-  /** For a block: its frame as it was drawn, and what stands in it. */
+  /** For a block: its frame as it was drawn, and the parts in the frame. */
   inside?: { frame: Element[]; parts: DrawnPart[]; runs: Run[] };
 }
 
-/** Parts stand in groups of so many, so that React does not go through all of a long text. */
+/** Parts are drawn in groups of this size, so that React doesn't have to compare all parts of a long text. */
 const PARTS_PER_RUN = 16;
 
 interface Run {
@@ -37,7 +37,7 @@ interface Run {
   drawn: ReactNode;
 }
 
-/** With `boxed` each group is an element, and the browser passes over it too. */
+/** With `boxed`, each group has its own element, so that the browser can skip it too. */
 function toRuns(all: readonly DrawnPart[], before: readonly Run[] | undefined, boxed: boolean): Run[] {
   return Array.from({ length: Math.ceil(all.length / PARTS_PER_RUN) }, (_, key) => {
     const parts = all.slice(key * PARTS_PER_RUN, (key + 1) * PARTS_PER_RUN);
@@ -51,7 +51,7 @@ function toRuns(all: readonly DrawnPart[], before: readonly Run[] | undefined, b
   });
 }
 
-/** A numbered list tells the style sheet how long its last number is, if it needs more than the usual room. */
+/** Tells the style sheet how many digits the last number of a list has, if they need more than the usual space. */
 function withRoomForNumbers(element: Element, items: number): Element {
   if (element.tagName !== 'ol') return element;
   const { length } = String(Number(element.properties.start ?? 1) + items - 1);
@@ -66,7 +66,7 @@ const asRoot = (node: Element | Root): Root => ({
 const isSameTag = (a: Element, b: Element): boolean =>
   a.tagName === b.tagName && JSON.stringify(a.properties) === JSON.stringify(b.properties);
 
-/** Whether two trees draw the same; where they stand in the source does not matter. */
+/** Whether two trees look the same. Their positions in the source don't matter. */
 function isSameNode(a: Nodes, b: Nodes): boolean {
   if (a === b) return true;
   if (a.type !== b.type) return false;
@@ -91,9 +91,9 @@ export class MarkdownView {
   #blocks: DrawnPart[] = [];
   #runs: Run[] = [];
   #drawn: ReactNode[] = [];
-  /** A text that could not be drawn; what only adds to it is not tried. */
+  /** A text that could not be drawn. A longer text that starts with it isn't tried either. */
   #undrawable: string | undefined;
-  /** How many diagrams stand before the part that is drawn next. */
+  /** The number of diagrams before the part that is drawn next. */
   #diagrams = 0;
   readonly #queue = createWordFadeQueue();
 
@@ -102,14 +102,14 @@ export class MarkdownView {
     private readonly components: Components,
   ) {}
 
-  /** Whether drawing the same text again adds to it. */
+  /** Whether drawing the same text again would add to it. */
   get isPartial(): boolean {
     return this.tree.isComplete === false && this.#undrawable === undefined;
   }
 
   /**
-   * The drawn blocks, or nothing for a text that defeats the parser: one message must not take the window with it.
-   * `fading` says that the text still grows and that its new words fade in.
+   * Returns the rendered blocks, or undefined if the parser fails, because a single message must not break the window.
+   * `fading` says that the text is still growing and that its new words fade in.
    */
   draw(source: string, fading: boolean): ReactNode[] | undefined {
     if (this.#undrawable !== undefined && source.startsWith(this.#undrawable)) return undefined;
@@ -133,12 +133,13 @@ export class MarkdownView {
 
     this.#queue.total = 0;
     this.#diagrams = 0;
-    // Only a text that fades counts its words.
+    // Words are only counted while the text fades in.
     const known = switchedOn ? [] : this.#blocks;
     this.#blocks = this.tree
       .update(source, fading)
       .map((block, index) => this.#drawPart(block, false, known[index], now));
-    // Until a new text has been read that far, the one before it stays, and with it the place that the reader is at.
+    // Until this much of a new text has been read, the rest of the previous text stays, and with it the scroll
+    // position.
     if (this.isPartial) this.#blocks = this.#blocks.concat(known.slice(this.#blocks.length));
     if (switchedOn) this.#queue.revealed = this.#queue.total;
     this.#runs = toRuns(this.#blocks, this.#runs, true);
@@ -199,7 +200,7 @@ export class MarkdownView {
     rehypeWordFade(queue)(tree);
     const words = queue.total - queue.first;
     const isRevealed = queue.total <= queue.revealed;
-    // Final text needs no word spans once its fades are over; a long reply would fill the page with them.
+    // Final text needs no word spans after its fades. In a long reply there would be too many of them.
     if (words === 0 || (isRevealed && (isFinal || known?.fadesUntil === 0))) {
       return { node, drawn: this.#toReact(asRoot(node)), words, fadesUntil: 0 };
     }

@@ -1,11 +1,11 @@
-// What the Markdown parser is taught beyond its grammar: to say whether a fence is closed, and to keep the indentation
-// of what a person typed.
+// Extends the Markdown parser: it reports whether a fence is closed, and keeps the indentation of text that the user
+// has typed.
 import type { Root } from 'mdast';
 import type { Data, Processor } from 'unified';
 
 declare module 'mdast' {
   interface CodeData {
-    /** Absent for indented code. */
+    /** Undefined for indented code. */
     fence?: 'open' | 'closed';
   }
 }
@@ -18,7 +18,7 @@ export const addSyntax = (processor: Processor, syntax: Syntax) =>
 const addTreeBuilding = (processor: Processor, building: TreeBuilding) =>
   (processor.data().fromMarkdownExtensions ??= []).push(building);
 
-/** Only the parser knows what closes a fence inside quotes and lists, so it leaves a note on each fenced block. */
+/** Only the parser knows what closes a fence inside quotes and lists, so it records that on each fenced block. */
 export function remarkFenceState(this: Processor): void {
   addTreeBuilding(this, {
     enter: {
@@ -30,7 +30,7 @@ export function remarkFenceState(this: Processor): void {
   });
 }
 
-/** People paste code without a fence: its lines keep their indentation, and a `# comment` stays one. */
+/** Users paste code without a fence, so lines keep their indentation, and a `# comment` doesn't become a heading. */
 export function remarkTyped(this: Processor) {
   addSyntax(this, { disable: { null: ['codeIndented', 'headingAtx'] } });
   addTreeBuilding(this, {

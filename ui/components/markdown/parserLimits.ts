@@ -1,5 +1,6 @@
-// Has the Markdown parser give up on a text that would hold it for minutes. It has many ways of going over the same
-// text again and again, so its steps are counted, not the shapes that cause them: a long text of pairs costs little.
+// Makes the Markdown parser give up on a text that would keep it busy for minutes. Many patterns make it read the same
+// text again and again. The limit is on its steps and not on those patterns, because a long text of matching pairs, for
+// example, takes few steps.
 import type { Nodes, Root } from 'mdast';
 import type { Processor } from 'unified';
 import { addSyntax, type Syntax } from './parserExtensions';
@@ -11,22 +12,25 @@ type Effects = Parameters<Construct['tokenize']>[0];
 type Token = ReturnType<Effects['exit']>;
 type Spend = (steps: number) => void;
 
-/** Far beyond what anybody writes, and far below what would overflow the stack of a later stage or of the browser. */
+/** Far more than anybody writes, and far less than what would overflow the stack in a later stage or in the browser. */
 const MAX_DEPTH = 100;
-/** A few tenths of a second. A step is a character that is read, or one of the parser's events that is passed over. */
+/**
+ * This takes a few tenths of a second. A step is a character that is read, or one of the parser's events that is
+ * skipped.
+ */
 const SPARE_STEPS = 12_000_000;
 const STEPS_PER_CHAR = 50;
 const SPARE_CELLS = 1000;
-/** Each use of a link definition repeats its address. */
+/** Each use of a link definition repeats the definition's address. */
 const MAX_REPEATED_CHARS = 5_000_000;
 
 function limitDepth(depth: number): void {
   if (depth > MAX_DEPTH) throw new RangeError('The text is nested too deeply.');
 }
 
-/** A construct that never matches, and only tells where the parser looks for one. */
+/** A construct that never matches. It only reports where the parser looks for one. */
 const watcher = (meet: (tokenizer: Tokenizer, effects: Effects) => void): Construct => ({
-  // It does not make the parser look in further places.
+  // Keeps this construct from making the parser look in more places.
   previous: () => false,
   tokenize(effects, _ok, nok) {
     meet(this, effects);
@@ -37,7 +41,7 @@ const watcher = (meet: (tokenizer: Tokenizer, effects: Effects) => void): Constr
 const at = (characters: string, construct: Construct) =>
   Object.fromEntries([...characters].map((character) => [character.charCodeAt(0), construct]));
 
-/** Counts what the parser reads of one block's text, also where it only looks ahead or back. */
+/** Counts what the parser reads in one block's text, including what it reads while looking ahead or back. */
 function countReading(block: Tokenizer, effects: Effects, spend: Spend): void {
   const { consume } = effects;
   const { sliceSerialize } = block;
@@ -52,18 +56,18 @@ function countReading(block: Tokenizer, effects: Effects, spend: Spend): void {
 }
 
 /**
- * Counts the way back from each closing delimiter: to its plain partner, or else through all of the block. Gives what
- * to call at a closing bracket.
+ * Counts the events that the parser goes back over at each closing delimiter: back to its partner in simple cases, and
+ * otherwise through the whole block. Returns the function to call at a closing bracket.
  */
 function countPairing(block: Tokenizer, effects: Effects, spend: Spend): () => void {
-  /** What is open, by the place of its event. */
+  /** The open delimiters, with the index of their event. */
   const runs: { mark: string; index: number }[] = [];
   const brackets: number[] = [];
   const wayTo = (index = 0): number => Math.max(0, block.events.length - index);
-  // Each pair also moves the events behind it.
+  // Each pair also moves the events after it.
   const close = (partner: number | undefined, pieces = 1): void => spend(pieces * (wayTo(partner) + wayTo(0) / 50));
 
-  // Whether a run of `*`, `_` or `~` opens or closes is noted on it only after it has ended.
+  // The parser records whether a run of `*`, `_` or `~` opens or closes only after the run has ended.
   let run: Token | undefined;
   const settleRun = (): void => {
     if (!run) return;
@@ -82,12 +86,12 @@ function countPairing(block: Tokenizer, effects: Effects, spend: Spend): () => v
     const token = exit(type);
     if (type === 'attentionSequence' || type === 'strikethroughSequenceTemporary') {
       run = token;
-      // Long runs are taken apart piece by piece.
+      // Long runs are split piece by piece.
       spend(10 * (token.end.offset - token.start.offset) ** 2);
     } else if (type === 'labelLink' || type === 'labelImage') {
       brackets.push(block.events.length);
     } else if (type === 'data' && brackets.length > 0) {
-      // Each word that might be an address takes a quick look back for the open bracket.
+      // For each word that might be an address, the parser takes a quick look back for the open bracket.
       spend(wayTo(brackets.at(-1)) / 5);
     }
     return token;
@@ -96,13 +100,13 @@ function countPairing(block: Tokenizer, effects: Effects, spend: Spend): () => v
     settleRun();
     const partner = brackets.pop();
     close(partner);
-    // What was opened in a link's text finds no partner outside it.
+    // A delimiter that was opened in a link's text has no partner outside the link.
     while (partner !== undefined && (runs.at(-1)?.index ?? -1) > partner) runs.pop();
   };
 }
 
 function limitSteps(spend: Spend): Syntax {
-  // Each block's text has a tokenizer of its own.
+  // The text of each block has its own tokenizer.
   const blocks = new WeakMap<object, () => void>();
   const count = (block: Tokenizer, effects: Effects): (() => void) => {
     if (!blocks.has(block)) {
@@ -120,7 +124,8 @@ function limitSteps(spend: Spend): Syntax {
         watcher((block, effects) => count(block, effects)()),
       ),
     },
-    // A line that may underline a heading, and one that lacks the marks of its quote or list.
+    // The parser goes through all events for a line that may underline a heading, and for a line that lacks the marks
+    // of its quote or list.
     flow: at('=-', watcher(passAllEvents)),
     document: {
       null: [
@@ -143,7 +148,7 @@ function limitContainers(): Syntax {
   return { document: at('>-+*0123456789', watcher(meet)) };
 }
 
-/** A short text can stand for a huge page: short rows of a table are filled up, and references repeat an address. */
+/** A short text can result in a huge page: short rows of a table are filled up, and references repeat an address. */
 function limitTree(tree: Root, source: { toString(): string }): void {
   let cells = 0;
   let references = 0;
@@ -161,7 +166,7 @@ function limitTree(tree: Root, source: { toString(): string }): void {
   }
 }
 
-/** Throws for a text beyond reason. What stands in a code block is free. */
+/** Throws if the text exceeds the limits. The content of code blocks doesn't count. */
 export function remarkLimits(this: Processor) {
   let stepsLeft = 0;
   const spend: Spend = (steps) => {
@@ -169,7 +174,8 @@ export function remarkLimits(this: Processor) {
   };
   const parse = this.parser!;
   this.parser = (source, file) => {
-    // At each bullet of a line the parser reads the rest of it, to see whether it is a rule, before anything counts.
+    // At each bullet in a line, the parser reads the rest of the line to see whether it is a rule, before any step is
+    // counted.
     if (/^[ \t>]*(?:[-*][ \t]+){500}/m.test(source)) throw new RangeError('A line has too many bullets.');
     stepsLeft = SPARE_STEPS + STEPS_PER_CHAR * source.length;
     return parse(source, file);

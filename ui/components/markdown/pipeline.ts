@@ -1,4 +1,5 @@
-// The stages from Markdown text to an HTML tree. Their order matters; raw HTML in the source is only ever text.
+// The stages that turn a Markdown text into an HTML tree. Their order matters. Raw HTML in the source always stays
+// text.
 import type { ElementContent, Nodes as HtmlNode, Root as HtmlRoot } from 'hast';
 import type { Html, Parents, Root as MarkdownRoot } from 'mdast';
 import remarkEmoji from 'remark-emoji';
@@ -18,7 +19,9 @@ export type UrlTransform = (url: string, attribute: string) => string;
 
 const URL_ATTRIBUTES = ['href', 'src', 'cite'];
 
-/** The stages on the HTML tree that do not depend on time; the word fade comes after them, part by part. */
+/**
+ * The stages for the HTML tree that don't depend on the time. The word fade runs after them, separately for each part.
+ */
 export const buildRehypePlugins = (): PluggableList => [
   rehypeEmojiShortcodeGuardCleanup,
   rehypeMermaidBlocks,
@@ -38,11 +41,11 @@ function rehypeUrls(transform: UrlTransform) {
   return visit;
 }
 
-/** Kerned, one endless word of the same letter takes the browser minutes to break into lines. */
+/** With kerning, the browser needs minutes to break one extremely long word of the same letter into lines. */
 const hasEndlessWord = (node: HtmlNode): boolean =>
   node.type === 'text' && node.value.length > 5000 && /\S{5000}/.test(node.value);
 
-/** Text takes its direction from its letters, and the box of a task has a name. */
+/** Takes the direction of a text from its letters, and gives the checkbox of a task a name. */
 function rehypeReadable() {
   const visit = (node: HtmlNode): void => {
     if (node.type === 'element') {
@@ -55,7 +58,7 @@ function rehypeReadable() {
   return visit;
 }
 
-/** Raw HTML shows as it was written; a block of it becomes a paragraph that keeps its lines. */
+/** Shows raw HTML as it was written. A block of it becomes a paragraph that keeps its line breaks. */
 function htmlAsText(_state: unknown, { value, position }: Html, parent: Parents | undefined): ElementContent {
   const text = { type: 'text' as const, value };
   if (parent && !['root', 'blockquote', 'listItem'].includes(parent.type)) return text;
@@ -106,8 +109,8 @@ const createProcessor = (
     .freeze();
 
 /**
- * `idPrefix` keeps the footnotes of one text apart from those of another on the same page. With an `imageCount`, the text
- * may refer to images. What is parsed piece by piece has `shared` definitions.
+ * `idPrefix` keeps the footnotes of different texts on the page apart. With an `imageCount`, the text may refer to
+ * images. A text that is parsed in pieces needs `shared` definitions.
  */
 export function createPipeline(
   urlTransform: UrlTransform,
@@ -116,7 +119,7 @@ export function createPipeline(
   imageCount?: number,
   shared?: SharedDefinitions,
 ): Pipeline {
-  // Built with the first use: many texts are never drawn.
+  // Created on first use, because many texts are never drawn.
   let processor: ReturnType<typeof createProcessor> | undefined;
   const get = () => (processor ??= createProcessor(urlTransform, idPrefix, typed, imageCount, shared));
   return {

@@ -1,5 +1,5 @@
-// Lets a text that is parsed piece by piece use its link definitions and footnotes in every piece, wherever they stand:
-// they are guessed at first, and where that was wrong, the text is read again with those that were found.
+// If a text is parsed in pieces, makes its link definitions and footnotes available in every piece, wherever they are.
+// The definitions are guessed at first. If the guess was wrong, the text is parsed again with those that were found.
 import type { Element } from 'hast';
 import type { Definition, FootnoteDefinition, FootnoteReference, Nodes, Root } from 'mdast';
 import { defaultHandlers } from 'remark-rehype';
@@ -11,7 +11,7 @@ const DEFINITION_LINE = /^ {0,3}\[[^\]\n]+\]:.*$/gm;
 
 type Definitions = Map<string, Definition | FootnoteDefinition>;
 
-/** What a reference takes from each definition. */
+/** The part of each definition that its references use. */
 const describe = (definitions: Definitions): string[] =>
   [...definitions].map(([key, node]) => (node.type === 'definition' ? `${key} ${node.url} ${node.title}` : key));
 
@@ -26,11 +26,11 @@ export class SharedDefinitions {
     this.startReading();
   }
 
-  mayStandIn(lines: string): boolean {
+  mayOccurIn(lines: string): boolean {
     return lines.search(DEFINITION_LINE) >= 0;
   }
 
-  /** Takes what looks like a definition for one, which it is but for some in code. */
+  /** Accepts everything that looks like a definition. The guess is only wrong for some lines in code. */
   guess(source: string, parse: (source: string) => Root): void {
     const lines = source.match(DEFINITION_LINE) ?? [];
     this.startReading();
@@ -43,14 +43,14 @@ export class SharedDefinitions {
     this.#numbered.clear();
   }
 
-  /** Tells whether the definitions that were known during this reading are those of the text. */
+  /** Returns whether the definitions that were known while reading are those of the text. */
   endReading(): boolean {
     const known = this.#known;
     this.#known = this.#found;
     return isSameList(describe(known), describe(this.#found));
   }
 
-  /** A text that refers to each footnote once: the list below it is that of the whole text. */
+  /** Returns a text that refers to each footnote once, so that the list below it is that of the whole text. */
   references(): Root {
     return { type: 'root', children: [{ type: 'paragraph', children: [...this.#numbered.values()] }] };
   }
@@ -63,7 +63,7 @@ export class SharedDefinitions {
     return reference;
   };
 
-  /** A stage for the Markdown tree, the last one. */
+  /** Adds the last stage for the Markdown tree. */
   addTo(processor: Processor) {
     let informed: object | undefined;
     const namesOf = (type: string) =>
@@ -77,7 +77,7 @@ export class SharedDefinitions {
     addSyntax(processor, {
       document: {
         null: {
-          // It never matches: it only meets the parser at the start of each line, before any reference is read.
+          // This never matches. It only accesses the parser at the start of each line, before any reference is read.
           tokenize(_effects, _ok, nok) {
             inform(this.parser);
             return nok;
@@ -94,7 +94,7 @@ export class SharedDefinitions {
   #collect(node: Nodes): void {
     if (node.type === 'definition' || node.type === 'footnoteDefinition') {
       const key = `${node.type} ${node.identifier}`;
-      // The end of a piece can cut a footnote short, which the next one then holds as a whole.
+      // A footnote may be cut off at the end of a piece. The next piece then contains all of it.
       if (node.type === 'footnoteDefinition' || !this.#found.has(key)) this.#found.set(key, node);
     }
     if ('children' in node) for (const child of node.children) this.#collect(child);

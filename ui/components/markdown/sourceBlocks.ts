@@ -1,5 +1,5 @@
-// Tells which blocks of a growing Markdown text no later character can change. A wrong "yes" would leave a reply drawn
-// wrongly, so every doubt is a "no": the block then merely stays among those that are parsed again.
+// Determines which blocks of a growing Markdown text can't be changed by any later character. A wrong "yes" would leave
+// a reply drawn incorrectly, so every doubtful case is a "no": the block is then simply parsed again.
 import type { Code, List, Nodes, RootContent } from 'mdast';
 
 export const startOf = (node: Nodes): number => node.position?.start.offset ?? 0;
@@ -8,12 +8,12 @@ export const endOf = (node: Nodes): number => node.position?.end.offset ?? 0;
 export const lineStart = (text: string, offset: number): number =>
   offset > 0 ? text.lastIndexOf('\n', offset - 1) + 1 : 0;
 
-/** The offset behind the line break that ends this line; 0 while the line is not complete. */
+/** Returns the offset after the line break that ends this line, or 0 while the line is incomplete. */
 export const nextLine = (text: string, offset: number): number => text.indexOf('\n', offset) + 1;
 
 const hasBlankLine = (text: string): boolean => /\n[ \t]*\r?\n/.test(text);
 
-/** A fenced code block without its closing line, wherever it stands; it may still be growing. */
+/** A fenced code block without its closing line, at any level. It may still be growing. */
 export const isOpenFence = (node: Nodes): node is Code => node.type === 'code' && node.data?.fence === 'open';
 
 /** Whether the line above the one at this offset is blank. */
@@ -22,7 +22,7 @@ export function followsBlankLine(text: string, offset: number): boolean {
   return start > 1 && text.slice(lineStart(text, start - 1), start).trim() === '';
 }
 
-/** A line that is still being written and may yet turn out to be the next item of the list above it. */
+/** Whether a line that is still being written may turn out to be the next item of the list above it. */
 const mayBecomeItem = (text: string, offset: number): boolean =>
   nextLine(text, offset) === 0 && /^(?:[-+*](?:[ \t].*)?|\d{1,9}(?:[.)].*)?)$/.test(text.slice(offset));
 
@@ -35,29 +35,29 @@ function isFinal(node: RootContent, next: RootContent | undefined, text: string)
   if (next === undefined) return false;
   const start = startOf(next);
   if (hasBlankLine(text.slice(end, start))) return node.type !== 'list' || !mayBecomeItem(text, start);
-  // Without a blank line between them the next block can fall back into this one until it has two whole lines: a
-  // table, for instance, is only one once the line below its head is complete.
+  // Without a blank line between them, the next block can still become part of this one until it has two complete
+  // lines. For example, a table is only recognised once the line below its header is complete.
   const second = nextLine(text, start);
   return second > 0 && nextLine(text, second) > 0;
 }
 
-/** How many of the leading blocks are final and not needed to parse what follows them. */
+/** Returns how many of the first blocks are final and not needed to parse the text after them. */
 export function countFinalBlocks(nodes: readonly RootContent[], text: string): number {
   let count = 0;
   for (const [index, node] of nodes.entries()) {
     if (!isFinal(node, nodes[index + 1], text)) break;
-    // Below indented code the parser takes fewer lines for the start of a list.
+    // After indented code, the parser recognises fewer lines as the start of a list.
     if (node.type !== 'code' || node.data?.fence) count = index + 1;
   }
   return count;
 }
 
-/** How many of a list's items are final: those before the last line that is surely an item of its own. */
+/** Returns how many of a list's items are final: those before the last line that is certainly an item of its own. */
 export const countFinalItems = (list: List, text: string): number =>
   Math.max(
     0,
     list.children.findLastIndex((item) => {
-      // Without content it can still turn out to be text of the item before, and `* *` a line across the page.
+      // An item without content may still turn out to be text of the previous item, and `* *` a horizontal rule.
       const mayBecomeRule = nextLine(text, startOf(item)) === 0 && /^[-*\s]+$/.test(text.slice(startOf(item)));
       return item.children.length > 0 && !mayBecomeRule;
     }),
@@ -65,13 +65,13 @@ export const countFinalItems = (list: List, text: string): number =>
 
 export const isLoose = (list: List): boolean => Boolean(list.spread) || list.children.some((item) => item.spread);
 
-/** Whether the first items of a list, by themselves, make it a loose one. */
+/** Whether the first items of a list are enough to make it a loose one. */
 export const startsLoose = (list: List, items: number, text: string): boolean =>
   list.children.slice(0, items).some((item, index) => {
     const next = list.children[index + 1];
     return Boolean(item.spread) || (next !== undefined && hasBlankLine(text.slice(endOf(item), startOf(next))));
   });
 
-/** What makes two lists one: the same bullet, or the same sign behind the number. */
+/** Two lists are one if they have the same marker: the same bullet, or the same character after the number. */
 export const listMarker = (list: List, text: string): string | undefined =>
   /^\d{0,9}([-+*.)])/.exec(text.slice(startOf(list), startOf(list) + 10))?.[1];

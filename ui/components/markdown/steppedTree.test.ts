@@ -1,4 +1,4 @@
-// A text that is read in steps ends up like the whole one, and one that replaces it takes its place bit by bit.
+// A text that is read in steps gives the same result as the whole text, and replaces the previous text step by step.
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, it } from 'vitest';
 import { GrowingTree } from './growingTree';
@@ -15,7 +15,7 @@ function steppedView(): MarkdownView {
   return new MarkdownView(new SteppedTree(createPipeline(keep, 'id', false, undefined, shared), shared, whole), {});
 }
 
-/** Without the boxes of lines of code, and without blanks that only stand between elements. */
+/** Removes the boxes around lines of code, and whitespace between elements. */
 const markup = (view: MarkdownView, source: string): string =>
   renderToStaticMarkup(view.draw(source, false))
     .replace(/<\/?span[^>]*>/g, '')
@@ -35,7 +35,7 @@ const LONG = [
   '[late]: /late',
 ].join('\n\n');
 
-it('ends with what the whole text gives, late definitions and footnotes included', () => {
+it('ends with the same result as the whole text, including late definitions and footnotes', () => {
   const view = steppedView();
   const first = markup(view, LONG);
   expect(first.length).toBeLessThan(LONG.length / 2);
@@ -45,7 +45,7 @@ it('ends with what the whole text gives, late definitions and footnotes included
   expect(markup(view, LONG)).toBe(markup(atOnce, LONG));
 });
 
-it('keeps the end of the text before until the new one is read that far', () => {
+it('keeps the end of the previous text until the new one has been read that far', () => {
   const view = steppedView();
   do view.draw(LONG, false);
   while (view.isPartial);

@@ -1,14 +1,14 @@
-// The HTML tree of a text as long as a book, read in steps between which the page can answer. After the last one it is
-// that of the whole text.
+// Builds the HTML tree of a text as long as a book, in steps between which the page can respond. After the last step,
+// the result is the same as if the whole text had been parsed in one go.
 import type { Pipeline } from './pipeline';
 import { GrowingTree } from './growingTree';
 import type { SharedDefinitions } from './sharedDefinitions';
 import { blockOf, type TreeBlock } from './treeBlocks';
 
-/** A step takes some hundredths of a second. */
+/** A step takes a few hundredths of a second. */
 const STEP_CHARS = 4000;
 
-/** Behind a line that a blank one or an item of a list follows: no paragraph or table goes on there. */
+/** Returns the next offset where a blank line or a list item begins. No paragraph or table continues there. */
 function nextBoundary(source: string, offset: number): number {
   const boundary = /\n(?=[ \t>]*(?:\r?\n|[-+*][ \t]|\d{1,9}[.)][ \t]))/g;
   boundary.lastIndex = offset;
@@ -17,7 +17,8 @@ function nextBoundary(source: string, offset: number): number {
 
 function stepEnd(source: string, start: number): number {
   let end = nextBoundary(source, start);
-  // What follows a long paragraph or table shows that it has ended. Without it the next step would read it again.
+  // The text after a long paragraph or table shows that it has ended. Without that text, the next step would read the
+  // paragraph or table again.
   if (end > start + STEP_CHARS) return nextBoundary(source, end);
   for (let next = end; next <= start + STEP_CHARS; next = nextBoundary(source, next)) {
     end = next;
@@ -27,7 +28,7 @@ function stepEnd(source: string, start: number): number {
 }
 
 export class SteppedTree {
-  /** Whether the blocks that were given last are those of the whole text. */
+  /** Whether the last returned blocks are those of the whole text. */
   isComplete = true;
   #source: string | undefined;
   #steps: Iterator<TreeBlock[], TreeBlock[]> | undefined;
@@ -39,7 +40,7 @@ export class SteppedTree {
     private readonly whole: ReadonlySet<string>,
   ) {}
 
-  /** Takes the next step. */
+  /** Runs the next step. */
   update(source: string): TreeBlock[] {
     if (source !== this.#source) {
       this.#source = source;

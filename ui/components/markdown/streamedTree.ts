@@ -1,5 +1,5 @@
-// The HTML tree of a text that may stream. A link definition or footnote changes what stands before it, so with each new
-// one the text is read from its start again.
+// Builds the HTML tree of a text that may stream. A link definition or footnote changes the text before it, so after
+// each new one the text is parsed from its start again.
 import { GrowingTree } from './growingTree';
 import type { Pipeline } from './pipeline';
 import type { SharedDefinitions } from './sharedDefinitions';
@@ -8,7 +8,7 @@ import type { TreeBlock } from './treeBlocks';
 export class StreamedTree {
   #tree: GrowingTree;
   #source = '';
-  /** Up to here the source has been searched for definitions. */
+  /** The source has been searched for definitions up to this offset. */
   #searched = 0;
 
   constructor(
@@ -20,7 +20,7 @@ export class StreamedTree {
   }
 
   update(source: string, growing: boolean): TreeBlock[] {
-    // A complete text is parsed as a whole, and has all its definitions in it.
+    // A complete text is parsed as a whole, so all of its definitions are in it.
     if (!growing || !source.startsWith(this.#source)) {
       this.definitions.forget();
       this.#searched = 0;
@@ -33,7 +33,7 @@ export class StreamedTree {
   #findDefinitions(): void {
     const end = this.#source.lastIndexOf('\n') + 1;
     if (end <= this.#searched) return;
-    const isNew = this.definitions.mayStandIn(this.#source.slice(this.#searched, end));
+    const isNew = this.definitions.mayOccurIn(this.#source.slice(this.#searched, end));
     this.#searched = end;
     if (!isNew) return;
     this.definitions.guess(this.#source.slice(0, end), (lines) => this.pipeline.parse(lines));

@@ -1,5 +1,5 @@
-// Takes the elements of a Markdown text apart into frames and parts, so that a change at the end of a long one leaves
-// the rest of it alone. A block has the same form whether it was parsed by itself or with all around it.
+// Splits the elements of a Markdown text into frames and parts, so that a change at the end of a long one leaves the
+// rest unchanged. A block has the same structure whether it was parsed alone or with the text around it.
 import type { Element, ElementContent, Root } from 'hast';
 import type { List, Nodes, RootContent } from 'mdast';
 import { isLoose } from './sourceBlocks';
@@ -9,10 +9,13 @@ export type Part = TreeBlock | Element | Root;
 /** An element as a frame with a part for each item, row, inner block or run of lines. */
 export interface TreeBlock {
   type: 'block';
-  /** The elements around the parts, outermost first; none for a block that is its one part, or bare text of an item. */
+  /**
+   * The elements around the parts, outermost first. Empty for a block with itself as its only part, or for the bare
+   * text of an item.
+   */
   frame: Element[];
   parts: Part[];
-  /** So many leading parts are final: the same objects as long as the text grows. */
+  /** The number of leading parts that are final: they stay the same objects while the text grows. */
   finalParts: number;
 }
 
@@ -23,9 +26,9 @@ export const blockOf = (frame: Element[], parts: Part[], finalParts = 0): TreeBl
   finalParts,
 });
 
-/** So many finished lines of a streaming code block are set aside at a time. */
+/** At least this many finished lines of a streaming code block are set aside at a time. */
 const CODE_RUN_LINES = 12;
-/** So many last lines of a paragraph are not set aside: emphasis and links can reach over a line's end. */
+/** This many lines at the end of a paragraph aren't set aside, because emphasis and links can span several lines. */
 const PARAGRAPH_OPEN_LINES = 3;
 
 const isElement = (node: Root['children'][number]): node is Element => node.type === 'element';
@@ -39,7 +42,7 @@ export const countLines = (nodes: readonly ElementContent[]): number =>
 
 export const CODE_RUN_CLASS = 'markdown-code-run';
 
-/** Lines in a box of their own, which need not be laid out again while others follow. */
+/** Puts lines into their own box, which the browser doesn't have to lay out again while more lines follow. */
 const run = (className: string, children: ElementContent[]): Element => ({
   type: 'element',
   tagName: 'span',
@@ -47,7 +50,7 @@ const run = (className: string, children: ElementContent[]): Element => ({
   children,
 });
 
-/** The nodes before and behind a place in the text among them that has this index. */
+/** Splits the nodes at the offset `at` in the text node with this index. */
 function cutAt(nodes: ElementContent[], index: number, text: string, at: number): [ElementContent[], ElementContent[]] {
   return [
     [...nodes.slice(0, index), { type: 'text', value: text.slice(0, at) }],
@@ -55,7 +58,7 @@ function cutAt(nodes: ElementContent[], index: number, text: string, at: number)
   ];
 }
 
-/** Sets the finished lines of a code block aside, up to the last line break that lies in no string or comment. */
+/** Sets the finished lines of a code block aside, up to the last line break that isn't in a string or comment. */
 export function splitCode(pre: Element): TreeBlock {
   const code = pre.children[0] as Element;
   const last = code.children.findLastIndex((child) => child.type === 'text' && child.value.includes('\n'));
@@ -68,7 +71,7 @@ export function splitCode(pre: Element): TreeBlock {
   );
 }
 
-/** Cuts a paragraph's content at a line break outside all markup; `line` is where the rest begins in the source. */
+/** Splits a paragraph's content at a line break outside all markup. `line` is the source line where the rest begins. */
 export function splitLines(
   content: ElementContent[],
   firstLine: number,
@@ -77,7 +80,7 @@ export function splitLines(
   let line = firstLine;
   let cut: { index: number; text: string; at: number; line: number } | undefined;
   for (const [index, node] of content.entries()) {
-    // A <br> is followed by its line break as text.
+    // The line break of a <br> follows it as text.
     if (node.type === 'element' && node.tagName !== 'br') line = node.position?.end.line ?? line;
     if (node.type !== 'text') continue;
     for (const { index: at } of node.value.matchAll(/\n/g)) {
@@ -85,7 +88,7 @@ export function splitLines(
       if (line <= lastLine - PARAGRAPH_OPEN_LINES + 1) cut = { index, text: node.value, at: at + 1, line };
     }
   }
-  // A line break can also be written as a character reference.
+  // If a line break was written as a character reference, the lines can't be counted.
   if (!cut || line !== lastLine) return undefined;
   const [done, children] = cutAt(content, cut.index, cut.text, cut.at);
   return { done: run('markdown-line-run', done), rest: { type: 'root', children }, line: cut.line };
@@ -98,7 +101,7 @@ function splitTable(node: Element): TreeBlock {
   return blockOf([table, emptied(body)], body.children.filter(isElement));
 }
 
-/** Each node that draws something with the element made of it; what is left over has no place in the source. */
+/** Pairs each node that draws something with its element. The remaining elements have no position in the source. */
 export function pairUp(nodes: readonly RootContent[], parent: Element | Root) {
   const rest = [...parent.children].filter(isElement).reverse();
   const pairs = nodes.flatMap((node, index) => {
@@ -114,7 +117,7 @@ export class BlockSplitter {
   readonly #tightLists = new WeakSet<List>();
   readonly #splitsContainers: boolean;
 
-  /** `whole` names the elements that must not be taken apart, since the caller draws them itself. */
+  /** `whole` names the elements that must not be split, because the caller draws them itself. */
   constructor(private readonly whole: ReadonlySet<string>) {
     this.#splitsContainers = this.maySplit(...CONTAINER_TAGS);
   }
@@ -127,7 +130,7 @@ export class BlockSplitter {
     return this.#tightLists.has(list);
   }
 
-  /** Has every list built as a loose one, where each block of an item is an element; `split` makes it tight again. */
+  /** Has every list built as a loose one, where each block of an item is an element. `split` makes it tight again. */
   prepare(node: Nodes): void {
     if (!this.#splitsContainers || !['root', 'blockquote', 'list', 'listItem'].includes(node.type)) return;
     if (node.type === 'list' && !isLoose(node)) {
@@ -137,7 +140,7 @@ export class BlockSplitter {
     if ('children' in node) for (const child of node.children) this.prepare(child);
   }
 
-  /** `isBare` says that the node stands in an item of a tight list, where paragraphs have no element. */
+  /** `isBare` says that the node is in an item of a tight list, where paragraphs have no element. */
   split(node: RootContent, element: Element, isBare: boolean): TreeBlock {
     if (node.type === 'table' && this.maySplit('table', 'tbody')) return splitTable(element);
     if (!this.#splitsContainers) return blockOf([], [element]);
@@ -146,7 +149,7 @@ export class BlockSplitter {
     }
     if (node.type !== 'list' && node.type !== 'listItem' && node.type !== 'blockquote') return blockOf([], [element]);
     const frame = emptied(element);
-    // A list's class says whether any item is a task, which the finished frame of a growing list cannot know.
+    // A list's class says whether any item is a task, which the finished frame of a growing list can't know yet.
     if (node.type === 'list') frame.properties = { ...frame.properties, className: undefined };
     const holdsBare = node.type === 'list' ? this.isTight(node) : node.type === 'listItem' && isBare;
     const { pairs } = pairUp(node.children, element);

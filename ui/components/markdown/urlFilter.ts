@@ -1,13 +1,13 @@
-// Which addresses a Markdown text may carry into the page. Anything that a browser could run (`javascript:`,
-// `data:`, unknown schemes) becomes empty text.
+// Determines which URLs a Markdown text may contain. Anything that a browser could run (`javascript:`, `data:`, unknown
+// schemes) becomes an empty text.
 import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 
 /** Windows paths and names with a line number look like schemes but are files: `C:\a.c`, `guide.md:12-20`. */
 const FILE_LIKE = /^(?:[a-z]:(?:[/\\]|%5c)|[^:]+\.[a-z0-9]+:L?\d+(?:-L?\d+)?$)/i;
 
 export function filterUrl(url: string): string {
-  // A colon behind the first slash, question mark or hash belongs to a path, not to a scheme. Browsers skip control
-  // characters and blanks when they read a scheme, so they are skipped here too.
+  // A colon after the first slash, question mark or hash belongs to a path, not to a scheme. Browsers skip control
+  // characters and spaces when they read a scheme, so this does too.
   const hasScheme = /^[^/?#]*:/.test(url.replace(/[\u0000-\u0020]/g, ''));
   return !hasScheme || isSafeExternalUrl(url) || FILE_LIKE.test(url) ? url : '';
 }

@@ -22,7 +22,7 @@ function spans(node: Root | Element): Element[] {
   );
 }
 
-it('starts the words of a batch one after another, and none later than 280 ms', () => {
+it('starts the words of a batch one after another, and none later than after 280 ms', () => {
   const queue = createWordFadeQueue();
   const draw = (count: number) =>
     rehypeWordFade(queue)({ type: 'root', children: [element('p', text(words(0, count)))] });
@@ -46,7 +46,7 @@ it('starts the words of a batch one after another, and none later than 280 ms', 
   expect(queue.revealed).toBe(2);
 });
 
-it('lets a running fade be when the text is drawn again, and places a word that moved into its course', () => {
+it('continues a running fade when the text is drawn again or a word moves into other markup', () => {
   const queue = createWordFadeQueue();
   const draw = (...children: Element['children']) => {
     const tree: Root = { type: 'root', children: [element('p', ...children), element('pre', text('no words'))] };
@@ -59,7 +59,7 @@ it('lets a running fade be when the text is drawn again, and places a word that 
   expect(draw(text('a '), element('strong', text('b')))).toEqual(['animation-delay: 0ms', 'animation-delay: -30ms']);
 });
 
-it('shows what comes too fast to be seen word by word as plain text, and stays with it', () => {
+it('shows words without a fade if too many arrive together, and never fades them later', () => {
   const queue = createWordFadeQueue();
   const draw = () => {
     const tree: Root = { type: 'root', children: [element('p', text(words(0, 5000)))] };
@@ -73,7 +73,7 @@ it('shows what comes too fast to be seen word by word as plain text, and stays w
   expect(draw()).toHaveLength(600);
 });
 
-it('brings in what stands behind words with the first of them, and leaves code blocks alone', () => {
+it('fades in list markers and code backgrounds with their first word, and leaves code blocks unchanged', () => {
   const queue = createWordFadeQueue();
   const code = element('span', text('let code'));
   code.properties.className = [CODE_RUN_CLASS];

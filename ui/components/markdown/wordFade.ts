@@ -1,32 +1,35 @@
-// Fades the words of a streaming reply in one after another. The schedule lives in a queue beside the text, so that
-// drawing the text again does not start a fade over; the motion itself is the style sheet's.
+// Fades in the words of a streaming reply one after another. The schedule is in a queue outside the text, so that
+// drawing the text again doesn't restart a fade. The style sheet defines the animation.
 import type { Element, ElementContent, Root } from 'hast';
 import { CODE_RUN_CLASS } from './treeBlocks';
 
 export const WORD_FADE_DURATION_MS = 350;
 const WORD_FADE_STEP_MS = 40;
-/** No word waits longer than this for its turn, however many arrive at once. */
+/** No word waits longer than this for its turn, however many arrive together. */
 const STAGGER_WINDOW_MS = 280;
-/** More words than this at once are no longer seen one by one, and thousands of running fades would stop the page. */
+/**
+ * If more words than this arrive together, single words can't be noticed, and thousands of running fades would freeze
+ * the page.
+ */
 const MAX_FADING_WORDS = 300;
-/** The start of a word that does not fade: it is long past. */
+/** The start time of a word that doesn't fade. */
 const AT_ONCE = -Infinity;
 const FADE_CLASS = 'animate-word-fade-in';
 const FADE_DONE_CLASS = 'animate-word-fade-done';
-/** What stands before or behind words comes with the first of them: a list item's mark, the ground of code. */
+/** The marker of a list item and the background of code fade in together with their first word. */
 const GROUND_CLASS = 'animate-ground-fade-in';
 const HAS_GROUND: readonly string[] = ['li', 'code'];
 
 export interface WordFadeQueue {
-  /** Number of the first word in the tree that is transformed next: only the end of a long text is. */
+  /** The number of the first word in the next tree. Only the end of a long text is transformed. */
   first: number;
   /** Words with a lower number are shown without a fade. */
   revealed: number;
-  /** How many words the text has up to the end of the last transformed tree. */
+  /** The number of words in the text up to the end of the last transformed tree. */
   total: number;
   /** When each word's fade starts (epoch milliseconds), by word number. */
   surfaceAt: number[];
-  /** When each scheduled word was first drawn where it stands now, by word number. */
+  /** When each scheduled word was first drawn in its current place, by word number. */
   shownAt: number[];
   nextSurfaceAt: number;
   /** The elements around each scheduled word, by word number. */
@@ -43,12 +46,12 @@ export const createWordFadeQueue = (): WordFadeQueue => ({
   tags: [],
 });
 
-/** Fading has just been switched on: what is there already never fades. */
+/** Called when fading is switched on. The words that are already visible never fade. */
 export function resetQueue(queue: WordFadeQueue): void {
   Object.assign(queue, createWordFadeQueue(), { revealed: Number.MAX_SAFE_INTEGER });
 }
 
-/** Counts the leading words whose fade is over as revealed. */
+/** Marks the leading words whose fade is over as revealed. */
 export function advanceRevealed(queue: WordFadeQueue, now: number): void {
   for (; queue.revealed < queue.total; queue.revealed += 1) {
     const start = queue.surfaceAt[queue.revealed];
@@ -66,7 +69,10 @@ function joinQueue(queue: WordFadeQueue, word: number, chain: string, now: numbe
   return start;
 }
 
-/** A word that moved into other markup (its `**` was closed) starts no later than the word before it. */
+/**
+ * If a word has moved into other markup (its `**` was closed), its fade starts no later than that of the word before
+ * it.
+ */
 function promoteIfChainChanged(queue: WordFadeQueue, word: number, chain: string, start: number, now: number): number {
   if (queue.tags[word] === chain) return start;
   queue.tags[word] = chain;
@@ -94,8 +100,8 @@ function drawWord(queue: WordFadeQueue, word: number, text: string, chain: strin
 }
 
 /**
- * The delay counts from when the page got the element. A new delay on an element that is there already would move its
- * running animation ahead, so it stays the same as long as the word stays where it is.
+ * The delay counts from the moment when the element was added to the page. A new delay would make the running animation
+ * of an existing element jump ahead, so the delay stays the same as long as the word stays in its place.
  */
 const delayOf = ({ surfaceAt, shownAt }: WordFadeQueue, word: number): string =>
   `animation-delay: ${surfaceAt[word]! - shownAt[word]!}ms`;
@@ -107,11 +113,11 @@ export function withGround(queue: WordFadeQueue, element: Element, firstWord: nu
   return { ...element, properties: { ...element.properties, className, style: delayOf(queue, firstWord) } };
 }
 
-/** Code in a block, of which the tree may hold only a run of lines. */
+/** Whether the element is code in a block. The tree may contain only a run of its lines. */
 const isCodeBlock = ({ tagName, properties }: Element): boolean =>
   tagName === 'pre' || (Array.isArray(properties.className) && properties.className.includes(CODE_RUN_CLASS));
 
-/** One piece for texts that follow each other. */
+/** Joins texts that follow each other. */
 function joinTexts(nodes: readonly ElementContent[]): ElementContent[] {
   const joined: ElementContent[] = [];
   for (const node of nodes) {
@@ -122,7 +128,7 @@ function joinTexts(nodes: readonly ElementContent[]): ElementContent[] {
   return joined;
 }
 
-/** Puts each word outside code blocks into a span. The nodes below the root are replaced, never changed. */
+/** Puts each word outside code blocks into a span. The nodes below the root are replaced, never modified. */
 export function rehypeWordFade(queue: WordFadeQueue = createWordFadeQueue()) {
   return (tree: Root): void => {
     const now = Date.now();

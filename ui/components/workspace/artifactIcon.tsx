@@ -1,4 +1,4 @@
-// The icon of a file that the agent made, chosen by its name.
+// The icon of a file that the agent created, chosen by the file's name.
 import {
   Calendar,
   File,

@@ -9,25 +9,25 @@ it.each([
   ['a script', 'run', 'application/x-sh', 'code', true],
   ['a file not read yet', 'src/main.ts', null, 'code', false],
   ['an archive', 'a.zip', 'application/zip', 'code', false],
-  ['a drawing, which is text too', 'logo.SVG', 'image/svg+xml', 'image code', true],
+  ['an SVG image, which is text too', 'logo.SVG', 'image/svg+xml', 'image code', true],
   ['a photo', 'photo.jpeg', 'image/jpeg', 'image', true],
   ['a photo without its extension', 'photo', 'image/heic', 'image', true],
   ['a table in text', 'a.csv', 'text/csv', 'table code', true],
   ['a document under another name', 'letter.bin', DOCX, 'document', true],
-  ['a PDF that holds plain text', 'a.pdf', 'text/plain', 'pdf', true],
+  ['a PDF that contains plain text', 'a.pdf', 'text/plain', 'pdf', true],
   ['a deck', 'a.pptx', PPTX, 'slides', true],
-  ['a deck that nothing here can draw', 'a.key', 'application/vnd.apple.keynote', 'slides', false],
-  ['a key that is no deck', 'server.key', 'text/plain', 'code', true],
+  ['a deck that no preview supports', 'a.key', 'application/vnd.apple.keynote', 'slides', false],
+  ['a key that is not a deck', 'server.key', 'text/plain', 'code', true],
   ['a sheet', 'a.xlsx', null, 'table', false],
   ['an old sheet', 'a.xls', 'application/vnd.ms-excel', 'table', false],
   ['a folder with a dot', 'a.png/README', 'text/plain', 'code', true],
-])('knows %s', (_what, path, mimeType, renderers, canPreview) => {
+])('recognises %s', (_what, path, mimeType, renderers, canPreview) => {
   expect([getAvailableRenderers(path, mimeType).join(' '), canPreviewFile(path, mimeType)]).toEqual([
     renderers,
     canPreview,
   ]);
 });
 
-it('believes the name of a table only until the file has been read', () => {
+it('relies on the name of a table only until the file has been read', () => {
   expect([isTsv('a.tsv', null), isTsv('a.tsv', 'text/plain')]).toEqual([true, false]);
 });

@@ -1,9 +1,9 @@
-// What kind of file a path names, and what can show it. The type is the one that the main process found in the file;
-// it is null until the file has been read.
+// Determines which type of file a path names, and what can show it. `mimeType` is the type that the main process found
+// in the file; it is null until the file has been read.
 import { getLowercaseExtension } from '@/shared/utils/attachments';
 import { isTextMimeType } from '@/shared/utils/mimeTypes';
 
-/** The names under which a user's choices are stored. */
+/** The user's choices are stored under these names. */
 export const RENDERER_IDS = ['code', 'markdown', 'document', 'pdf', 'slides', 'table', 'image'] as const;
 export type RendererId = (typeof RENDERER_IDS)[number];
 
@@ -14,13 +14,13 @@ const hasExtension = (extensions: string, filePath: string): boolean => {
   return extension !== '' && extensions.split(' ').includes(extension);
 };
 
-/** The type or the name says so. */
+/** Matches if either the MIME type or the extension does. */
 const either =
   (types: readonly string[], extensions: string): FileKind =>
   (filePath, mimeType) =>
     (mimeType !== null && types.includes(mimeType)) || hasExtension(extensions, filePath);
 
-/** The name counts only while the type is unknown. */
+/** The extension only counts while the MIME type is unknown. */
 const typeFirst =
   (types: readonly string[], extensions: string): FileKind =>
   (filePath, mimeType) =>
@@ -42,7 +42,7 @@ export const isDocument = either(
 );
 const isPdf = either(['application/pdf'], '.pdf');
 export const isPptx = either([`${OPEN_XML}.presentationml.presentation`], '.pptx');
-/** Others than databases and certificates are called ".key" too. */
+/** Databases and certificates may have the extension ".key" too, so the type must match as well. */
 export const isSlides: FileKind = (filePath, mimeType) =>
   isPptx(filePath, mimeType) || (mimeType === 'application/vnd.apple.keynote' && hasExtension('.key', filePath));
 export const isSheet = either([`${OPEN_XML}.spreadsheetml.sheet`], '.xlsx');
@@ -53,7 +53,7 @@ const isSvgImage = either(['image/svg+xml'], '.svg');
 const isImage: FileKind = (filePath, mimeType) =>
   mimeType?.startsWith('image/') || hasExtension('.png .jpg .jpeg .gif .webp .bmp .ico .avif', filePath);
 
-/** The first kind that a file is of decides. Its preview comes first. */
+/** The first matching type of file decides. Its renderers are in order of preference. */
 const RENDERERS: readonly (readonly [FileKind, readonly RendererId[]])[] = [
   [isMarkdown, ['markdown', 'code']],
   [isDocument, ['document']],
@@ -66,11 +66,11 @@ const RENDERERS: readonly (readonly [FileKind, readonly RendererId[]])[] = [
   [isImage, ['image']],
 ];
 
-/** Never empty; the first one is the default. */
+/** Never empty. The first one is the default. */
 export const getAvailableRenderers = (filePath: string, mimeType: string | null): readonly RendererId[] =>
   RENDERERS.find(([isOfKind]) => isOfKind(filePath, mimeType))?.[1] ?? ['code'];
 
-/** The work panel can show the file; any other one is for the system to open. */
+/** Whether the work panel can show the file. Any other file is opened by the operating system. */
 export function canPreviewFile(filePath: string, mimeType: string | null): boolean {
   if (mimeType === null) return false;
   if (isDocument(filePath, mimeType) || isPdf(filePath, mimeType)) return true;

@@ -1,4 +1,4 @@
-// The files of a folder, for components. What is read is kept while it shows, and read again when it changes.
+// Hooks for the files of a folder. Their results are cached while they are shown, and read again when the files change.
 import { useQueries, useQuery, type UseQueryResult } from '@tanstack/react-query';
 import { useCallback, useMemo } from 'react';
 import type { BytesReadResult, DirEntry, FileReadResult, ImageReadResult } from '@/shared/types/files';
@@ -17,7 +17,10 @@ const listDirQuery = (cwd: Folder, dirPath?: string) => ({
   queryFn: () => ipc.fsListDir(dirPath, cwd!),
 });
 
-/** Many folders below one that `useListDir` watches, by path. What is still being read is missing. */
+/**
+ * Lists several folders within one that `useListDir` is watching, by path. Folders that are still being read are
+ * missing.
+ */
 export function useListDirs(cwd: string, dirPaths: readonly string[]): ReadonlyMap<string, readonly DirEntry[]> {
   const combine = useCallback(
     (listings: UseQueryResult<DirEntry[]>[]) =>
@@ -31,7 +34,7 @@ export function useListDirs(cwd: string, dirPaths: readonly string[]): ReadonlyM
   return useQueries({ queries: dirPaths.map((dirPath) => listDirQuery(cwd, dirPath)), combine });
 }
 
-/** Without a path, what lies in the folder itself. */
+/** Lists the folder `cwd` itself if there is no path. */
 export function useListDir(cwd: Folder, dirPath?: string, enabled = true) {
   useRepoWatcher(cwd, { files: true, active: enabled });
   const query = listDirQuery(cwd, dirPath);
@@ -42,7 +45,7 @@ export function useListDir(cwd: Folder, dirPath?: string, enabled = true) {
   return useMemo(() => ({ entries, loading, reload }), [entries, loading, reload]);
 }
 
-/** One file, read in one of the ways that the main process offers. A failure is an answer too. */
+/** Reads one file with one of the main process's operations. If that fails, the result is `failed`. */
 function useRead<T>(
   kind: FsReadKind,
   cwd: Folder,
@@ -65,14 +68,14 @@ function useRead<T>(
 }
 
 export interface FileReadState extends Omit<FileReadResult, 'path'> {
-  /** The file is there, but could not be read. */
+  /** The file exists, but could not be read. */
   failed?: true;
 }
 
 const EMPTY_READ_STATE: FileReadState = { content: null, truncated: false, size: 0, mimeType: null };
 const FAILED_READ_STATE: FileReadState = { ...EMPTY_READ_STATE, content: '', failed: true };
 
-/** A missing file has an empty text; every other one that is not served has none. */
+/** A missing file gets an empty text. Any other file that the main process doesn't return has null. */
 const mapFileReadResult = ({ path: _path, ...read }: FileReadResult): FileReadState => ({
   ...read,
   content: read.truncated && read.size === 0 ? '' : read.content,
@@ -84,20 +87,20 @@ const readText = async (cwd: string, filePath: string): Promise<FileReadState> =
 const useTextRead = (cwd: Folder, filePath: string | null | undefined, enabled: boolean) =>
   useRead('readFile', cwd, filePath, EMPTY_READ_STATE, FAILED_READ_STATE, () => readText(cwd!, filePath!), enabled);
 
-/** Begins to read a file that is about to be shown. */
+/** Starts to read a file that is about to be shown. */
 export const readAhead = (cwd: string, filePath: string): void =>
   void queryClient.prefetchQuery({
     queryKey: fsKeys.read('readFile', cwd, filePath),
     queryFn: () => readText(cwd, filePath).catch(() => FAILED_READ_STATE),
   });
 
-/** Without `enabled`, what was read stays, and nothing is read or watched. */
+/** While `enabled` is false, the last result is kept, and nothing is read or watched. */
 export function useReadFile(cwd: Folder, filePath: string | null | undefined, enabled = true) {
   const { answer, loading, reload } = useTextRead(cwd, filePath, enabled);
   return useMemo(() => ({ ...answer, loading, reload }), [answer, loading, reload]);
 }
 
-/** The file of a viewer that may be hidden. It is not `current` while what was read last is being read again. */
+/** The file of a viewer that may be hidden. `isCurrent` is false while the file is being read again. */
 export function useViewedFile(cwd: Folder, filePath: string, isShown: boolean) {
   const { answer, query } = useTextRead(cwd, filePath, isShown);
   return { file: answer, isCurrent: !query.isFetching };
@@ -105,7 +108,7 @@ export function useViewedFile(cwd: Folder, filePath: string, isShown: boolean) {
 
 const NO_BYTES: BytesReadResult = { base64: null, mimeType: null };
 
-/** How each kind of document is read. */
+/** The cache key and the operation for each type of document. */
 const READ_BYTES_CHANNELS = {
   document: ['readDocument', 'fsReadDocument'],
   pdf: ['readPdf', 'fsReadPdf'],

@@ -1,4 +1,5 @@
-// What git says of a folder, for components. Each answer is kept while it is read, and read again when the folder changes.
+// Hooks for the git state of a folder. Their results are cached while they are shown, and read again when the folder
+// changes.
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import {
@@ -49,7 +50,7 @@ export function useGitStatus(cwd: Folder, enabled = true) {
   );
 }
 
-/** Those that git does not know yet. */
+/** The files that git doesn't track yet. */
 export const untrackedPaths = (entries: readonly GitFileStatus[]): string[] =>
   entries.filter(({ index, working }) => index === '?' && working === '?').map(({ path }) => path);
 
@@ -57,11 +58,14 @@ export interface GitDiff<Scope> {
   scope: Scope;
   raw: string;
   files: FileDiffModel[];
-  /** Git said more than is read of it: files are missing. */
+  /** Git's output was longer than the limit, so files are missing. */
   isCut: boolean;
 }
 
-/** Most changes of a folder leave its diff as it was, and a long one takes long to parse. */
+/**
+ * Reuses the last result if the text is the same, because parsing a long diff is slow and most changes in a folder
+ * don't affect it.
+ */
 async function parseDiff<Scope>(scope: Scope, raw: string, last?: GitDiff<Scope>): Promise<GitDiff<Scope>> {
   if (raw === last?.raw) return last;
   if (!raw) return { scope, raw, files: [], isCut: false };
@@ -69,7 +73,10 @@ async function parseDiff<Scope>(scope: Scope, raw: string, last?: GitDiff<Scope>
   return { scope, raw, files: parseUnifiedDiff(raw), isCut: raw.endsWith(GIT_OUTPUT_CUT_MARK) };
 }
 
-/** While a scope is read for the first time, the last answer stands in for it: `diffScope` says of which one it is. */
+/**
+ * While a scope is being read for the first time, this returns the previous result. `diffScope` says which scope that
+ * is.
+ */
 export function useGitDiff<Scope extends GitDiffScope>(cwd: Folder, scope: Scope, file?: string, enabled = true) {
   const key = gitKeys.diff(cwd, scope, file);
   const { data, error, isPending } = useQuery({
@@ -107,7 +114,7 @@ export function useUntrackedLineCounts(cwd: Folder, paths: readonly string[], en
   return useMemo(() => ({ counts, reload }), [counts, reload]);
 }
 
-/** An empty ref means the index. A text never stands in for that of another file or ref. */
+/** An empty ref means the index. While a text is being read, this never returns that of another file or ref. */
 export function useGitShowFile(cwd: Folder, ref: string, filePath: string | null | undefined, enabled = true) {
   const key = gitKeys.showFile(cwd, ref, filePath ?? '');
   const isAsked = !!cwd && !!filePath;

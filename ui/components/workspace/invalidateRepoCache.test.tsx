@@ -8,7 +8,7 @@ import { invalidateRepoCache } from './invalidateRepoCache';
 
 afterEach(cleanup);
 
-it('shows each answer although the file changes faster than it is read, and at last the newest', async () => {
+it('shows each result even if the file changes faster than it is read, and finally the latest', async () => {
   const reads: ((content: string) => void)[] = [];
   stubBridge({
     fsReadFile: () =>

@@ -1,4 +1,5 @@
-// What the page knows of a folder grows old when the folder changes: only what the change touches is read again.
+// Refreshes what the page has cached about a folder when the folder changes. Only what the change affects is read
+// again.
 import type { Query, QueryClient, QueryFilters } from '@tanstack/react-query';
 import { useCallback, useEffect, useState } from 'react';
 import type { MainEvent } from '@/bridge/events';
@@ -11,17 +12,20 @@ import { normalizeCwd } from './queryKeys';
 
 const dirnameOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
 
-/** No watch of the folder tells of such a path, so any change may be its own. */
+/** Watching a folder doesn't report changes to such a path, so any change may be one. */
 const canNeverBeWatched = (path: string): boolean => isAbsolutePath(path) || isFsWatchIgnored(path);
 
-/** There may be something to read by now. */
+/** A read that has failed may succeed now. */
 function hasFailed({ state }: Query): boolean {
   if (state.status === 'error') return true;
   const { data } = state;
   return isRecord(data) && (data.content === '' || data.base64 === null || data.dataUrl === null);
 }
 
-/** What is being read just now may be older than the change. It still comes, or endless changes would let none come. */
+/**
+ * A query that is already running may return outdated data, so it is repeated. It isn't cancelled, because during
+ * continuous changes none would ever finish.
+ */
 function readAnew(client: QueryClient, filters: QueryFilters): void {
   const once = { cancelRefetch: false };
   for (const query of client.getQueryCache().findAll({ ...filters, fetchStatus: 'fetching' })) {
@@ -31,7 +35,7 @@ function readAnew(client: QueryClient, filters: QueryFilters): void {
   void client.invalidateQueries(filters, once);
 }
 
-/** The paths are relative to the folder; without them, anything may have changed. */
+/** The paths are relative to the folder. Without them, anything may have changed. */
 export function invalidateRepoCache(client: QueryClient, cwd: string, changedPaths?: Iterable<string>): void {
   const folder = normalizeCwd(cwd);
   readAnew(client, { queryKey: ['git', folder] });
@@ -51,14 +55,14 @@ export function invalidateRepoCache(client: QueryClient, cwd: string, changedPat
   });
 }
 
-/** Changes come in bursts: they are taken together until so long nothing has come, */
+/** Changes come in bursts, so they are collected until none has arrived for this long. */
 const REPO_EVENT_DEBOUNCE_MS = 300;
-/** but what changes without end is shown every so often. */
+/** If changes never stop, they are applied at this interval. */
 const MAX_WAIT_MS = 2000;
 
 interface PendingChange {
   cwd: string;
-  /** Absent once something changed that nobody named. */
+  /** Undefined once a change has arrived that doesn't name its files. */
   paths: Set<string> | undefined;
   since: number;
   timer?: ReturnType<typeof setTimeout>;
@@ -92,7 +96,7 @@ class RepoChanges {
   }
 }
 
-/** Keeps everything that is shown of files and git up to date. `App` calls it once. */
+/** Keeps everything that is shown of files and git up to date. Only `App` calls this, once. */
 export function useRepoEventInvalidation(): void {
   const [changes] = useState(() => new RepoChanges());
   useMainEvents(useCallback((event) => changes.note(event), [changes]));

@@ -14,7 +14,7 @@ import { Markdown } from '../markdown/Markdown';
 let test: ReturnType<typeof testSession>;
 let panel: WorkPanelStore;
 let calls: ReturnType<typeof stubBridge>;
-/** What lies on the disk. Each test has a folder of its own, for what was found is remembered. */
+/** What exists on the disk. Each test has its own folder, because results are cached. */
 let disk: Record<string, Pick<PathProbe, 'kind' | 'mimeType'>>;
 let cwd = '/work';
 
@@ -51,7 +51,7 @@ const openTabs = () =>
     .getTabs(test.id)
     .instances.map(({ id }) => id);
 
-it('makes links of the paths where something is found, and opens a file at its lines', async () => {
+it('turns paths that exist into links, and opens a file at the given lines', async () => {
   disk[`${cwd}/docs/a.ts`] = text;
   show('See `docs/a.ts:12-14`, [the guide](docs/a.ts) and `docs/gone.ts`, not `https://a.b/c.ts`.');
   await screen.findAllByRole('link');
@@ -63,7 +63,7 @@ it('makes links of the paths where something is found, and opens a file at its l
   expect(calls.filter(([name]) => name === 'probePath')).toHaveLength(2);
 });
 
-it('forgets what was found when another path takes the place', async () => {
+it('forgets the result when another path replaces the first one', async () => {
   disk[`${cwd}/a.ts`] = text;
   const { rerender } = show('`a.ts`');
   await screen.findByRole('link');
@@ -71,7 +71,7 @@ it('forgets what was found when another path takes the place', async () => {
   expect(screen.queryByRole('link')).toBeNull();
 });
 
-it('leaves a path alone that is the text of a link', async () => {
+it('does not turn a path into a link if it is the text of another one', async () => {
   disk[`${cwd}/a.ts`] = text;
   show('[`a.ts:1`](https://a.b/a.ts), [`a.ts:2`](a.ts) and `a.ts:3`');
   await screen.findByRole('link', { name: 'a.ts:3' });
@@ -79,7 +79,7 @@ it('leaves a path alone that is the text of a link', async () => {
   expect(links.map(({ href, title }) => href || title)).toEqual(['https://a.b/a.ts', `${cwd}/a.ts`, `${cwd}/a.ts`]);
 });
 
-it('looks once more for a file that is named again after the agent has written it', async () => {
+it('looks for a missing file again when the agent mentions it again', async () => {
   show('I will write `new.ts`, yes, `new.ts`.');
   await expect.poll(() => calls).toHaveLength(1);
   disk[`${cwd}/new.ts`] = text;
@@ -92,7 +92,7 @@ it.each([
   ['src', { kind: 'dir', mimeType: null }, 'folder src in the tree'],
   ['notes.zip', { kind: 'file', mimeType: 'application/zip' }, 'asks about notes.zip as file'],
   ['/elsewhere', { kind: 'dir', mimeType: null }, 'asks about /elsewhere as dir'],
-] as const)('shows %s where it can be shown', async (path, found, expected) => {
+] as const)('shows %s in the right place', async (path, found, expected) => {
   const full = path.startsWith('/') ? path : `${cwd}/${path}`;
   disk[full] = found;
   show(`[it](${path.includes('.') || path.startsWith('/') ? path : `./${path}`})`);
@@ -106,7 +106,7 @@ it.each([
   expect(openTabs()).toEqual([]);
 });
 
-it('opens nothing once another session is on the screen', async () => {
+it('opens nothing once another session is on screen', async () => {
   disk[`${cwd}/a.ts`] = text;
   show('`a.ts`');
   await screen.findByRole('link');
@@ -117,7 +117,7 @@ it('opens nothing once another session is on the screen', async () => {
   expect([openTabs(), panel.getState().panels]).toEqual([[], {}]);
 });
 
-it('looks for no file here that a remote session names, though one lies at its path', async () => {
+it('does not look on this machine for a file that a remote session mentions, even if its path exists', async () => {
   disk['/work/a.ts'] = text;
   const environment = { kind: 'remote', workspaceId: 'harbour' };
   useSessionDataStore.setState({

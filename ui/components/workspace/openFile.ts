@@ -1,4 +1,5 @@
-// Opens what a conversation names: in the work panel beside it, or, where that cannot show it, with the operating system.
+// Opens files and folders that a conversation mentions: in the work panel or, if the panel can't show them, with the
+// operating system.
 import { useCallback, useContext, useRef, useSyncExternalStore } from 'react';
 import type { PathProbe } from '@/bridge/operations';
 import { isRemoteSession } from '@/shared/types/session';
@@ -17,7 +18,7 @@ import { pathKindProbe } from './pathProbe';
 
 interface FileLink {
   absolutePath: string;
-  /** Relative to the session's folder; null for what lies elsewhere. */
+  /** Relative to the session's folder; null for a path outside it. */
   workspacePath: string | null;
   probe: Pick<PathProbe, 'kind' | 'mimeType'>;
   panel: WorkPanelStore | null;
@@ -29,7 +30,7 @@ export function openFileLink({ absolutePath, workspacePath, probe, panel, sessio
   const askOutside = useExternalFileOpenStore.getState().request;
   const state = sessionId ? panel?.getState() : undefined;
   if (probe.kind === 'dir') {
-    // A chat's panel has no files tree to show it in.
+    // A chat's panel has no file tree that could show the folder.
     if (state?.filesExplorer && workspacePath && workspacePath !== '.')
       openDirInWorkPanel(state, sessionId!, workspacePath);
     else askOutside(absolutePath, null, 'dir');
@@ -48,7 +49,10 @@ export function useActiveSessionCwd(): string | undefined {
   return useSyncExternalStore(store?.subscribe ?? never, () => store && activeSession(store.getState())?.cwd);
 }
 
-/** False for a session in a remote workspace: the files that its conversation names lie there, whatever lies here. */
+/**
+ * False for a session in a remote workspace, because the files that its conversation mentions are there, even if this
+ * machine has the same paths.
+ */
 export function useHasFilesHere(): boolean {
   const store = useContext(ModeSessionContext)?.store;
   const id = useSyncExternalStore(store?.subscribe ?? never, () => store?.getState().activeSessionId);
@@ -56,8 +60,8 @@ export function useHasFilesHere(): boolean {
 }
 
 /**
- * Opens the file or folder at an absolute path, once it is known what lies there. Of several clicks on one link the last
- * one counts, and none once another session is on the screen.
+ * Opens the file or folder at an absolute path after checking what it is. Of several clicks on one link only the last
+ * one counts, and none if the user has switched to another session during the check.
  */
 export function useOpenFileRef(cwd: string | undefined): (ref: FileRef) => Promise<void> {
   const store = useContext(ModeSessionContext)?.store;
@@ -79,8 +83,8 @@ export function useOpenFileRef(cwd: string | undefined): (ref: FileRef) => Promi
 }
 
 /**
- * Opens a path as the composer and previews write it: absolute, or relative to the session's folder. Without a folder,
- * files are looked for in the home folder.
+ * Opens a path as the composer and the previews write it: absolute, or relative to the session's folder. Without a
+ * folder, the path is relative to the home folder.
  */
 export function useOpenFile(cwd: string | undefined): (path: string) => void {
   const store = useContext(ModeSessionContext)?.store;

@@ -1,10 +1,10 @@
-// How the page's query cache names what it was told of a folder: first "git" or "fs", then the folder, then the question.
-// Everything of one folder can so be read anew at once.
+// The keys of the page's query cache for everything about a folder: first "git" or "fs", then the folder, then the
+// operation. So all data about one folder can be refreshed together.
 import type { GitDiffScope } from '@/shared/types/git';
 
 type Folder = string | null | undefined;
 
-/** One spelling for each folder. Questions and watches get the folder as it was given. */
+/** Returns the same spelling for every way to write a folder. Requests and watches use the original spelling. */
 export const normalizeCwd = (cwd: string): string => cwd.replace(/\/+/g, '/').replace(/\/$/, '');
 
 const inArea =
@@ -15,7 +15,7 @@ const inArea =
 export const gitKeys = {
   status: inArea('git', 'status'),
   repoInfo: inArea('git', 'repoInfo'),
-  /** The empty path stands for all files. */
+  /** An empty path means all files. */
   diff: (cwd: Folder, scope: GitDiffScope, file = '') => inArea('git', 'diff')(cwd, scope, file),
   untrackedLineCounts: (cwd: Folder, paths: readonly string[]) =>
     inArea('git', 'untrackedLineCounts')(cwd, paths.join('\0')),
@@ -28,7 +28,7 @@ export const gitKeys = {
 export const FS_READ_KINDS = ['readFile', 'readDocument', 'readPdf', 'readSlides', 'readSheet', 'readImage'] as const;
 export type FsReadKind = (typeof FS_READ_KINDS)[number];
 
-/** Each key ends with the path in question. */
+/** Each key ends with the path. */
 export const fsKeys = {
   listDir: (cwd: Folder, dirPath = '') => inArea('fs', 'listDir')(cwd, dirPath),
   read: (kind: FsReadKind, cwd: Folder, path: string) => inArea('fs', kind)(cwd, path),

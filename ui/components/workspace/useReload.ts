@@ -1,8 +1,8 @@
-// Reading something anew that the page has an answer to.
+// Refreshes cached query results.
 import { useQueryClient, type QueryKey } from '@tanstack/react-query';
 import { useCallback } from 'react';
 
-/** The function stays the same for as long as the keys say the same. */
+/** Returns the same function as long as the keys are equal. */
 export function useReload(...keys: QueryKey[]): () => void {
   const client = useQueryClient();
   const named = JSON.stringify(keys);

@@ -1,13 +1,13 @@
-// Has the main process tell of changes below a folder for as long as something on the page shows it.
+// Has the main process report changes in a folder while something on the page shows that folder.
 import { useEffect } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
 
 type Watch = 'RepoState' | 'Files';
 
-/** Without a watch, what shows is as it was last read. The main process tries again by itself. */
+/** If watching fails, the page keeps what it has read last. The main process tries again by itself. */
 const ignore = (): void => {};
 
-/** How many readers there are; the main process is told of the first and the last. */
+/** The number of readers for each watch. The main process is only notified of the first and the last one. */
 const readers = new Map<string, number>();
 
 function hold(watch: Watch, cwd: string): () => void {
@@ -25,7 +25,7 @@ function hold(watch: Watch, cwd: string): () => void {
 }
 
 interface RepoWatcherOptions {
-  /** Branches and commits. */
+  /** Watches branches and commits. */
   repoState?: boolean;
   files?: boolean;
   active?: boolean;

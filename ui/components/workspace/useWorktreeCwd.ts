@@ -8,8 +8,8 @@ import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 type PlacedSession = Partial<Pick<SessionMeta, 'cwd' | 'environment' | 'projectId' | 'isWorktree'>>;
 
 /**
- * The session's own folder, else that of its project. A session with a worktree to come has none until then, and one in
- * a remote workspace never has one here.
+ * Returns the session's own folder, or else its project's. A session whose worktree doesn't exist yet has no folder,
+ * and a session in a remote workspace never has one on this machine.
  */
 export function useWorktreeCwd(session: PlacedSession | undefined): { cwd: string | null; loading: boolean } {
   const own = localCwd(session)?.trim();

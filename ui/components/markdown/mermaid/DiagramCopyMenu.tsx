@@ -1,4 +1,4 @@
-// The menu in a diagram's corner, which copies it as source, as SVG or as a picture.
+// The menu in a diagram's corner, for copying the diagram as source, SVG or PNG.
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { CopyCheckIconStack } from '@/ui/foundation/kit/CopyIconButton';

@@ -1,4 +1,4 @@
-// Diagrams in a Markdown text, with a stand-in for the frame.
+// Diagrams in a Markdown text, with a test double for the frame.
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fenced } from '@/test/doubles/harness/scenes/diagrams';
@@ -33,14 +33,14 @@ it.each([
   [false, '> ```mermaid\n> pie\n> > ```'],
   [false, '> ```mermaid\n> pie\n\nThe quote has ended.'],
   [false, '- ```mermaid\n  pie\n      ```'],
-])('is %s that %j is a diagram', async (isDiagram, text) => {
+])('returns %s for whether %j is a diagram', async (isDiagram, text) => {
   await show(text);
   expect(pictures()).toEqual(isDiagram ? ['pie in light'] : []);
 });
 
-it('draws each diagram of a growing reply once, and counts them over all of it', async () => {
+it('draws each diagram of a growing reply once, and counts the diagrams of the whole reply', async () => {
   const sources = Array.from({ length: MAX_MERMAID_DIAGRAMS_PER_MESSAGE + 2 }, (_, index) => `pie ${index}`);
-  // A long quote or item is parsed by itself while it grows, and a long fence in runs of lines.
+  // While it grows, a long quote or item is parsed separately, and a long fence in runs of lines.
   const long = 'word '.repeat(90);
   sources[3] += '\nline'.repeat(30);
   const quoted = (fence: string) => `${long}\n${fence}\n${long}`.replace(/^/gm, '> ');
@@ -67,7 +67,7 @@ it('draws each diagram of a growing reply once, and counts them over all of it',
   expect(drawn.mock.calls.map(([source]) => source)).toEqual(allowed);
 });
 
-it('shows the source of what cannot be drawn, and does not ask for what is too large', async () => {
+it('shows the source of a diagram that fails, and does not try to draw one that is too large', async () => {
   drawn.mockRejectedValue(new Error('no such kind'));
   const large = 'x'.repeat(MAX_MERMAID_SOURCE_CHARS + 1);
   const { container } = await show(`${fenced('<b>nonsense')}\n${fenced(large)}`);

@@ -1,4 +1,4 @@
-// A diagram in a Markdown text: empty room while it is drawn, then the picture, or its source and why that failed.
+// A diagram in a Markdown text: an empty space while it is being drawn, then the picture, or the source and an error.
 import { TriangleAlert } from 'lucide-react';
 import { memo, useEffect, useState, type ReactNode } from 'react';
 import { errorMessage } from '@/ui/foundation/errorMessage';
@@ -19,7 +19,7 @@ type DiagramOutcome = { source: string; theme: MermaidTheme } & (
 
 interface MermaidDiagramProps {
   source: string;
-  /** Why it is not to be drawn at all. */
+  /** Why the diagram must not be drawn. */
   guardReason?: string;
 }
 
@@ -76,7 +76,7 @@ function openFullScreen(svg: string): void {
 
 function MermaidErrorBadge({ error }: { error: string }) {
   return (
-    // A syntax error points at its place with a caret on the next line.
+    // The tooltip keeps whitespace, because a syntax error marks its position with a caret on the next line.
     <Tooltip
       content={`Diagram could not be rendered: ${error}`}
       contentClassName="max-w-[min(36rem,90vw)] font-mono whitespace-pre-wrap"

@@ -1,5 +1,5 @@
-// Marks the code blocks that become diagrams: those tagged "mermaid" whose fence is closed, so that half a diagram is
-// never drawn.
+// Marks the code blocks that become diagrams: those with the language "mermaid" and a closed fence, so that an
+// incomplete diagram is never drawn.
 import type { Element, Nodes, Properties, Root } from 'hast';
 import type { Code } from 'mdast';
 import { defaultHandlers } from 'remark-rehype';
@@ -8,7 +8,7 @@ import { MAX_MERMAID_DIAGRAMS_PER_MESSAGE } from './limits';
 
 declare module 'hast' {
   interface ElementData {
-    /** On a `pre`. */
+    /** Set on `pre` elements. */
     isFenceClosed?: boolean;
   }
 }
@@ -17,7 +17,9 @@ const MERMAID_DATA_ATTR = 'dataMermaidDiagram';
 const MERMAID_RENDERABLE_VALUE = 'true';
 export const MERMAID_LIMIT_VALUE = 'limit';
 
-/** Builds the elements of a code block, with what only the Markdown tree knows of its fence. */
+/**
+ * Creates the elements of a code block, and records whether its fence is closed, which only the Markdown tree knows.
+ */
 export const codeWithFenceState = (state: Parameters<typeof defaultHandlers.code>[0], node: Code): Element => ({
   ...defaultHandlers.code(state, node),
   data: { isFenceClosed: !isOpenFence(node) },
@@ -41,15 +43,16 @@ export function rehypeMermaidBlocks() {
     forEachPre(tree, (pre) => {
       const code = codeOf(pre);
       if (!code || !claimedLanguage(code.properties) || !pre.data?.isFenceClosed) return;
-      // Without a language the highlighter leaves the source in one piece.
+      // Without a language, the highlighter leaves the source as a single text.
       delete code.properties.className;
       pre.properties[MERMAID_DATA_ATTR] = MERMAID_RENDERABLE_VALUE;
     });
 }
 
 /**
- * Marks the diagrams in a part of a message that lie beyond its limit, given how many stand before the part. Returns how
- * many the part holds. It is no stage of the pipeline, which sees only the end of a growing text.
+ * Marks the diagrams in a part of a message that exceed the message's limit. `before` is the number of diagrams before
+ * the part. Returns the number in the part. This is not a stage of the pipeline, because the pipeline only sees the end
+ * of a growing text.
  */
 export function limitDiagrams(part: Element | Root, before: number): number {
   let count = 0;

@@ -1,4 +1,4 @@
-// The limits of diagrams and the names of their messages, on which the page and the frame must agree.
+// The limits for diagrams and the names of their messages, which the page and the frame must agree on.
 
 export const RENDER_REQUEST_TYPE = 'vexel-mermaid-render';
 export const RENDER_RESULT_TYPE = 'vexel-mermaid-result';

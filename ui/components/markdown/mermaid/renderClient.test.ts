@@ -1,4 +1,4 @@
-// The page's half of drawing diagrams, against frames that the test loads and answers for.
+// The page's side of drawing diagrams. The test loads the frames and answers for them.
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   MAX_MERMAID_SVG_CHARS,
@@ -12,7 +12,7 @@ import type { MermaidRenderRequest, MermaidTheme } from './protocol';
 type Frame = HTMLElement & { contentWindow: object; requests: MermaidRenderRequest[] };
 
 let frames: Frame[];
-/** The SVG, or the text of the failure. */
+/** Resolves with the SVG or with the message of the error. */
 let draw: (source: string, theme?: MermaidTheme) => Promise<string>;
 
 beforeEach(async () => {
@@ -48,7 +48,7 @@ function answer({ contentWindow }: { contentWindow: object }, id: number, result
   window.dispatchEvent(new MessageEvent('message', { data, source: contentWindow as Window }));
 }
 
-it('asks once for each source and theme, again after an error, and believes only its frame', async () => {
+it('requests each source and theme once, again after an error, and accepts answers only from its frame', async () => {
   const all = () => [draw('good'), draw('good'), draw('good', 'dark'), draw('bad'), draw('large')];
   const results = Promise.all(all());
   const frame = await load();
@@ -66,20 +66,20 @@ it('asks once for each source and theme, again after an error, and believes only
   expect(sources(frame)).toEqual(['good', 'good', 'bad', 'large', 'bad']);
 });
 
-it('keeps the fifty that were used last', async () => {
+it('caches the fifty diagrams that were used last', async () => {
   for (let index = 0; index < 50; index += 1) void draw(String(index));
   for (const source of ['0', 'new', '0', '1']) void draw(source);
   expect(sources(await load()).slice(50)).toEqual(['new', '1']);
 });
 
-it('sends the colours of the theme that was asked for, though it changed while the frame loaded', async () => {
+it('sends the colours of the requested theme, even if the theme changed while the frame was loading', async () => {
   document.documentElement.style.setProperty('--surface', 'white');
   void draw('pie');
   document.documentElement.style.setProperty('--surface', 'black');
   expect((await load()).requests).toMatchObject([{ theme: 'light', tokens: { card: 'white' } }]);
 });
 
-it('replaces a frame that hangs, and asks for each diagram once more', async () => {
+it('replaces a frame that hangs, and requests each diagram once more', async () => {
   const results = Promise.all([draw('one'), draw('endless')]);
   const hung = await load();
   await pass(MERMAID_RENDER_TIMEOUT_MS);
@@ -91,7 +91,7 @@ it('replaces a frame that hangs, and asks for each diagram once more', async () 
   expect(await results).toEqual(['fresh', RENDER_TIMED_OUT_REASON]);
 });
 
-it('gives up a frame that does not load or has left the page, and makes a new one', async () => {
+it('discards a frame that does not load or was removed from the page, and creates a new one', async () => {
   const unloaded = draw('pie');
   await pass(10_000);
   expect(await unloaded).toBe('mermaid render frame failed to load');

@@ -1,5 +1,5 @@
-// Has diagrams drawn in one hidden, sandboxed frame, where a renderer that is misled or hangs cannot reach the page.
-// The frame comes with the first diagram, and is replaced when it does not answer.
+// Draws diagrams in a hidden, sandboxed frame, so that a renderer that is manipulated or hangs can't affect the page.
+// The frame is created for the first diagram, and replaced if it doesn't answer.
 import { isRecord } from '@/shared/utils/unknownValues';
 import {
   MAX_MERMAID_SVG_CHARS,
@@ -20,13 +20,13 @@ interface InFlight {
   request: Omit<MermaidRenderRequest, 'type' | 'id'>;
   resolve(svg: string): void;
   reject(error: unknown): void;
-  /** It has been through a time-out already. */
+  /** The request has already timed out once. */
   retried: boolean;
 }
 
 type Pending = InFlight & { timeout: ReturnType<typeof setTimeout> };
 
-/** Unscrubbed SVG by theme and source, the one used longest ago first. */
+/** SVG that has not been scrubbed yet, by theme and source. The least recently used entry comes first. */
 const cache = new Map<string, Promise<string>>();
 const pending = new Map<number, Pending>();
 let iframe: HTMLIFrameElement | undefined;
@@ -36,11 +36,11 @@ let nextId = 0;
 
 const cacheKey = (source: string, theme: MermaidTheme): string => `${theme}:\0${source}`;
 
-/** On the page's own origin, the only one that its policy lets into a frame. */
+/** The page's own origin, because the content security policy allows no other one in a frame. */
 const mermaidFrameUrl = (): string =>
   new URL('/components/markdown/mermaid/frame/mermaid-frame.html', location.href).href;
 
-/** The diagram as SVG that is still to be scrubbed. `theme` is the one in force. */
+/** Returns the diagram as SVG, which still has to be scrubbed. `theme` must be the current theme. */
 export function renderMermaid(source: string, theme: MermaidTheme): Promise<string> {
   const key = cacheKey(source, theme);
   const svg = cache.get(key) ?? renderAnew(key, source, theme);
@@ -51,7 +51,7 @@ export function renderMermaid(source: string, theme: MermaidTheme): Promise<stri
 }
 
 function renderAnew(key: string, source: string, theme: MermaidTheme): Promise<string> {
-  // Read at once: by the time the frame has loaded, the page may have the other theme's colours.
+  // Read the colours now, because the page may have switched to the other theme by the time the frame has loaded.
   const request = { source, theme, tokens: readMermaidThemeTokens(), palette: readThemePalette() };
   const svg: Promise<string> = new Promise<string>((resolve, reject) =>
     requestRender({ request, resolve, reject, retried: false }),
@@ -98,7 +98,7 @@ function postRenderRequest(frame: HTMLIFrameElement, inFlight: InFlight): void {
   const id = nextId++;
   pending.set(id, { ...inFlight, timeout: setTimeout(() => onRenderTimeout(id), MERMAID_RENDER_TIMEOUT_MS) });
   const request: MermaidRenderRequest = { type: RENDER_REQUEST_TYPE, id, ...inFlight.request };
-  // A sandboxed frame has no origin that could be named.
+  // A sandboxed frame has no origin that could be specified here.
   frame.contentWindow?.postMessage(request, '*');
 }
 
@@ -115,7 +115,7 @@ function handleResult({ data, source }: MessageEvent<unknown>): void {
   else entry?.resolve(svg);
 }
 
-/** The frame draws one diagram after the other, so all that wait behind this one are lost with it. */
+/** The frame draws one diagram at a time, so all requests that are waiting for this one are lost with it. */
 function onRenderTimeout(id: number): void {
   const late = take(id);
   if (!late) return;

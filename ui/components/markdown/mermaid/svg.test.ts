@@ -5,9 +5,9 @@ const svg = (inside: string, attributes = '') =>
   `<svg xmlns="http://www.w3.org/2000/svg" ${attributes}>${inside}</svg>`;
 
 it.each([
-  ['sound', ''],
+  ['valid', ''],
   ['malformed', '<text>a<tspan>b</text>'],
-])('leaves nothing in %s markup that leads elsewhere', (_kind, more) => {
+])('removes all references to other places from %s markup', (_kind, more) => {
   const scrubbed = scrubMermaidSvg(
     svg(
       `<a href="https://a.b"><text>one</text><text>two</text></a><use href=" JavaScript:x()"/><use href="#arrow"/>
@@ -19,7 +19,7 @@ it.each([
   expect(scrubbed).toContain('<text>one</text><text>two</text>');
 });
 
-it('leaves only the classes that the picture styles by itself', () => {
+it('keeps only the classes that the picture itself styles', () => {
   const scrubbed = scrubMermaidSvg(svg('<style>.dot{fill:red}</style><g class="node hidden"/><g class="dot fixed"/>'));
   expect(scrubbed.match(/class="[^"]*"/g)).toEqual(['class="dot"']);
 });

@@ -1,4 +1,4 @@
-// What the page does with the SVG of a diagram: takes out whatever leads elsewhere, measures it, and makes a PNG of it.
+// Handles a diagram's SVG: removes everything that refers to other places, measures it, and converts it to PNG.
 
 const URL_ATTRS = ['href', 'xlink:href'];
 
@@ -7,7 +7,9 @@ function parseXml(svg: string): Element | null {
   return parsed.querySelector('parsererror') ? null : parsed.documentElement;
 }
 
-/** The HTML parser forgives more. To it `xmlns` is a plain attribute, which would be written twice. */
+/**
+ * Uses the HTML parser, which is more tolerant. It treats `xmlns` as a plain attribute, which would be written twice.
+ */
 function repairSvg(svg: string): Element | null {
   const root = new DOMParser().parseFromString(svg, 'text/html').querySelector('svg');
   for (const element of root ? withDescendants(root) : []) {
@@ -20,17 +22,20 @@ const parseSvg = (svg: string): Element | null => parseXml(svg) ?? repairSvg(svg
 
 const withDescendants = (root: Element): Element[] => [root, ...root.querySelectorAll('*')];
 
-/** All but a part of the picture itself. Also an image from the web: fetching it unasked tells its host what it names. */
+/**
+ * Only references to a part of the same picture are safe. Loading an image from the web would reveal its address, and
+ * whatever is in it, to its server.
+ */
 const isUnsafeUrl = (value: string): boolean => !value.trim().startsWith('#');
 
-/** A diagram's author names classes freely, and one such as "hidden" means something to the page's styles. */
+/** A diagram's author can choose any class names, and the page's styles would apply to one such as "hidden". */
 function keepOwnClasses(element: Element, ownStyles: string): void {
   const kept = [...element.classList].filter((name) => ownStyles.includes(`.${name}`));
   if (kept.length > 0) element.setAttribute('class', kept.join(' '));
   else element.removeAttribute('class');
 }
 
-/** Markup that may stand in the page; empty for what cannot be read. */
+/** Returns markup that is safe in the page, or an empty text if the SVG can't be parsed. */
 export function scrubMermaidSvg(svg: string): string {
   const root = parseSvg(svg);
   if (!root) return '';
@@ -66,7 +71,7 @@ export function svgIntrinsicSize(svg: string): SvgSize | undefined {
   );
 }
 
-/** Gives a data address. */
+/** Returns a data URL. */
 export async function rasterizeSvgToPng(
   svg: string,
   { scale, background }: { scale: number; background?: string },

@@ -1,4 +1,4 @@
-// The colours of the theme in force, as a diagram needs them.
+// The colours that a diagram takes from the current theme.
 import type { MermaidThemeTokens } from './protocol';
 
 const PALETTE = ['--accent', '--success', '--attention', '--code-keyword', '--muted-foreground', '--destructive'];

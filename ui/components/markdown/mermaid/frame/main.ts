@@ -1,4 +1,5 @@
-// The entry of the frame that draws diagrams. It listens before its load event, for which the page waits.
+// The entry point of the frame that draws diagrams. It starts to listen before its load event, which the page waits
+// for.
 import { handleRequest } from './renderQueue';
 
 window.addEventListener('message', handleRequest);

@@ -1,4 +1,4 @@
-// The frame's half of drawing diagrams, with the real renderer.
+// The frame's side of drawing diagrams, with the real renderer.
 import { afterEach, expect, it, vi } from 'vitest';
 import { DIAGRAMS } from '@/test/doubles/harness/scenes/diagrams';
 import { RENDER_REQUEST_TYPE } from '../limits';
@@ -23,7 +23,7 @@ function listen() {
   return replies;
 }
 
-it('refuses a request without its theme or colours at once, and ignores strangers', () => {
+it('rejects a request without a valid theme or colours immediately, and ignores other senders', () => {
   const replies = listen();
   ask({ id: 1, theme: 'auto' }, {});
   ask({ id: 2, theme: 'auto' });
@@ -35,7 +35,7 @@ it('refuses a request without its theme or colours at once, and ignores stranger
   ]);
 });
 
-it('draws in turn, each in its own colours whatever its source says, and goes on after a failure', async () => {
+it('draws one diagram after another, each in the requested colours, and continues after a failure', async () => {
   const replies = listen();
   const directive =
     '%%{init: {"theme": "forest", "htmlLabels": true, "themeVariables": {"primaryColor": "#ff0000"}}}%%';

@@ -1,4 +1,4 @@
-// Answers each of the page's requests once, in the order in which they came.
+// Answers each of the page's requests once, in the order in which they arrived.
 import mermaid from 'mermaid';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { errorMessage } from '@/ui/foundation/errorMessage';
@@ -8,7 +8,7 @@ import { FIXED_CONFIG, themeConfig } from './rendererConfig';
 
 const REFUSAL = 'mermaid render request rejected: unknown theme or missing token values';
 
-/** One at a time: the renderer has one set of settings, and each job puts its own there. */
+/** Requests run one at a time, because the renderer has only one set of settings, and each request changes it. */
 let renderQueue = Promise.resolve();
 
 const isColour = (value: unknown): value is string => typeof value === 'string' && value !== '';
@@ -26,7 +26,7 @@ const reply = (target: string, result: MermaidRenderResult): void => window.pare
 async function render({ id, source, theme, tokens, palette }: MermaidRenderRequest): Promise<MermaidRenderResult> {
   try {
     const colours = Array.isArray(palette) ? palette.filter(isColour) : [];
-    // The renderer forgets whatever it was told before.
+    // This resets all earlier settings.
     mermaid.initialize({ ...FIXED_CONFIG, ...themeConfig(theme, tokens, colours) });
     const { svg } = await mermaid.render(`vexel-mermaid-${id}`, String(source));
     return { type: RENDER_RESULT_TYPE, id, svg };

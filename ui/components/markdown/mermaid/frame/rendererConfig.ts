@@ -1,15 +1,15 @@
-// What the diagram renderer is told: what no diagram may change, and the colours of one request.
+// The settings of the diagram renderer: those that no diagram may change, and the colours for one request.
 import type { InitializeConfig } from 'mermaid';
 import { MAX_MERMAID_SOURCE_CHARS } from '../limits';
 import type { MermaidTheme, MermaidThemeTokens } from '../protocol';
 
-/** Labels are always SVG text, and the renderer writes no markup that would need a sanitiser. */
+/** Labels are always SVG text, so the renderer produces no HTML that would need a sanitiser. */
 export const FIXED_CONFIG: InitializeConfig = {
   startOnLoad: false,
   maxTextSize: MAX_MERMAID_SOURCE_CHARS,
   securityLevel: 'strict',
   suppressErrorRendering: true,
-  // Plain colours, so that a copy looks the same in other programs.
+  // Plain colours instead of variables, so that a copy looks the same in other programs.
   output: { cssVariables: false },
   secure: [
     'secure',
@@ -27,10 +27,10 @@ export const FIXED_CONFIG: InitializeConfig = {
   ],
 };
 
-/** A diagram states its own size; the page scales it down. */
+/** A diagram has its natural size, and the page scales it down. */
 const SIZING_CONFIG = { useMaxWidth: false };
 
-/** The dates of its axis need more width than a reply has: its words are large enough to be read scaled down. */
+/** The dates on the axis need more width than a reply has, so the text is large enough to be read when scaled down. */
 const GANTT_CONFIG = {
   ...SIZING_CONFIG,
   useWidth: 1100,
@@ -44,7 +44,7 @@ const GANTT_CONFIG = {
 
 const SIZED_KINDS = ['flowchart', 'sequence', 'class', 'state', 'er', 'pie', 'mindmap', 'timeline', 'gitGraph', 'c4'];
 
-/** The renderer would make these from the colour of a node, and from a white one they all come out alike. */
+/** The renderer would derive these from the colour of a node, and all of them would look alike if that is white. */
 function paletteVariables(palette: readonly string[], tokens: MermaidThemeTokens): Record<string, string | undefined> {
   if (palette.length === 0) return {};
   const tint = (colour: string | undefined, percent: number) =>
@@ -68,7 +68,7 @@ function paletteVariables(palette: readonly string[], tokens: MermaidThemeTokens
   return variables;
 }
 
-/** Known to the page alone: here the labels are measured in a wider typeface, so that they fit. */
+/** Only the page has this font. The frame measures labels in a wider one, so they always fit. */
 const FONT_FAMILY = "'Geist Variable', system-ui, sans-serif";
 
 const C4_SHAPES = ['Person', 'System', 'Container', 'Component'].flatMap((shape) => [shape, `External${shape}`]);
@@ -100,7 +100,7 @@ export function themeConfig(
     themeVariables: {
       fontFamily: FONT_FAMILY,
       fontSize: '14px',
-      // The page draws a pie at about 70 % of its size, which makes these 14 and 13 px.
+      // The page shows a pie at about 70 % of its size, so these become 14 and 13 px.
       pieTitleTextSize: '20px',
       pieSectionTextSize: '18px',
       pieLegendTextSize: '18px',
@@ -122,7 +122,7 @@ export function themeConfig(
       noteTextColor: foreground,
       activationBkgColor: muted,
       activationBorderColor: border,
-      // The renderer's own choices for these suit only a light page.
+      // The renderer's defaults for these only suit a light theme.
       background,
       rowOdd: card,
       rowEven: muted,
