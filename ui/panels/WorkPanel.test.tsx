@@ -15,7 +15,7 @@ import { stubBridge, testSession } from '@/ui/foundation/session/testing/testSes
 import { workTabEmptyMessage } from './tabs/tabKinds';
 import { WorkPanel } from './WorkPanel';
 
-// They have their own tests.
+// These components have their own tests.
 vi.mock('./browser/BrowserPanel', () => ({ BrowserPanel: ({ tab }: { tab: WorkTabInstance }) => <p>{tab.url}</p> }));
 vi.mock('./changes/ChangesView', () => ({
   ChangesView: ({ active }: { active: boolean }) => <p>{active ? 'All changes' : 'Resting'}</p>,
@@ -83,20 +83,20 @@ function show(environment: 'local' | 'remote' = 'local') {
 const button = (name: string | RegExp) => screen.getByRole('button', { name });
 const strip = () => screen.queryAllByRole('tab').map((tab) => tab.textContent);
 
-it('begins with the changes as soon as a repository is found', async () => {
+it('starts with the Changes tab as soon as a repository is found', async () => {
   show();
   expect(screen.queryByText(/No tabs open/)).toBeNull();
   await act(async () => answerIsRepo(true));
   await screen.findByText('All changes');
   expect(strip()).toEqual(['Changes']);
-  // Folded away, the panel has nobody to read them for.
+  // While the panel is collapsed, the tab reads no changes.
   fireEvent.click(button('Collapse work panel'));
   screen.getByText('Resting');
   fireEvent.click(button('Close Changes'));
   screen.getByText('No tabs open. Use Files to pick one, or the + menu for a terminal or browser.');
 });
 
-it('offers no files of a session that runs elsewhere', async () => {
+it('shows no files for a remote session', async () => {
   store.getState().openFileTab(test.id, 'a.txt', 'pinned');
   show('remote');
   await waitFor(() => expect(store.getState().getTabs(test.id).seeded).toBe(true));
@@ -110,7 +110,7 @@ it('names only the tabs that can be opened', () => {
   );
 });
 
-it("keeps what hidden tabs show, and nothing of another session's", () => {
+it("keeps the content of hidden tabs, but not that of another session's tabs", () => {
   const { openFileTab } = store.getState();
   for (const path of ['a.txt', 'b.txt']) openFileTab(test.id, path, 'pinned');
   openFileTab('other', 'a.txt', 'pinned');
@@ -123,7 +123,7 @@ it("keeps what hidden tabs show, and nothing of another session's", () => {
   expect(field()).not.toBe(first);
 });
 
-it('opens files from the tree, of which it draws the part in sight', async () => {
+it('opens files from the tree, and draws only the visible part of it', async () => {
   show();
   fireEvent.click(button('Files'));
   const drawer = await screen.findByRole('dialog', { name: 'Files' });
@@ -146,7 +146,7 @@ it('opens files from the tree, of which it draws the part in sight', async () =>
   await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
 });
 
-it('lists the changes beside them, until a folder is shown', async () => {
+it('lists the changed files beside the Changes tab, until a folder is shown', async () => {
   show();
   await act(async () => answerIsRepo(true));
   await screen.findByText('All changes');
@@ -159,7 +159,7 @@ it('lists the changes beside them, until a folder is shown', async () => {
   expect(useWorkPanelExplorerStore.getState().selectedFileKind[test.id]).toBe('dir');
 });
 
-it('finds the files that the agent made, and any other in one dialog', async () => {
+it('lists the files that the agent has created, and opens any other file with a single dialog', async () => {
   for (const name of ['one.md', 'two.md', 'two.md', 'Three.pdf'])
     test.tell({ type: 'artifact', artifact: { uri: `file:///work/${name}`, name } });
   test.tell({ type: 'artifact', artifact: { uri: 'https://example.com/x', name: 'x' } });
@@ -185,7 +185,7 @@ it('finds the files that the agent made, and any other in one dialog', async () 
   expect(strip()).toEqual(['a.txt', 'b.txt']);
 });
 
-it('closes a terminal before its tab, which stays when that fails', async () => {
+it('closes a terminal before its tab, and keeps the tab if that fails', async () => {
   show();
   fireEvent.keyDown(button('Open new tab'), { key: 'Enter' });
   fireEvent.click(screen.getByRole('menuitem', { name: 'Terminal' }));
@@ -203,7 +203,7 @@ it('closes a terminal before its tab, which stays when that fails', async () => 
   expect(terminalClose.mock.calls[1]).toEqual([test.id, terminalPtyKey(test.id, 'terminal-1')]);
 });
 
-it('shows the browser tab in front, and ends the view of one that closes', () => {
+it('shows only the active browser tab, and closes the view together with its tab', () => {
   const urls = ['http://localhost:1/', 'http://localhost:2/'] as const;
   store.getState().setCollapsed(test.id, true);
   for (const url of urls) openUrlInWorkPanel(store.getState(), test.id, url);

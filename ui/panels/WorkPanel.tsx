@@ -1,4 +1,4 @@
-// The panel beside a conversation: its tabs, and what the one in front shows.
+// The panel beside a conversation: its tabs, and the content of the active one.
 import { useEffect, useMemo, useRef, useState, type ReactElement, type ReactNode } from 'react';
 import { isRemoteSession, type SessionMeta } from '@/shared/types/session';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
@@ -25,11 +25,11 @@ import { FileTab } from './viewer/FileTab';
 export interface WorkPanelProps {
   session: SessionMeta;
   sessionId: string;
-  /** Begins the names under which widths are kept. */
+  /** The prefix of the keys under which widths are stored. */
   storageKeyPrefix: string;
 }
 
-/** Gives the session its first tabs once it is known whether there is a repository. */
+/** Gives the session its first tabs once it is known whether its folder is a git repository. */
 function useSeededTabs(tabKey: string, isRemote: boolean, isRepo: boolean | null): void {
   const seedTabs = useWorkPanelStore((state) => state.seedTabs);
   const hasLogged = useRef(false);
@@ -41,7 +41,7 @@ function useSeededTabs(tabKey: string, isRemote: boolean, isRepo: boolean | null
     const open = isRemote ? false : isRepo;
     if (open === null) return;
     let isGone = false;
-    // A record made before the stored ones were taken up would stand in the place of the session's own.
+    // A record that is created before the stored tabs have been loaded would replace the session's own.
     void hydrateWorkPanelTabs().then(() => !isGone && seedTabs(tabKey, open));
     return () => {
       isGone = true;
@@ -54,7 +54,9 @@ interface PickedTab {
   tabId: string;
 }
 
-/** The tab that the user opened or picked last, as a new object each time; none that came with its session. */
+/**
+ * Returns the tab that the user opened or selected last, as a new object each time, but not a tab that was restored.
+ */
 function usePickedTab(tabKey: string) {
   const [picked, setPicked] = useState<PickedTab>();
   if (picked && picked.tabKey !== tabKey) setPicked(undefined);
@@ -68,7 +70,7 @@ interface WorkTabPaneProps {
   children: ReactNode;
 }
 
-/** A hidden pane costs nothing to keep, and comes back as it was, scrolled to the same place. */
+/** A hidden pane takes no processor time, and returns unchanged, with its scroll position. */
 const WorkTabPane = ({ tab, isActive, children }: WorkTabPaneProps) => (
   <div
     role="tabpanel"
@@ -106,7 +108,7 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
       case 'file':
         return <FileTab cwd={cwd} sessionId={tabKey} filePath={tab.path ?? ''} inactive={!isShown} />;
       case 'browser':
-        // Only one embedded view shows at a time; the main process keeps the others.
+        // Only one embedded view is visible at a time; the main process keeps the others.
         return isShown && <BrowserPanel sessionId={tabKey} cwd={cwd} tab={tab} picked={pickedTab} />;
       case 'terminal':
       case 'remote-terminal':

@@ -1,4 +1,4 @@
-// Fold the work panel away and bring it back.
+// The buttons that collapse and expand the work panel.
 import { PanelRightClose, PanelRightOpen } from 'lucide-react';
 import { useEffect, useRef, type ReactElement } from 'react';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
@@ -9,7 +9,10 @@ interface CollapseButtonProps {
   sessionId: string;
 }
 
-/** The pressed button is gone, and the other one comes with the panel's code, which is loaded when it first opens. */
+/**
+ * Whether the next button should take the focus. The pressed button has disappeared, and the other one belongs to the
+ * panel's code, which is loaded when the panel first opens.
+ */
 let isAwaited = false;
 
 function ToggleButton({ sessionId, label, icon }: CollapseButtonProps & { label: string; icon: ReactElement }) {

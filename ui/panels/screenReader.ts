@@ -1,8 +1,8 @@
-// Terminals and code editors provide text for a screen reader only when one is running. It makes a terminal's output take
-// twice as much processor time, and some files up to ten times as much.
+// Terminals and code editors provide text for screen readers only if one is running. It doubles the processor time for
+// a terminal's output, and takes up to ten times as long for some files.
 import { ipc } from '@/ui/foundation/ipc';
 
-/** Calls back once there is a screen reader. One that starts later is noticed when the focus enters the element. */
+/** Calls back once a screen reader is running. One that starts later is noticed when the focus enters the element. */
 export function onScreenReader(element: HTMLElement, callback: () => void): void {
   let isFound = false;
   const ask = async () => {

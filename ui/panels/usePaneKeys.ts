@@ -1,11 +1,12 @@
-// Which pane shows which tab. A preview tab that turns to another file keeps its pane, for an editor takes long to make.
+// Determines which pane shows which tab. If a preview tab switches to another file, it keeps its pane, because creating
+// an editor is slow.
 import { useState } from 'react';
 import type { WorkTabInstance } from '@/ui/foundation/panel/workTabs';
 
 interface Panes {
   tabKey: string;
   instances: readonly WorkTabInstance[];
-  /** Of the tabs, in their order. */
+  /** The keys of the tabs, in the same order. */
   keys: readonly number[];
   nextKey: number;
 }
@@ -23,7 +24,7 @@ function panesFor(tabKey: string, instances: readonly WorkTabInstance[], last: P
   return { tabKey, instances, keys, nextKey };
 }
 
-/** One key for each tab, also from session to session. */
+/** Returns a key for each tab. Tabs of different sessions never share a key. */
 export function usePaneKeys(tabKey: string, instances: readonly WorkTabInstance[]): readonly number[] {
   const [last, setLast] = useState<Panes>({ tabKey, instances: [], keys: [], nextKey: 0 });
   if (last.tabKey === tabKey && last.instances === instances) return last.keys;

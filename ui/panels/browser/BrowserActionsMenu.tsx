@@ -1,4 +1,4 @@
-// What else can be done with a web page.
+// The menu with further actions for a web page.
 import { Code, MoreHorizontal } from 'lucide-react';
 import { ipc } from '@/ui/foundation/ipc';
 import {

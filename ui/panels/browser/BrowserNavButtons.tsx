@@ -1,4 +1,4 @@
-// Moves the embedded view through its history.
+// The buttons that move the embedded view through its history, and reload it.
 import { ArrowLeft, ArrowRight, RotateCw, X } from 'lucide-react';
 import { ipc } from '@/ui/foundation/ipc';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
@@ -25,7 +25,7 @@ export const BrowserNavButtons = ({ canGoBack, canGoForward, isLoading }: Browse
       disabled={!canGoForward}
       onClick={() => void ipc.browserGoForward()}
     />
-    {/* One button, which keeps the focus when it changes. */}
+    {/* A single button, so that it keeps the focus when it changes. */}
     <IconButton
       label={isLoading ? 'Stop' : 'Reload'}
       icon={isLoading ? <X /> : <RotateCw />}

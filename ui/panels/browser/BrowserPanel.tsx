@@ -1,5 +1,5 @@
-// A web page in the work panel, or the preview of one of the session's HTML files. The page itself is an embedded view
-// that the main process lays over the placeholder here.
+// A web page in the work panel, or the preview of one of the session's HTML files. The page itself is an embedded view,
+// which the main process places over the placeholder here.
 import { Globe } from 'lucide-react';
 import { useState } from 'react';
 import { buildVexelFileUrl } from '@/shared/constants/schemes';
@@ -22,11 +22,11 @@ interface BrowserPanelProps {
   sessionId: string;
   cwd: string | null;
   tab: WorkTabInstance;
-  /** A new object each time that the user opens or picks the tab. */
+  /** A new object each time the user opens or selects the tab. */
   picked?: object;
 }
 
-/** Mounted for the tab in front only; the views of the others live on without. */
+/** Only mounted for the active tab. The embedded views of the other tabs continue to exist. */
 export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps) {
   const { id: tabId, sourcePath, viewMode } = tab;
   const previewUrl = sourcePath === undefined ? undefined : buildVexelFileUrl(sessionId, sourcePath);
@@ -34,7 +34,7 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
   const { nav, isLoading, load } = useBrowserView(sessionId, tabId, previewUrl);
   const isGone = nav?.isGone && !isLoading;
   const [placeholder, setPlaceholder] = useState<HTMLElement | null>(null);
-  // A view without a page would be a blank sheet, or show what has died.
+  // Without a page, the view would be blank or show a page that has crashed.
   useBrowserBounds(nav?.url && !nav.isGone ? placeholder : null);
 
   return (

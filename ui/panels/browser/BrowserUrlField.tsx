@@ -1,4 +1,4 @@
-// The address of the page in a browser tab, to read and to type another.
+// The address field of a browser tab.
 import { useEffect, useRef, useState, type FormEvent } from 'react';
 import type { BrowserNavState } from '@/shared/types/browserViews';
 import { normalizeUrl } from '@/shared/utils/externalUrl';
@@ -6,16 +6,19 @@ import { showToast } from '@/ui/foundation/toast';
 
 interface BrowserUrlFieldProps {
   nav: BrowserNavState | null;
-  /** Shown while the page that the tab had is on its way. */
+  /** Shown while the tab's last page is being loaded. */
   remembered: string | undefined;
-  /** A new object each time that the user is to type the tab's first address. */
+  /** A new object each time the field should receive the focus, so that the user can type the tab's first address. */
   awaited?: object;
   onSubmit(text: string): void;
 }
 
 export function BrowserUrlField({ nav, remembered = '', awaited, onSubmit }: BrowserUrlFieldProps) {
   const field = useRef<HTMLInputElement>(null);
-  /** In place of the page's address: what the user has typed, or what stood there when they came. */
+  /**
+   * Shown instead of the page's address: what the user has typed, or what the field contained when it received the
+   * focus.
+   */
   const [draft, setDraft] = useState<{ text: string; isTyped: boolean } | null>(null);
   const [isEditing, setEditing] = useState(false);
   const text = draft?.text ?? (nav?.url || remembered);

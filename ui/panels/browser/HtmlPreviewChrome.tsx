@@ -1,4 +1,4 @@
-// The head of a tab that previews an HTML file: its path, the way to its source and back, and what can be done with it.
+// The header of a tab that previews an HTML file: its path, a button that switches to the source and back, and a menu.
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { buildCopyPaths, toAbsolutePath } from '@/shared/utils/filePaths';
 import { ipc } from '@/ui/foundation/ipc';
@@ -14,7 +14,7 @@ interface HtmlPreviewChromeProps {
   tabId: string;
   cwd: string | null;
   sourcePath: string;
-  /** The query and anchor at which the page stands. */
+  /** The query and the anchor in the page's address. */
   displaySuffix: string;
   inSourceMode: boolean;
 }

@@ -1,4 +1,4 @@
-// The text of a previewed HTML file.
+// The source of a previewed HTML file.
 import { useReadFile } from '@/ui/components/workspace/fileQueries';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { CodeViewer } from '../editor/CodeViewer';

@@ -16,7 +16,7 @@ const PREVIEW = buildVexelFileUrl(SESSION, 'site/a b.html');
 
 let calls: ReturnType<typeof stubBridge>;
 let store: WorkPanelStore;
-/** What the main process answers of the view. */
+/** The state of the view that the main process returns. */
 let view: BrowserNavState;
 let tell: (event: MainEvent) => void;
 let see: (fraction: number) => void;
@@ -57,7 +57,7 @@ const ActiveTab = () => {
   const tab = instances.find(({ id }) => id === activeTabId)!;
   return <BrowserPanel key={tab.id} sessionId={SESSION} cwd="/work" tab={tab} />;
 };
-/** Once the panel knows its view. */
+/** Resolves once the panel knows the state of its view. */
 const show = async () => {
   render(
     <QueryClientProvider client={new QueryClient()}>
@@ -86,7 +86,7 @@ const at = (url: string, viewId: string, more: Partial<BrowserNavState> = {}): M
   ...more,
 });
 
-it('loads what is typed, and leaves the field alone while it is being edited', async () => {
+it('loads the typed address, and does not change the field while the user is editing it', async () => {
   const viewId = openTab();
   await show();
   fireEvent.submit(urlField());
@@ -101,9 +101,9 @@ it('loads what is typed, and leaves the field alone while it is being edited', a
   expect(urlField().value).toBe('localhost:3000');
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Back' }).disabled).toBe(false);
   fireEvent.submit(urlField());
-  // Also for a tab that is left before its page is there.
+  // The tab stores the address immediately, in case the user leaves it before the page has been loaded.
   expect([called('browserLoadURL'), tab().url]).toEqual([[['localhost:3000']], 'http://localhost:3000']);
-  // What is typed next is for the page.
+  // The page receives what the user types next.
   expect([document.activeElement, called('browserFocus')]).toEqual([document.body, [[]]]);
 
   tell({ type: 'browserLoading', sessionId: viewId, isLoading: true });
@@ -113,7 +113,7 @@ it('loads what is typed, and leaves the field alone while it is being edited', a
   expect([urlField().value, tab().url, tab().title]).toEqual([SITE, SITE, 'The shop']);
   screen.getByRole('button', { name: 'Reload' });
 
-  // The page went on while the field was looked at.
+  // The page has navigated while the field had the focus.
   act(() => urlField().focus());
   tell(at(`${SITE}cart`, viewId));
   act(() => urlField().blur());
@@ -121,8 +121,8 @@ it('loads what is typed, and leaves the field alone while it is being edited', a
 });
 
 it.each<[string, BrowserNavState['url'], string[]]>([
-  ['gives a new view the page that the tab had', '', [SITE]],
-  ['leaves a view its page', `${SITE}cart`, []],
+  ["loads the tab's last page in a new view", '', [SITE]],
+  ['keeps the page of an existing view', `${SITE}cart`, []],
 ])('%s', async (_, url, loaded) => {
   openTab(SITE);
   view = { ...view, url, title: 'The shop' };
@@ -131,7 +131,7 @@ it.each<[string, BrowserNavState['url'], string[]]>([
   expect([tab().url, tab().title]).toEqual([url || SITE, 'The shop']);
 });
 
-it('shows the view only where nothing covers it and no edge cuts it off', async () => {
+it('shows the view only if nothing covers it and its place is completely visible', async () => {
   openTab(SITE);
   view.url = SITE;
   await show();
@@ -156,7 +156,7 @@ it('shows the view only where nothing covers it and no edge cuts it off', async 
   expect(placing().at(-1)).toBe('browserHide');
 });
 
-it('says that a page has died, and reloads one that died behind another tab', async () => {
+it('reports a page that has crashed, and reloads one that crashed while another tab was active', async () => {
   const viewId = openTab(SITE);
   view = { ...view, url: SITE, isGone: true };
   await show();
@@ -168,7 +168,7 @@ it('says that a page has died, and reloads one that died behind another tab', as
   expect([called('browserReload').length, placing().at(-1)]).toEqual([1, 'browserHide']);
 });
 
-it('previews a file until the view leaves it, and again when it is opened anew', async () => {
+it('previews a file until the view leaves it, and again when the file is reopened', async () => {
   const { openHtmlPreviewTab } = store.getState();
   openHtmlPreviewTab(SESSION, 'site/a b.html');
   await show();
@@ -182,13 +182,13 @@ it('previews a file until the view leaves it, and again when it is opened anew',
   tell(at(SITE, viewId));
   expect(urlField().value).toBe(SITE);
   act(() => void openHtmlPreviewTab(SESSION, 'site/a b.html'));
-  // Told by the page that is about to go.
+  // This event is from the previous page, which is about to be replaced.
   tell(at(SITE, viewId, { title: 'The shop' }));
   screen.getByTitle('site/a b.html');
   expect(called('browserLoadURL')).toEqual([[PREVIEW], [PREVIEW]]);
 });
 
-it("shows a previewed file's source in place of the view", async () => {
+it("shows a previewed file's source instead of the view", async () => {
   store.getState().openHtmlPreviewTab(SESSION, 'site/a b.html');
   view.url = PREVIEW;
   await show();

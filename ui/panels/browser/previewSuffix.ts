@@ -1,6 +1,6 @@
-// Where in its file an HTML preview stands.
+// The part of an HTML preview's address that isn't the file itself.
 
-/** The query and the anchor at which a view shows the file; null while it shows something else. */
+/** Returns the query and the anchor with which a view shows the file, or null if it shows something else. */
 export function previewSuffix(url: string, previewUrl: string): string | null {
   if (!URL.canParse(url)) return null;
   const shown = new URL(url);

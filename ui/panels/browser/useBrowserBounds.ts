@@ -1,10 +1,10 @@
-// Keeps the embedded view of a browser tab on its place in the panel. The view lies above the page, so it shows only
-// where nothing of the page covers it and no edge cuts its place off.
+// Keeps the embedded view of a browser tab in its place in the panel. The view is above the page, so it is only shown
+// if nothing on the page covers it and its place is completely visible.
 import { useEffect, useSyncExternalStore } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
 import { getSnapshot, subscribe } from '@/ui/foundation/kit/overlayGuard';
 
-/** Until the returned function is called, which leaves the view where it is. */
+/** Follows the placeholder until the returned function is called, which leaves the view where it is. */
 function follow(placeholder: HTMLElement): () => void {
   let isWhole = false;
   let sent: DOMRect | undefined;
@@ -43,7 +43,7 @@ function follow(placeholder: HTMLElement): () => void {
   };
 }
 
-/** The view that is spoken of, which `useBrowserView` chooses. Without a placeholder it stays hidden. */
+/** Positions the current view, which `useBrowserView` selects. Without a placeholder the view is hidden. */
 export function useBrowserBounds(placeholder: HTMLElement | null): void {
   const isCovered = useSyncExternalStore(subscribe, getSnapshot);
   useEffect(() => {

@@ -1,4 +1,4 @@
-// What a browser tab knows of its embedded view, and the first page that the view gets.
+// The state of a browser tab's embedded view, and the first page that the view loads.
 import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { MainEvent } from '@/bridge/events';
 import { type BrowserNavState, browserViewId } from '@/shared/types/browserViews';
@@ -9,8 +9,8 @@ import { useMainEvents } from '@/ui/foundation/useMainEvents';
 import { previewSuffix } from './previewSuffix';
 
 /**
- * Chooses the view of a tab, of which every operation speaks from here on. `previewUrl` is that of the file which the tab
- * previews. `nav` is null until the main process has answered, and a new object each time.
+ * Selects the view of a tab; from then on, all browser operations apply to it. `previewUrl` is the address of the file
+ * that the tab previews. `nav` is null until the main process has answered, and a new object after each change.
  */
 export function useBrowserView(sessionId: string, tabId: string, previewUrl: string | undefined) {
   const viewId = browserViewId(sessionId, tabId);
@@ -26,9 +26,10 @@ export function useBrowserView(sessionId: string, tabId: string, previewUrl: str
         setLoading(event.isLoading);
       } else if (event.type === 'browserNavState' && event.sessionId === viewId) {
         const { url, title = '' } = event;
-        // Most pages tell their title a moment after their address. One without keeps none that was another's.
+        // Most pages report their title a moment after their address. A page without a title must not keep the previous
+        // one.
         if (title || !last.current.isLoading) setBrowserTitle(sessionId, tabId, title);
-        // A tab that has just been given another address keeps that while its view is still on the way.
+        // A tab that has just received another address keeps it while its view is still loading that page.
         if (url && url !== last.current.nav?.url) setBrowserUrl(sessionId, tabId, url);
         last.current.nav = event;
         setNav(event);
@@ -41,17 +42,17 @@ export function useBrowserView(sessionId: string, tabId: string, previewUrl: str
   useEffect(() => {
     void ipc.browserSetActiveViewId(viewId);
     void ipc.browserGetNavState().then((answer) => {
-      // An event is newer.
+      // An event is newer than this reply.
       if (last.current.nav) return;
       last.current.nav = answer;
       setNav(answer);
-      // The page may have come while another tab was in front.
+      // The page may have been loaded while another tab was active.
       if (answer.title) setBrowserTitle(sessionId, tabId, answer.title);
     });
   }, [viewId, sessionId, tabId, setBrowserTitle]);
 
   const load = (text: string) => {
-    // The tab may be left, or the application ended, before the page is there.
+    // Stored now, because the user may leave the tab or quit the application before the page has been loaded.
     setBrowserUrl(sessionId, tabId, normalizeUrl(text));
     void ipc.browserLoadURL(text);
     void ipc.browserFocus();
@@ -59,11 +60,11 @@ export function useBrowserView(sessionId: string, tabId: string, previewUrl: str
 
   const join = useEffectEvent(() => {
     if (!nav) return;
-    // It died behind another tab.
+    // The page crashed while another tab was active.
     if (nav.isGone) return void ipc.browserReload();
     const remembered = getTabs(sessionId).instances.find(({ id }) => id === tabId)?.url;
     const hasLeftFile = previewUrl !== undefined && previewSuffix(nav.url, previewUrl) === null;
-    // A view that has its page keeps it, with what was filled in and scrolled to.
+    // A view that has its page keeps it, with its form input and scroll position.
     const wanted = nav.url === '' ? remembered : hasLeftFile && previewUrl;
     if (wanted) void ipc.browserLoadURL(wanted);
     else if (nav.url && nav.url !== remembered) setBrowserUrl(sessionId, tabId, nav.url);

@@ -1,4 +1,4 @@
-// What changed in one file: its two versions side by side or in one column, or why they cannot be shown.
+// The changes in one file: its two versions side by side or in one column, or why they can't be shown.
 import { type RefObject, useMemo, useState } from 'react';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { useReadFile } from '@/ui/components/workspace/fileQueries';
@@ -16,7 +16,7 @@ interface ChangesDiffBodyProps {
   file: FileDiffModel;
   scope: ChangeScope;
   sideBySide: boolean;
-  /** Out of sight it keeps what it shows, and reads nothing. */
+  /** While the diff is out of sight, it keeps its content and reads nothing. */
   isInSight: boolean;
   viewer: RefObject<DiffViewerHandle | null>;
 }
@@ -39,21 +39,24 @@ export const ChangesDiffBody = (props: ChangesDiffBodyProps) => (
 function FileDiff(props: ChangesDiffBodyProps) {
   const { cwd, file, scope, isInSight } = props;
   const { truncated, size, failed, linkTarget } = useReadFile(cwd, workingTreeReadTarget(file), isInSight);
-  // A missing file has no size: its whole text was removed.
+  // A missing file has no size. It was deleted, so its whole text was removed.
   if (truncated && size > 0 && linkTarget === undefined) return <TruncatedFileNotice size={size} />;
-  // The other scopes compare texts that git has.
+  // The other scopes only compare texts that git has.
   if (file.binary || (failed && scope === 'uncommitted')) return <TruncatedFileNotice />;
   return <TextsDiff {...props} />;
 }
 
-/** As git tells it. */
+/** Uses the same rule as git. */
 const isBinary = (text: string): boolean => text.slice(0, 8000).includes('\0');
 
-/** Git compared lines that are not in its text: it could not read that, and the rest would show as wholly new or gone. */
+/**
+ * Whether git compared lines that this text doesn't have. Then the text could not be read, and the other one would look
+ * completely new or deleted.
+ */
 const isMissing = (text: string | null, { lines }: FileDiffModel, elsewhere: 'add' | 'del'): boolean =>
   text === '' && lines.some(({ type }) => type !== elsewhere);
 
-/** What the editor draws of it. */
+/** The text as the editor draws it. */
 const visibleText = (text: string): string => text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n');
 
 function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesDiffBodyProps) {
@@ -64,7 +67,7 @@ function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesD
     [path, sideBySide, original, modified],
   );
   const [box, setBox] = useState<{ key?: string; height: number }>({ height: LOADING_BODY_HEIGHT });
-  // Other texts keep the height of the last ones until they have settled at their own.
+  // New texts keep the height of the previous ones until their own is known.
   if (box.key !== key) setBox({ key, height: (key && cachedBodyHeight(key)) || box.height });
 
   function fit(contentHeight: number) {
@@ -78,7 +81,7 @@ function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesD
     return <TruncatedFileNotice />;
   if (isMissing(original, file, 'add') || (scope !== 'uncommitted' && isMissing(modified, file, 'del')))
     return <TruncatedFileNotice />;
-  // The notes say what has changed. Two equal texts below them would say that nothing has.
+  // The notes say what has changed. Two equal texts below them would suggest that nothing has.
   if (file.notes && original !== null && modified !== null && visibleText(original) === visibleText(modified))
     return null;
   return (

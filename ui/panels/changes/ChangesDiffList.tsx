@@ -1,4 +1,4 @@
-// The changed files below each other, each with its diff.
+// The list of changed files, each with its diff.
 import { memo, useEffect, useRef, useState } from 'react';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { type ChangeScope, useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
@@ -22,7 +22,7 @@ interface ListProps {
 }
 
 interface ChangesDiffListProps extends ListProps {
-  /** At least one. */
+  /** Must not be empty. */
   files: readonly FileDiffModel[];
   isExpanded: (path: string) => boolean;
 }
@@ -31,23 +31,23 @@ export function ChangesDiffList({ files, isExpanded, ...rowProps }: ChangesDiffL
   const { sessionId, onExpansionChange } = rowProps;
   const scroller = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLUListElement>(null);
-  const letGo = useRef<() => void>(undefined);
+  const stopKeeping = useRef<() => void>(undefined);
   const target = useWorkPanelExplorerStore(({ changesNavTarget }) => changesNavTarget[sessionId]);
   const clearTarget = useWorkPanelExplorerStore((state) => state.clearChangesNavTarget);
   const { drawn, growTo, end } = useGrowingList(files.length);
-  useEffect(() => () => letGo.current?.(), []);
+  useEffect(() => () => stopKeeping.current?.(), []);
 
-  // A request to show a file waits until there are files, and goes when it is not among them.
+  // A request to show a file waits until there are files, and is dropped if the file isn't one of them.
   useEffect(() => {
     if (!target) return;
     const index = files.findIndex(({ path }) => path === target.path);
     if (index >= drawn) return growTo(index);
     const row = list.current!.children[index];
     if (row) {
-      letGo.current?.();
-      letGo.current = keepOnTop(scroller.current!, list.current!, row);
+      stopKeeping.current?.();
+      stopKeeping.current = keepOnTop(scroller.current!, list.current!, row);
       onExpansionChange(target.path, true);
-      // Its first button folds it. The list moves it into view.
+      // The file's first button collapses it. It needs no scrolling, because the list does that.
       row.querySelector('button')!.focus({ preventScroll: true });
     }
     clearTarget(sessionId);
@@ -82,15 +82,15 @@ const ChangesDiffItem = memo(function ChangesDiffItem({
   const row = useRef<HTMLLIElement>(null);
   const viewer = useRef<DiffViewerHandle>(null);
   const sight = useSight(row);
-  // Once there, the diff stays while it is folded away: it opens again as the user left it.
+  // Once created, the diff stays mounted while it is collapsed, so that it opens again as the user left it.
   const [hasBody, setHasBody] = useState(false);
   const isInSight = expanded && sight === 'near';
   if (!hasBody && isInSight) setHasBody(true);
-  // An editor takes long to change its layout, and there may be hundreds: those out of sight do so on their return.
+  // Changing an editor's layout is slow, and there may be hundreds. Those out of sight do it when they come into view.
   const [isSplit, setIsSplit] = useState(sideBySide);
   if (isInSight && isSplit !== sideBySide) setIsSplit(sideBySide);
 
-  // Its height is known, so that a file out of sight need not be laid out. A later one is as high as its diff.
+  // The height of an unseen file is known, so the browser doesn't need to lay it out. Later it is as high as its diff.
   const unseen = {
     contentVisibility: 'auto',
     containIntrinsicHeight: HEADER_HEIGHT + (expanded ? LOADING_BODY_HEIGHT : 0),
@@ -107,7 +107,8 @@ const ChangesDiffItem = memo(function ChangesDiffItem({
         viewer={viewer}
       />
       {hasBody ? (
-        // Folded away it keeps its size: hundreds of editors would have to be laid out anew at once.
+        // A collapsed diff keeps its size. Otherwise hundreds of editors would have to be laid out again at the same
+        // time.
         <div className={cn(!expanded && 'h-0 overflow-hidden [content-visibility:hidden]')}>
           <ChangesDiffBody
             cwd={cwd}
@@ -119,7 +120,7 @@ const ChangesDiffItem = memo(function ChangesDiffItem({
           />
         </div>
       ) : (
-        // Room for the diff to come: without it, all the files would be in sight at first.
+        // Reserves space for the diff. Otherwise all files would be in view at first.
         expanded && <div style={{ height: LOADING_BODY_HEIGHT }} />
       )}
     </li>

@@ -1,16 +1,16 @@
-// A changed file's name, and where it lies. Where room is scarce, the folder gives way first.
+// A changed file's name and folder. If there isn't enough space, the folder is truncated first.
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 
 interface FilePlace {
   name: string;
-  /** Empty at the top. */
+  /** Empty for a file at the top level. */
   dir: string;
 }
 
 /** Git lists a repository inside the folder as one entry, whose path ends with a slash. */
 export const isFolder = (path: string): boolean => path.endsWith('/');
 
-/** The folder ends with its slash. */
+/** `dir` ends with its slash. */
 export function splitPath(path: string): FilePlace {
   const start = path.lastIndexOf('/', path.length - 2) + 1;
   return { name: path.slice(start), dir: path.slice(0, start) };

@@ -1,4 +1,4 @@
-// The bar above the changed files: which changes are meant, how many there are, and how they are shown.
+// The bar above the changed files: the scope, the number of changes, and the layout.
 import { ChevronsDownUp, ChevronsUpDown, Columns2, GitBranch, GitFork, Rows2 } from 'lucide-react';
 import type { LineStats } from '@/ui/components/diff/lineDiff';
 import { CHANGE_SCOPES, type ChangeScope } from '@/ui/foundation/panel/explorerStore';
@@ -48,13 +48,13 @@ function BranchChip({ isWorktree, branch }: BranchChipProps) {
 
 interface ChangesHeaderMetaProps extends LineStats {
   isWorktree: boolean;
-  /** Null while none is checked out. */
+  /** Null if no branch is checked out. */
   branch: string | null;
   commits: number;
   files: number;
 }
 
-/** Where room is short, what matters least goes first. */
+/** If there isn't enough space, the least important parts are hidden first. */
 export const ChangesHeaderMeta = ({
   isWorktree,
   branch,

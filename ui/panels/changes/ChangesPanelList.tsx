@@ -1,4 +1,4 @@
-// The changed files as a list that leads to each one's change.
+// The changed files as a list. A click on a file scrolls to its diff.
 import { useMemo } from 'react';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
@@ -14,7 +14,7 @@ export interface ChangesPanelListProps {
   cwd: string;
 }
 
-/** What the list says instead of showing files; nothing when it has some. */
+/** The message to show instead of the files, or null if there are any. */
 export function resolveChangesPanelState(loading: boolean, isRepo: boolean | null, files: number): string | null {
   if (loading || isRepo === null) return 'Loading…';
   if (!isRepo) return NOT_A_REPOSITORY;

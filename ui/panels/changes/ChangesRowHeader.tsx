@@ -1,4 +1,4 @@
-// The bar of one changed file. It stays at the top of the list while the file's diff scrolls below it.
+// The header of one changed file. It stays at the top of the list while the file's diff scrolls below it.
 import { ArrowDown, ArrowUp, ChevronRight } from 'lucide-react';
 import type { MouseEvent, RefObject } from 'react';
 import { markRelative, toAbsolutePath } from '@/shared/utils/filePaths';
@@ -19,7 +19,7 @@ interface ChangesRowHeaderProps {
   file: FileDiffModel;
   expanded: boolean;
   onExpandedChange: (expanded: boolean) => void;
-  /** Its buttons are worth their cost only where the user can get at them. */
+  /** The buttons are expensive, so they are only created where the user can reach them. */
   hasTools: boolean;
   viewer: RefObject<DiffViewerHandle | null>;
 }
@@ -36,7 +36,7 @@ export function ChangesRowHeader({
   const { name, dir } = splitPath(file.path);
   const toggle = () => onExpandedChange(!expanded);
   function toggleFromBar({ target, currentTarget }: MouseEvent) {
-    // What is clicked in an open menu arrives here too.
+    // Clicks in an open menu arrive here too.
     const isOwn = target instanceof Element && currentTarget.contains(target);
     if (isOwn && !target.closest('button, a, [role=menuitem]')) toggle();
   }

@@ -13,7 +13,7 @@ vi.mock('../editor/CodeDiffViewer', () => ({
   CodeDiffViewer: ({ modifiedContent }: { modifiedContent: string }) => <pre>{modifiedContent}</pre>,
 }));
 
-/** By the element's text. */
+/** Decides by an element's text whether the element is in view. */
 let isInSight = (_text: string) => true;
 const sights = new Set<() => void>();
 
@@ -47,11 +47,11 @@ interface Folder {
   diff: string | Promise<string> | Error;
   isRepo: boolean;
   untracked?: string;
-  /** Differs from git's text only in its line endings. */
+  /** A file that differs from git's text only in its line endings. */
   crlf?: string;
-  /** By git, */
+  /** A file that git can't read. */
   unreadable?: string;
-  /** and where it lies too. */
+  /** Whether the file can't be read in the folder either. */
   isDenied?: boolean;
 }
 
@@ -85,7 +85,7 @@ function show(given: Partial<Folder>) {
   );
   return {
     calls,
-    /** What lies in the folder is another thing now. */
+    /** Changes the content of the folder. */
     async become(next: Partial<Folder>) {
       Object.assign(folder, next);
       await act(() => client.invalidateQueries());
@@ -97,15 +97,15 @@ const CUT = 'The diff is too large: some changed files are not listed.';
 
 it.each<[what: string, folder: Partial<Folder>, said: string[]]>([
   ['nothing has changed', {}, ['No changes in this view.', 'No changes in this scope.']],
-  ['it is no repository', { isRepo: false }, ['Not a git repository.', 'Not a git repository.']],
-  ['git is still at it', { diff: new Promise(() => {}) }, ['Loading…', 'Loading…']],
+  ['the folder is not a repository', { isRepo: false }, ['Not a git repository.', 'Not a git repository.']],
+  ['git is still running', { diff: new Promise(() => {}) }, ['Loading…', 'Loading…']],
   [
     'git fails',
     { diff: new Error('no filter') },
     Array<string>(2).fill('Git could not compare the files: Error: no filter'),
   ],
-  ['only a part of the diff came', { diff: diffOf('a.ts') + GIT_OUTPUT_CUT_MARK }, [CUT, CUT]],
-])('says in both lists when %s', async (_what, folder, said) => {
+  ['the diff is truncated', { diff: diffOf('a.ts') + GIT_OUTPUT_CUT_MARK }, [CUT, CUT]],
+])('shows a message in both lists when %s', async (_what, folder, said) => {
   show(folder);
   const sentences = () => [...document.querySelectorAll('p, [data-slot=pane-notice]')].map((p) => p.textContent);
   await expect.poll(sentences).toEqual(said);
@@ -119,7 +119,7 @@ const files = () =>
     ]),
   );
 
-it('folds files one by one and all at once, and those that come later like the others', async () => {
+it('collapses files individually or all together, and treats later files like the others', async () => {
   const { become } = show({ diff: diffOf('a.ts', 'src/b.ts') });
   await expect.poll(files).toEqual({ 'a.ts': true, 'b.tssrc': true });
   const shown = await screen.findByText('text of a.ts');
@@ -135,7 +135,7 @@ it('folds files one by one and all at once, and those that come later like the o
   await expect.poll(files).toEqual({ 'a.ts': false, 'c.ts': false });
 });
 
-it('unfolds the file that the list beside it leads to, also when the request came first', async () => {
+it('expands the file that the user selects in the list beside it, even if the request came before the files', async () => {
   let answer = (_diff: string) => {};
   const { navigateToChange } = useWorkPanelExplorerStore.getState();
   const target = () => useWorkPanelExplorerStore.getState().changesNavTarget.s;
@@ -155,7 +155,7 @@ it('unfolds the file that the list beside it leads to, also when the request cam
   expect(target()).toBeUndefined();
 });
 
-it('draws only the first of thousands of files, and goes on as far as it is asked to', async () => {
+it('draws only the first of thousands of files, and more when a later one is requested', async () => {
   isInSight = () => false;
   const names = Array.from({ length: 5000 }, (_, index) => `${index + 10_000}.ts`);
   show({ diff: diffOf(...names) });
@@ -167,14 +167,17 @@ it('draws only the first of thousands of files, and goes on as far as it is aske
   expect(drawn()).toBeLessThan(3000);
 });
 
-it.each([true, false])('shows no diff of a file that cannot be read, denied: %s', async (isDenied) => {
-  show({ diff: diffOf('a.ts', 'b.ts'), unreadable: 'a.ts', isDenied });
-  await screen.findByText('text of b.ts');
-  await screen.findByText('File preview unavailable');
-  expect(document.querySelectorAll('pre')).toHaveLength(1);
-});
+it.each([true, false])(
+  'shows no diff for a file that git cannot read, denied in the folder too: %s',
+  async (isDenied) => {
+    show({ diff: diffOf('a.ts', 'b.ts'), unreadable: 'a.ts', isDenied });
+    await screen.findByText('text of b.ts');
+    await screen.findByText('File preview unavailable');
+    expect(document.querySelectorAll('pre')).toHaveLength(1);
+  },
+);
 
-it('says what has changed in place of two texts that look equal', async () => {
+it('describes the change instead of showing two texts that look equal', async () => {
   const crlf = '--- a/a.ts\n+++ b/a.ts\n@@ -1 +1 @@\n-old\n+old\r\n';
   show({ diff: `diff --git a/a.ts b/a.ts\n${crlf}${diffOf('b.ts')}`, crlf: 'a.ts', untracked: 'lib/inner/' });
   await screen.findByText('text of b.ts');
@@ -184,7 +187,7 @@ it('says what has changed in place of two texts that look equal', async () => {
   expect(screen.getByText('Another git repository')).toBeDefined();
 });
 
-it('reads only the files that are in sight', async () => {
+it('reads only the files that are in view', async () => {
   isInSight = (text) => text.startsWith('a.ts');
   const { calls, become } = show({ diff: diffOf('a.ts', 'b.ts', 'c.ts') });
   const read = () => calls.flatMap(([name, path]) => (name === 'fsReadFile' ? [path] : []));

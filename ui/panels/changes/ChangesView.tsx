@@ -1,4 +1,4 @@
-// Everything that differs from what git has, file by file.
+// Shows everything that differs from the state in git, file by file.
 import { useMemo } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { useGitCommitsAhead } from '@/ui/components/workspace/gitQueries';
@@ -14,9 +14,9 @@ import { useRowExpansionController } from './useRowExpansionController';
 
 export interface ChangesViewProps {
   session: SessionMeta;
-  /** Under which the panel keeps the session's tabs. */
+  /** The key under which the panel keeps the session's tabs. */
   sessionId: string;
-  /** Its tab shows. */
+  /** Whether the tab is visible. */
   active?: boolean;
 }
 
@@ -94,13 +94,13 @@ function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewPr
   );
 }
 
-/** Since the session's base, else as many as the session has counted itself. */
+/** The number of commits since the session's base or, if that isn't known, the number that the session has counted. */
 function useCommitCount({ baseRef, commits }: SessionMeta, cwd: string, isRepo: boolean | null): number {
   const { commitsAhead } = useGitCommitsAhead(cwd, baseRef, isRepo);
   return commitsAhead ?? commits;
 }
 
-/** The session's own choice, else what the settings say. */
+/** The session's own choice, or else the one in the settings. */
 function useDiffSideBySide(sessionId: string) {
   const { codeDefaults } = useConfig();
   const choice = useWorkPanelExplorerStore((state) => state.sideBySide[sessionId]);

@@ -1,4 +1,4 @@
-// How high the diffs in the Changes tab are. A diff that was on the screen before starts at the height that it had.
+// The heights of the diffs in the Changes tab. A diff that was shown before starts with the height that it had.
 import { boundedLruInsert } from '../editor/boundedLru';
 import { FOLDED_LINE_HEIGHT } from '../editor/CodeDiffViewer';
 
@@ -17,14 +17,14 @@ export const cachedBodyHeight = (key: string): number | undefined => settledHeig
 export const cacheBodyHeight = (key: string, height: number): void =>
   void boundedLruInsert(settledHeights, key, height, SETTLED_CACHE_MAX);
 
-/** FNV-1a over the text's 16-bit units. */
+/** The FNV-1a hash of the text's 16-bit units. */
 export function contentHash(text: string): number {
   let hash = 0x811c9dc5;
   for (let index = 0; index < text.length; index++) hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193);
   return hash >>> 0;
 }
 
-/** Names one comparison in one layout: no height and no place of the reader is taken over by other texts. */
+/** Identifies one comparison in one layout, so that other texts don't take over its height or scroll position. */
 export const bodyHeightKey = (path: string, sideBySide: boolean, oldText: string, newText: string): string =>
   [
     path,

@@ -15,7 +15,7 @@ interface Repository {
   untracked?: UntrackedLineCounts;
   /** By ref and path, as git names them: ":a.txt" is the text in the index. */
   texts?: Record<string, string>;
-  /** As they lie in the folder. */
+  /** The files in the folder. */
   files?: Record<string, string>;
   links?: Record<string, string>;
 }
@@ -75,13 +75,13 @@ it.each<[what: string, scope: ChangeScope, repository: Repository, rows: unknown
     [['a.txt', '+1 -1', 'one', 'two']],
   ],
   [
-    'a file that was staged as it lies there against the last commit',
+    'a completely staged file against the last commit',
     'uncommitted',
     { diff: { uncommitted: CHANGED }, texts: { ':a.txt': 'two', 'HEAD:a.txt': 'zero' }, files: { 'a.txt': 'two' } },
     [['a.txt', '+1 -1', 'zero', 'two']],
   ],
   [
-    'a link by where it leads, whatever is there',
+    'a link by the path of its target, whatever the target contains',
     'uncommitted',
     {
       diff: { uncommitted: CHANGED },

@@ -1,4 +1,4 @@
-// Which files have changed, as both the Changes tab and the list beside it show them.
+// Determines the changed files, for the Changes tab and the list beside it.
 import { useMemo } from 'react';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { untrackedPaths, useGitDiff, useGitStatus, useUntrackedLineCounts } from '@/ui/components/workspace/gitQueries';
@@ -7,7 +7,7 @@ import { isFolder } from './ChangesFileLabel';
 
 const CUT_DIFF = 'The diff is too large: some changed files are not listed.';
 
-/** Git's diff does not name a file that it does not know yet. A count of null stands for a binary file. */
+/** Git's diff doesn't contain untracked files, so this creates their entries. A count of null means a binary file. */
 export const synthesizeUntrackedModel = (path: string, lineCount: number | null | undefined): FileDiffModel => ({
   path,
   additions: lineCount ?? 0,
@@ -17,17 +17,20 @@ export const synthesizeUntrackedModel = (path: string, lineCount: number | null 
   ...(lineCount === null && { binary: true }),
 });
 
-/** Only such a file has counted lines and none to show. */
+/** Only an untracked file has a number of lines but no lines to show. */
 export const isUntrackedModel = ({ lines, additions }: FileDiffModel): boolean => lines.length === 0 && additions > 0;
 
-/** A component that shows them is mounted anew for another folder: what is known of the last one would stand in here. */
+/**
+ * The component that uses this needs a new key for another folder. Otherwise it would show the previous folder's data
+ * first.
+ */
 export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean) {
   const { files, isRepo, branch, isDetached, loading: isStatusLoading } = useGitStatus(cwd, active);
   const { diff, diffScope, isCut, failure, loading: isDiffLoading } = useGitDiff(cwd, scope, undefined, active);
   const untracked = useMemo(() => untrackedPaths(files), [files]);
   const { counts } = useUntrackedLineCounts(cwd, untracked, active);
 
-  // Apart from the rest, so that these rows are not drawn again whenever a tracked file changes.
+  // Memoised separately, so that these rows aren't drawn again whenever a tracked file changes.
   const untrackedFiles = useMemo(
     () => untracked.map((path) => synthesizeUntrackedModel(path, counts[path])),
     [untracked, counts],
@@ -40,7 +43,7 @@ export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean
 
   return {
     fileTree,
-    /** The scope that the files are of: that of the last answer, until the one that was asked for has come. */
+    /** The scope of the files. Until the requested scope has been read, this is the previous one. */
     listedScope: diffScope,
     /** Why files may be missing in the list. */
     gap: failure === undefined ? isCut && CUT_DIFF : `Git could not compare the files: ${failure}`,

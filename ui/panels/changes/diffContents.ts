@@ -1,4 +1,4 @@
-// Which two texts of a changed file are compared.
+// Determines which two texts of a changed file are compared.
 import { markRelative } from '@/shared/utils/filePaths';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { useReadFile } from '@/ui/components/workspace/fileQueries';
@@ -7,16 +7,16 @@ import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
 import { isUntrackedModel } from './changedFiles';
 
 interface DiffContents {
-  /** Null until it is known. */
+  /** Null until the text is known. */
   original: string | null;
   modified: string | null;
 }
 
-/** The path under which the file is read as it lies in the folder. */
+/** The path for reading the file in the folder; null for a binary file. */
 export const workingTreeReadTarget = ({ binary, path }: FileDiffModel): string | null =>
   binary ? null : markRelative(path);
 
-/** Git is asked only for the versions that the comparison needs, and nothing is read anew while not `enabled`. */
+/** Only reads the versions that the comparison needs, and nothing while `enabled` is false. */
 export function useDiffContents(cwd: string, entry: FileDiffModel, scope: ChangeScope, enabled: boolean): DiffContents {
   const { path, oldPath = path } = entry;
   const isUncommitted = scope === 'uncommitted';

@@ -1,9 +1,11 @@
-// A file that the user asked for is scrolled to the top of the list, and has to stay there while the diffs around it
-// are still finding their heights.
+// Scrolls a file that the user has selected to the top of the list, and keeps it there while the diffs around it are
+// still changing their heights.
 
-const OWN_MOVES = ['wheel', 'pointerdown', 'touchstart', 'keydown'] as const;
+const USER_EVENTS = ['wheel', 'pointerdown', 'touchstart', 'keydown'] as const;
 
-/** Ends by itself when the user moves the list. `content` is all that the list scrolls. Gives the way to end it. */
+/**
+ * Ends when the user scrolls, or when the returned function is called. `content` is the element that the list scrolls.
+ */
 export function keepOnTop(scroller: HTMLElement, content: HTMLElement, row: Element): () => void {
   const ended = new AbortController();
   const resizes = new ResizeObserver(() => {
@@ -11,9 +13,9 @@ export function keepOnTop(scroller: HTMLElement, content: HTMLElement, row: Elem
     scroller.scrollTop += row.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
   });
   ended.signal.addEventListener('abort', () => resizes.disconnect());
-  for (const move of OWN_MOVES)
-    scroller.addEventListener(move, () => ended.abort(), { signal: ended.signal, passive: true });
-  // Its first report comes at once.
+  for (const event of USER_EVENTS)
+    scroller.addEventListener(event, () => ended.abort(), { signal: ended.signal, passive: true });
+  // The first report comes immediately and scrolls to the row.
   resizes.observe(content);
   return () => ended.abort();
 }

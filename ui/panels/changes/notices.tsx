@@ -1,4 +1,4 @@
-// What the lists of changed files say when they have no files to show, or not all of them.
+// The messages in lists of changed files that are empty or incomplete.
 
 export const NOT_A_REPOSITORY = 'Not a git repository.';
 

@@ -1,15 +1,15 @@
-// Which files of the Changes tab are unfolded: each by itself, or all at once.
+// Which files in the Changes tab are expanded. The user can change a single file or all of them.
 import { useCallback, useState } from 'react';
 
 type BulkKind = 'expand' | 'collapse';
 
 interface Expansion {
-  /** Holds for every file that nothing else is known of, also for one that changes later. */
+  /** Applies to every file that isn't in `known`, including files that change later. */
   bulkKind: BulkKind;
   known: ReadonlyMap<string, boolean>;
 }
 
-/** What is known of a file is kept while it is not listed. */
+/** The state of a file is kept while the file isn't listed. */
 export function useRowExpansionController() {
   const [{ bulkKind, known }, setExpansion] = useState<Expansion>({ bulkKind: 'expand', known: new Map() });
 

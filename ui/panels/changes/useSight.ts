@@ -1,7 +1,7 @@
-// The rows of a long list of changes cost little until the user gets near them.
+// Reports whether a row of a long list is near the visible part of the page, so that rows further away cost little.
 import { type RefObject, useEffect, useState } from 'react';
 
-/** Until it first comes near the visible part of the page an element is "unseen", later "near" or "away". */
+/** An element is "unseen" until it first comes near the visible part of the page, and "near" or "away" after that. */
 type Sight = 'unseen' | 'near' | 'away';
 
 const MARGIN = '200px 0px';
@@ -14,7 +14,7 @@ export function useSight(element: RefObject<Element | null>): Sight {
         const isNear = entries.at(-1)!.isIntersecting;
         setSight((last) => (isNear ? 'near' : last === 'unseen' ? last : 'away'));
       },
-      // The scroller around the element would cut the first margin off.
+      // The scroller around the element ignores the first margin, so both are needed.
       { rootMargin: MARGIN, scrollMargin: MARGIN } as IntersectionObserverInit,
     );
     observer.observe(element.current!);

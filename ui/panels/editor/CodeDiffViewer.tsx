@@ -1,4 +1,4 @@
-// Two versions of one text file in the code editor, to compare. The editor is loaded when the first one shows.
+// Compares two versions of a text file in the code editor. The editor is loaded on first use.
 import { lazy, Suspense } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { CodeEditorErrorBoundary } from './CodeEditorErrorBoundary';

@@ -1,5 +1,4 @@
-// The diff editor behind `CodeDiffViewer`: one editor for as long as the viewer is there, with a document for each of the
-// two texts.
+// The diff editor of `CodeDiffViewer`. It lasts as long as the viewer, and has a document for each of the two texts.
 import { useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { type FoldSettle, setupFoldSettle } from './foldSettle';
@@ -18,7 +17,7 @@ const FOLDED_CONTEXT_LINES = 3;
 const FOLDED_MIN_RUN_LINES = 4;
 const REVEAL_STEP_LINES = 20;
 
-/** The first comparisons after the start still fold the text, which moves the reader's place. */
+/** Restore the scroll position up to 3 times: the first diffs still collapse unchanged regions and shift the text. */
 const RESTORE_BUDGET = 3;
 
 const FOLDED_OPTIONS = {
@@ -32,12 +31,12 @@ const FOLDED_OPTIONS = {
   },
 } satisfies editor.IDiffEditorOptions;
 
-/** The editor draws no more of a line than this. */
+/** The editor doesn't draw more of a line than this. */
 const LONG_LINE = 10_000;
 
 /**
- * All diffs are compared one after the other, so none may take long. The editor's better algorithm needs two minutes for a
- * changed line of 300 KB, whatever its limit; the plainer one needs less than a second.
+ * All diffs are calculated one after another, so none may take long. For a changed line of 300 KB, the editor's better
+ * algorithm needs two minutes, whatever its time limit is. The simpler one needs less than a second.
  */
 const comparisonOf = (...texts: string[]) =>
   ({
@@ -47,7 +46,7 @@ const comparisonOf = (...texts: string[]) =>
       : 'advanced',
   }) satisfies editor.IDiffEditorOptions;
 
-/** For screen readers. Every change of the options takes the names away that it does not repeat. */
+/** Names for screen readers. Every change of the options has to repeat them, because it would remove them otherwise. */
 const SIDE_NAMES = {
   originalAriaLabel: 'Old text, press F7 to list the changes',
   modifiedAriaLabel: 'New text, press F7 to list the changes',
@@ -55,16 +54,16 @@ const SIDE_NAMES = {
 
 interface Surface {
   editor: editor.IStandaloneDiffEditor;
-  /** The file whose texts show, and those texts with their comparison. */
+  /** The file whose texts are shown, and the texts with their comparison. */
   filePath?: string;
   texts?: editor.IDiffEditorViewModel;
   settle?: FoldSettle;
-  /** The texts that show have been compared. */
+  /** Whether the current texts have been compared. */
   hasSettled: boolean;
   restoresLeft: number;
 }
 
-/** Ends the comparison first: one that misses its texts is an error. */
+/** Ends the comparison first, because it throws if its texts are gone. */
 function disposeTexts(texts: editor.IDiffEditorViewModel): void {
   texts.dispose();
   texts.model.original.dispose();
@@ -74,8 +73,8 @@ function disposeTexts(texts: editor.IDiffEditorViewModel): void {
 let isRenewalDue = false;
 
 /**
- * The context menus of all editors use services of the editor that was created last, and a diff editor takes its own
- * along when it goes. Those of a plain editor last.
+ * The context menus of all editors use services of the editor that was created last. Those of a diff editor are
+ * disposed of with it, but those of a plain editor remain.
  */
 function renewMenuServices(): void {
   if (isRenewalDue) return;
@@ -86,7 +85,7 @@ function renewMenuServices(): void {
   });
 }
 
-/** Waits for its turn: see `frameQueue.ts`. */
+/** Creates the editor when it is its turn: see `frameQueue.ts`. */
 export function CodeDiffViewerEditor(props: CodeDiffViewerProps) {
   const place = useRef<HTMLDivElement>(null);
   const [isItsTurn, setIsItsTurn] = useState(false);
@@ -133,12 +132,12 @@ function DiffEditor({
       ...comparisonOf(originalContent, modifiedContent),
       theme: getCodeEditorTheme(),
       renderSideBySide,
-      // Two columns stay two columns, however narrow the panel is.
+      // The two columns stay, however narrow the panel is.
       useInlineViewWhenSpaceIsLimited: false,
       renderSideBySideInlineBreakpoint: 0,
-      // In some languages a line's indentation is its meaning.
+      // In some languages, indentation has a meaning.
       ignoreTrimWhitespace: false,
-      // Nothing can be taken back here, and these two cost layouts.
+      // Nothing can be reverted here, and both options cause additional layouts.
       renderGutterMenu: false,
       renderMarginRevertIcon: false,
     });
@@ -185,13 +184,13 @@ function DiffEditor({
     const shown = surface.current;
     if (!shown) return;
     const last = shown.texts;
-    // A place that was saved is of the first texts only.
+    // A saved scroll position only fits the first texts.
     if (last) {
       shown.restoresLeft = 0;
       shown.editor.updateOptions({ ...SIDE_NAMES, ...comparisonOf(originalContent, modifiedContent) });
     }
     if (last && shown.filePath === filePath) {
-      // The same file, changed: the reader's place and the lines that were unfolded stay.
+      // The same file has changed, so keep the scroll position and the regions that the user has expanded.
       const changes = [
         replaceText(last.model.original, originalContent),
         replaceText(last.model.modified, modifiedContent),

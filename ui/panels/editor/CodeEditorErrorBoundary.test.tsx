@@ -1,11 +1,11 @@
-// What shows when the code editor fails, and the ways back to it.
+// What is shown if the code editor fails, and how the editor can be tried again.
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
 import { CodeEditorErrorBoundary } from './CodeEditorErrorBoundary';
 
 afterEach(cleanup);
 
-it('shows the plain text, and tries again when asked or when another file comes', () => {
+it('shows the plain text, and tries again on request or for another file', () => {
   let fails = true;
   let mounts = 0;
   const Editor = () => {

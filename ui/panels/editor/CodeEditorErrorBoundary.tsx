@@ -1,11 +1,11 @@
-// Shows something plainer where the code editor or a preview fails.
+// Shows simpler content if the code editor or a preview fails.
 import { Component, type ErrorInfo, Fragment, type ReactNode } from 'react';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { Button } from '@/ui/foundation/kit/Button';
 import { reportError } from '@/ui/foundation/telemetry/crashReporting';
 
 interface Props {
-  /** Another one tries the editor anew. */
+  /** A different key tries to show the editor again. */
   resetKey: string;
   fallback: ReactNode;
   message?: string;

@@ -1,4 +1,4 @@
-// One file's text in the code editor, to read. The editor is loaded when the first one shows.
+// Shows a file's text in the code editor. The editor is loaded on first use.
 import { lazy, Suspense } from 'react';
 import { CodeEditorErrorBoundary } from './CodeEditorErrorBoundary';
 import type { CodeViewerProps } from './viewerProps';

@@ -1,5 +1,4 @@
-// The code editor behind `CodeViewer`: one editor for as long as the viewer is there, with the document of the file that
-// shows.
+// The code editor of `CodeViewer`. It lasts as long as the viewer, and has a document for the current file.
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { boundedLruInsert } from './boundedLru';
 import { detectLanguage } from './languages';
@@ -14,12 +13,12 @@ import { colourVisibleLines } from './visibleColours';
 
 interface Surface {
   editor: editor.IStandaloneCodeEditor;
-  /** The session and file whose document shows. */
+  /** The session and the file whose document is shown. */
   documentKey?: string;
   highlight?: editor.IEditorDecorationsCollection;
 }
 
-/** Where the reader was in each file, by `documentKey`, while something else shows. */
+/** The last scroll position and selection in each file, by `documentKey`, kept while something else is shown. */
 const leftPlaces = new Map<string, editor.ICodeEditorViewState>();
 const LEFT_PLACES_MAX = 200;
 
@@ -28,7 +27,7 @@ function keepPlace({ editor: viewer, documentKey }: Surface): void {
   if (place && documentKey) boundedLruInsert(leftPlaces, documentKey, place, LEFT_PLACES_MAX);
 }
 
-/** Lines that come or go above what the reader sees do not move it. */
+/** Keeps the visible lines in place when lines are added or removed above them. */
 function followFile(viewer: editor.ICodeEditor, model: editor.ITextModel, text: string): void {
   const line = viewer.getVisibleRanges()[0]?.startLineNumber ?? 1;
   const offset = viewer.getScrollTop() - viewer.getTopForLineNumber(line);
@@ -87,7 +86,7 @@ export function CodeViewerEditor({
 
   useEffect(() => surface.current?.editor.updateOptions({ wordWrap: wordWrap ? 'on' : 'off' }), [wordWrap]);
 
-  // Without a text yet, the same file keeps the one that it shows, with the reader's place in it.
+  // While there is no text yet, the same file keeps the previous text and its scroll position.
   useLayoutEffect(() => {
     const shown = surface.current;
     if (!shown) return;

@@ -1,6 +1,6 @@
-// A bounded cache in a map, which keeps its entries in the order in which they were written.
+// Uses a map as a bounded cache. A map keeps its entries in the order in which they were added.
 
-/** Writes an entry as the newest. Beyond the limit the oldest one goes, and its key is given. */
+/** Adds an entry as the newest one. If the map is full, removes the oldest entry and returns its key. */
 export function boundedLruInsert<K, V>(map: Map<K, V>, key: K, value: V, maxEntries: number): K | undefined {
   const isFull = !map.delete(key) && map.size >= maxEntries;
   const [oldest] = isFull ? map.keys() : [];

@@ -1,4 +1,5 @@
-// The parts of the code editor's viewers that need no editor: languages, selected lines, changed texts, turns and rest.
+// The parts of the code viewers that don't need the editor: languages, selected lines, changed texts, and when a diff
+// is created and shown.
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { boundedLruInsert } from './boundedLru';
 import { type FoldingDiffEditor, setupFoldSettle } from './foldSettle';
@@ -35,7 +36,7 @@ it.each([
   expect(lineRangeFromSelection(selection)).toEqual(lines && { startLine: lines[0], endLine: lines[1] });
 });
 
-/** An editor's document of whole lines, which records what is replaced. */
+/** A test double for the editor's document, which records the replaced lines. */
 function fakeDocument(text: string) {
   let lines = text.split('\n');
   const edits: string[] = [];
@@ -57,18 +58,18 @@ it.each([
   ['lines at the end', 'a\nb', 'a\nb\nc\nd', ['2-2']],
   ['lines at the start', 'a\nb', 'x\na\nb', ['1-1']],
   ['a line that repeats', 'a\na\nb', 'a\na\na\nb', ['2-2']],
-  ['lines that went', 'a\nb\nc\nd', 'a\nd', ['1-3']],
+  ['removed lines', 'a\nb\nc\nd', 'a\nd', ['1-3']],
   ['the first text', '', 'a\nb', ['1-1']],
   ['the last text', 'a\nb', '', ['1-2']],
-  ['other line ends and a byte order mark', 'a\nb', '\uFEFFa\r\nb', []],
-])('a file that changed: %s', (_case, before, after, edits) => {
+  ['other line endings and a byte order mark', 'a\nb', '\uFEFFa\r\nb', []],
+])('updates a changed file: %s', (_case, before, after, edits) => {
   const document = fakeDocument(before);
   replaceText(document.model, after);
   expect(document.text()).toBe(after.replace(/[\uFEFF\r]/g, ''));
   expect(document.edits).toEqual(edits);
 });
 
-it('a bounded cache drops what was written longest ago, however lately it was read', () => {
+it('a bounded cache drops the entry that was written first, even if it was read recently', () => {
   const cache = new Map([
     ['a', 1],
     ['b', 2],
@@ -82,7 +83,7 @@ it('a bounded cache drops what was written longest ago, however lately it was re
   ]);
 });
 
-it('builds one a frame, what is in sight first and from the top, and nothing that has gone', () => {
+it('builds one editor per frame, visible ones first and from the top, and skips removed ones', () => {
   const frames: FrameRequestCallback[] = [];
   vi.spyOn(window, 'requestAnimationFrame').mockImplementation((callback) => frames.push(callback));
   const built: string[] = [];
@@ -113,7 +114,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('a folded diff shows only once its texts have been compared, and reports its height then', () => {
+it('a collapsed diff is shown only after its texts have been compared, and then reports its height', () => {
   const landed: (() => void)[] = [];
   const resized: (() => void)[] = [];
   let height = 0;
@@ -151,7 +152,7 @@ it('a folded diff shows only once its texts have been compared, and reports its 
   vi.advanceTimersByTime(1);
   expect(heights).toEqual([180, 360]);
 
-  // A changed text shows with its old marks for a moment, but not until a slow comparison has ended.
+  // A changed text keeps its old marks for a moment, but is hidden if the comparison is slow.
   settle.update();
   vi.advanceTimersByTime(1000);
   expect(state()).toEqual(['shown', [180, 360]]);

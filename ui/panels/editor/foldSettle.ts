@@ -1,13 +1,13 @@
-// The editor draws a folded diff as two whole, unmarked texts first, and folds and marks them once they have been compared.
-// The diff stays hidden until then, so that nothing jumps and no change looks like equal text. Its height is reported
-// whenever it has settled.
+// The editor first draws a collapsed diff as two complete, unmarked texts. It collapses and marks them once they have
+// been compared. The diff stays hidden until then, so that nothing jumps and no change looks like unchanged text. Its
+// height is reported whenever it has settled.
 import type { editor } from 'monaco-editor/editor';
 
 const SETTLE_MS = 150;
-/** How long a changed text may show with the marks of the last comparison. */
+/** How long a changed text may be shown with the marks of the previous comparison. */
 const OUTDATED_MS = 2000;
 
-/** The content height includes a horizontal scrollbar that shows. */
+/** The content height includes the horizontal scrollbar if it is visible. */
 type Side = Pick<editor.ICodeEditor, 'getContentHeight' | 'onDidContentSizeChange'>;
 
 export interface FoldingDiffEditor {
@@ -19,7 +19,7 @@ export interface FoldingDiffEditor {
 export interface FoldSettle {
   /** Hides the diff until its new texts have been compared. */
   reset(): void;
-  /** The same for small changes of the texts: the diff is hidden only if the comparison takes long. */
+  /** Like `reset`, but for small changes of the texts: the diff is only hidden if the comparison takes long. */
   update(): void;
   dispose(): void;
 }
@@ -40,7 +40,8 @@ export function setupFoldSettle(
   function scheduleReveal(): void {
     clearTimeout(settleTimer);
     if (!hasLanded) return;
-    // With the result of the comparison the editor has also folded the texts, so a hidden diff need not wait any longer.
+    // The editor has already collapsed the texts when it reports their comparison, so a hidden diff can be shown
+    // immediately.
     const isHidden = container.hasAttribute('data-comparing');
     settleTimer = setTimeout(
       () => {
@@ -69,7 +70,7 @@ export function setupFoldSettle(
     outdatedTimer = setTimeout(hide, OUTDATED_MS);
   }
 
-  // The editor ends these with itself.
+  // These listeners end with the editor.
   diffEditor.onDidUpdateDiff(() => {
     hasLanded = true;
     clearTimeout(outdatedTimer);

@@ -1,5 +1,5 @@
-// Building a diff editor blocks the page for a moment, and a screenful of them may be wanted at once. So each waits for
-// a frame of its own, those in sight first and from the top.
+// Creating a diff editor blocks the page for a moment, and a whole screen of them may be needed at the same time. So
+// each one waits for a frame of its own. The visible ones come first, from top to bottom.
 
 interface Waiting {
   place: Element;
@@ -9,7 +9,10 @@ interface Waiting {
 const waiting = new Set<Waiting>();
 let frame = 0;
 
-/** How far down it is in the window. What has left it at the top is as far away as what is yet to come. */
+/**
+ * The distance from the top of the window. A place that is above the window counts like one at the same distance below
+ * it.
+ */
 function distance({ place }: Waiting): number {
   const { top, bottom } = place.getBoundingClientRect();
   return bottom > 0 ? top : innerHeight - bottom;
@@ -29,7 +32,7 @@ function buildNext(): void {
   next?.build();
 }
 
-/** Calls `build` when its turn has come. The function that it gives back takes it out of the queue. */
+/** Calls `build` when it is its turn. The returned function removes it from the queue. */
 export function buildInTurn(place: Element, build: () => void): () => void {
   const entry = { place, build };
   waiting.add(entry);

@@ -1,4 +1,4 @@
-// Which of the editor's languages a file is in, by its name.
+// Determines a file's language in the editor from its name.
 
 const EXTENSIONS: Readonly<Record<string, string>> = {
   typescript: 'ts tsx',
@@ -28,7 +28,7 @@ const BY_EXTENSION = new Map(
   ),
 );
 
-/** "plaintext" for every other file. */
+/** Returns "plaintext" for all other files. */
 export function detectLanguage(filePath: string): string {
   const path = filePath.toLowerCase();
   const name = path.slice(path.lastIndexOf('/') + 1);

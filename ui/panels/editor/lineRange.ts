@@ -1,8 +1,8 @@
-// Which lines a selection in the code editor covers.
+// Determines which lines are selected in the code editor.
 import type { ISelection } from 'monaco-editor/editor';
 import type { SelectedLines } from './viewerProps';
 
-/** Null without a selection: a caret selects no line. */
+/** Returns null if the selection is empty. */
 export function lineRangeFromSelection(selection: ISelection | null): SelectedLines | null {
   if (!selection) return null;
   const ends = [
@@ -11,7 +11,7 @@ export function lineRangeFromSelection(selection: ISelection | null): SelectedLi
   ].sort((a, b) => a.line - b.line || a.column - b.column);
   const [first, last] = [ends[0]!, ends[1]!];
   if (first.line === last.line && first.column === last.column) return null;
-  // Whole lines are selected up to the start of the line after them.
+  // A selection of whole lines ends at the start of the next line.
   const endsBefore = last.column === 1 && last.line > first.line;
   return { startLine: first.line, endLine: endsBefore ? last.line - 1 : last.line };
 }

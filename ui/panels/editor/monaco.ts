@@ -1,5 +1,5 @@
-// The code editor's library, with only the features and languages that the panels show. It is heavy, so nothing that
-// the page loads at its start may import this file.
+// The code editor's library, with only the features and languages that the panels use. It is large, so nothing that the
+// page loads on startup may import this file.
 import 'monaco-editor/features/clipboard/register';
 import 'monaco-editor/features/codeEditor/register';
 import 'monaco-editor/features/codicon/register';
@@ -32,8 +32,9 @@ import EditorWorker from 'monaco-editor/editor/editor.worker?worker';
 import { createTokenizationSupport } from 'monaco-editor/languages/features/json/tokenization';
 import { onScreenReader } from '../screenReader';
 
-// Menus would hang in the editor that has the focus, where a diff's row or the panel could cut them off. The library takes
-// no services after its first use. The class gives the menus the theme's colours.
+// By default, menus are part of the editor that has the focus, where a diff's row or the panel could clip them. They
+// get a container of their own, whose class gives them the theme's colours. This has to happen here, because the
+// library accepts no services after its first use.
 const menus = document.body.appendChild(document.createElement('div'));
 menus.className = 'monaco-component';
 const never = () => ({ dispose() {} });
@@ -52,14 +53,14 @@ onScreenReader(document.body, () => {
   editor.create(document.createElement('div'), { model: null, accessibilitySupport: 'on' }).dispose();
 });
 
-// It compares the two texts of a diff.
+// This worker compares the two texts of a diff.
 self.MonacoEnvironment = { getWorker: () => new EditorWorker() };
 
-// JSON's own registration would bring a language service with a worker; its colours are all that shows here.
+// JSON's own registration would load a language service with a worker, but only the colours are needed here.
 languages.register({ id: 'json' });
 languages.setTokensProvider('json', createTokenizationSupport(true) as languages.TokensProvider);
 
-// Characters are measured once. Where the font came later, they would all stand in the wrong place.
+// The editor measures characters only once. If the font is loaded later, all characters would be in the wrong place.
 void document.fonts.load('12px "Geist Mono Variable"').then(() => editor.remeasureFonts());
 
 export { editor };

@@ -1,11 +1,11 @@
-// What every code editor of the panels has in common: a text to read, in the application's font.
+// The options that all code editors in the panels share: the text is read-only and in the application's font.
 import type { editor } from 'monaco-editor/editor';
 
 export const EDITOR_OPTIONS = {
   readOnly: true,
   domReadOnly: true,
   automaticLayout: true,
-  // Menus hang where the layout says, outside the panel, which could cut them off.
+  // Puts menus into the container from `monaco.ts`, because the panel could clip them.
   fixedOverflowWidgets: true,
   minimap: { enabled: false },
   scrollBeyondLastLine: false,
@@ -14,12 +14,12 @@ export const EDITOR_OPTIONS = {
   folding: false,
   glyphMargin: false,
   lineNumbersMinChars: 4,
-  // The number of an empty last line would be too pale to read.
+  // Otherwise the number of an empty last line is too pale to read.
   renderFinalNewline: 'on',
   lineDecorationsWidth: 16,
-  // Beyond its ends the wheel moves what is around it.
+  // When the text can't scroll any further, the wheel scrolls the element around the editor.
   scrollbar: { verticalScrollbarSize: 10, horizontalScrollbarSize: 10, alwaysConsumeMouseWheel: false },
-  // These two hold for every text, and the second is taken in this form only.
+  // These two apply to all texts. The second one is only accepted in this form.
   tabSize: 2,
   'bracketPairColorization.enabled': false,
   fontSize: 12,

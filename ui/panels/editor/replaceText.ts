@@ -1,11 +1,11 @@
-// Follows a file that changed: only the lines that differ are replaced in the editor's document, so that the reader's
-// place, selection and marks stay.
+// Updates a document in the editor after its file has changed. Only the lines that differ are replaced, so that the
+// scroll position, selection and marks are kept.
 import type { editor } from 'monaco-editor/editor';
 
-/** Gives the number that the first of the lines below the change had before it. */
+/** Returns the number that the first line after the change had before. Infinity if nothing has changed. */
 export function replaceText(model: editor.ITextModel, text: string): number {
   const before = model.getLinesContent();
-  // A document is made without the mark that some files begin with.
+  // The editor removes the byte order mark that some files begin with.
   const after = text.replace(/^\uFEFF/, '').split(/\r\n|\r|\n/);
   const shorter = Math.min(before.length, after.length);
   let start = 0;
@@ -13,7 +13,7 @@ export function replaceText(model: editor.ITextModel, text: string): number {
   if (start === before.length && start === after.length) return Infinity;
   let kept = 0;
   while (kept < shorter - start && before[before.length - 1 - kept] === after[after.length - 1 - kept]) kept++;
-  // Where lines only came or only went, a neighbour is replaced along with them, so that there is a line on each side.
+  // If lines were only added or only removed, this also replaces a neighbouring line, so that neither side is empty.
   if (start + kept === shorter) {
     if (start > 0) start--;
     else kept--;

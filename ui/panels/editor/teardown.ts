@@ -1,4 +1,4 @@
-// An editor that cannot be cleared away is no reason to take the screen down with it.
+// Reports an error while an editor is being removed, so that the rest of the page continues to work.
 import { reportError } from '@/ui/foundation/telemetry/crashReporting';
 
 export function reportCodeEditorTeardownError(error: unknown, surface: string): void {

@@ -1,14 +1,14 @@
-// The code editor's two themes, in the application's own colours. The editor has one theme for all its instances.
+// The code editor's two themes, in the application's colours. All editors share one theme at a time.
 import { useEffect } from 'react';
 import { useUiStore, type ResolvedTheme } from '@/ui/foundation/stores/uiStore';
 import { editor } from './monaco';
 
 const THEME_NAMES: Record<ResolvedTheme, string> = { light: 'vexel-light', dark: 'vexel-dark' };
-/** The library's own, for the system's high contrast mode. */
+/** The library's own themes, for the system's high contrast mode. */
 const HIGH_CONTRAST_THEMES: Record<ResolvedTheme, string> = { light: 'hc-light', dark: 'hc-black' };
 const highContrast = matchMedia('(forced-colors: active)');
 
-/** As the code in a conversation is coloured. */
+/** The colours are the same as for code in a conversation. */
 const TOKENS: Readonly<Record<string, string>> = {
   '--code-keyword': 'keyword type tag.css tag.scss tag.less operator.sql',
   '--code-string': 'string regexp attribute.value string.value.json',
@@ -18,7 +18,9 @@ const TOKENS: Readonly<Record<string, string>> = {
   '--code-comment': 'comment comment.doc',
 };
 
-/** A colour of `ui/theme.css` in the element's theme, thinned to `alpha`, in the digits that the editor takes. */
+/**
+ * Reads a colour of `ui/theme.css` in the element's theme, applies `alpha`, and returns it in the editor's hex format.
+ */
 function readColour(element: HTMLElement, name: string, alpha: number): string {
   element.style.color = `var(${name})`;
   const [red = 0, green = 0, blue = 0, own = 1] = (getComputedStyle(element).color.match(/[\d.]+/g) ?? []).map(Number);
@@ -80,7 +82,7 @@ function defineTheme(theme: ResolvedTheme, read: (name: string, alpha?: number) 
       'scrollbarSlider.hoverBackground': read('--faint'),
       'scrollbarSlider.activeBackground': read('--faint'),
       'editorOverviewRuler.border': clear,
-      // Faint enough for every colour of the code to stay legible on both, one above the other.
+      // So pale that every colour of the code stays legible, even where both backgrounds overlap.
       'diffEditor.insertedLineBackground': read('--success', 0.06),
       'diffEditor.removedLineBackground': read('--destructive', 0.06),
       'diffEditor.insertedTextBackground': read('--success', 0.08),
@@ -102,9 +104,9 @@ let areDefined = false;
 export function defineCodeEditorThemes(): void {
   if (areDefined) return;
   areDefined = true;
-  // Only one theme is in force, so an element of the other one is needed to read it.
+  // Only one theme is active, so reading the other one requires an element with its class.
   const probe = document.body.appendChild(document.createElement('div'));
-  // High contrast mode would make all colours the same, and the editor fails with such a theme.
+  // In high contrast mode all colours would be the same, and the editor fails with such a theme.
   probe.style.forcedColorAdjust = 'none';
   for (const theme of ['light', 'dark'] as const) {
     probe.className = theme;

@@ -1,4 +1,4 @@
-// Where the reader was in each diff, while its row is away.
+// The scroll position and selection in each diff, kept while its row isn't mounted.
 import type { editor } from 'monaco-editor/editor';
 import { boundedLruInsert } from './boundedLru';
 

@@ -1,30 +1,30 @@
-// What the viewers are given, in a file that loads neither them nor the editor.
+// The props of the viewers, in a file that loads neither the viewers nor the editor.
 import type { Ref } from 'react';
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
 
 export interface SelectedLines {
-  /** From 1, both included. */
+  /** Line numbers start at 1, and both lines are included. */
   startLine: number;
   endLine: number;
 }
 
 export interface CodeViewerProps {
-  /** Null while there is no text yet, or none that is up to date: the file keeps what it shows. */
+  /** Null while there is no text yet, or only an outdated one. The file then keeps the text that it shows. */
   value: string | null;
-  /** Decides the language, and together with `sessionId` which document of the editor shows. */
+  /** Determines the language and, together with `sessionId`, the editor's document. */
   filePath: string;
   sessionId: string;
   language?: string;
   wordWrap?: boolean;
   revealRange?: LineRange;
-  /** Tells a new request to reveal from an earlier one for the same lines. */
+  /** Distinguishes a new request from an earlier one for the same lines. */
   revealNonce?: number;
   onRevealHandled?: () => void;
-  /** Null stands for the whole file. */
+  /** Null means the whole file. */
   onCopyToChat?: (lines: SelectedLines | null) => void;
 }
 
-/** In pixels, where only what changed shows. */
+/** The line height in pixels if `foldUnchanged` is set. */
 export const FOLDED_LINE_HEIGHT = 18;
 
 export interface DiffViewerHandle {
@@ -39,10 +39,10 @@ export interface CodeDiffViewerProps {
   filePath: string;
   renderSideBySide?: boolean;
   wordWrap?: boolean;
-  /** Only what changed shows, with a few lines around it. */
+  /** Shows only the changes, with a few lines around them. */
   foldUnchanged?: boolean;
-  /** The settled height of what shows, in folded mode. */
+  /** Receives the settled content height if `foldUnchanged` is set. */
   onContentHeight?: (height: number) => void;
-  /** Where the reader was is kept under it while the viewer is away. */
+  /** The key under which the scroll position is kept while the viewer isn't mounted. */
   viewStateKey?: string;
 }

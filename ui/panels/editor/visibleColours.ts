@@ -1,12 +1,15 @@
-// The library colours code while the page is idle, and a busy page may not be idle for seconds. So the lines in view are
-// coloured as soon as they show, when their language has been loaded, and after a change of theme.
+// The library colours code while the page is idle, but a busy page may not be idle for seconds. So the visible lines
+// are coloured as soon as they appear, when their language has been loaded, and after a change of theme.
 import type { editor } from 'monaco-editor/editor';
 
-/** Lines further down depend on all those above them. These are left to the library, so that the page is not held up. */
+/**
+ * Colouring a line requires all lines above it. Lines further down are left to the library, so that they don't block
+ * the page.
+ */
 const MAX_LINES = 2000;
 const FIRST_COLOURS_MS = 50;
 
-/** The library has these members, but does not declare them. */
+/** The library has these members but doesn't declare them. */
 interface WithTokens {
   onDidChangeModelTokens(listener: () => void): void;
   getModel(): { tokenization: { forceTokenization(lineNumber: number): void } } | null;
@@ -18,7 +21,7 @@ export function colourVisibleLines(viewer: editor.ICodeEditor): void {
     const lastLine = viewer.getVisibleRanges().at(-1)?.endLineNumber ?? Infinity;
     if (lastLine <= MAX_LINES) coloured.getModel()?.tokenization.forceTokenization(lastLine);
   }
-  // The text comes first, as far as the page has anything else to do.
+  // If the page is busy, it shows the text first.
   viewer.onDidChangeModel(() => requestIdleCallback(colour, { timeout: FIRST_COLOURS_MS }));
   let isDue = false;
   coloured.onDidChangeModelTokens(() => {

@@ -1,4 +1,5 @@
-// The tree of a session's folder. A folder may hold thousands of files: only the rows near the sight are drawn.
+// The tree of a session's folder. The folder may contain thousands of files, so only the rows near the visible part are
+// drawn.
 import { ChevronDown, ChevronRight, File, Folder, FolderOpen } from 'lucide-react';
 import { memo, useCallback, useLayoutEffect, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { readAhead } from '@/ui/components/workspace/fileQueries';
@@ -16,7 +17,7 @@ interface NodeProps {
   row: TreeRow;
   index: number;
   isSelected: boolean;
-  /** The tree's stop for the Tab key. */
+  /** Whether the Tab key stops at this row. */
   isStop: boolean;
 }
 
@@ -75,7 +76,7 @@ const FileNode = memo(function FileNode({
     <RowButton
       {...props}
       icons={<File className="ml-4.5 size-3.5 text-muted-foreground" />}
-      // The text is there by the time the button is let go.
+      // Start to read now, so that the text is there when the button is released.
       onPointerDown={() => readAhead(cwd, path)}
       onClick={() => onOpen(path, 'preview')}
       onDoubleClick={() => onOpen(path, 'pinned')}
@@ -91,7 +92,7 @@ interface FileTreeViewProps {
   onOpen(path: string, mode: OpenMode): void;
 }
 
-/** Keyed by the session. */
+/** Use the session as its key. */
 export function FileTreeView({ cwd, sessionId, selectedPath, onSelect, onOpen }: FileTreeViewProps) {
   const { rows, isComplete } = useTreeRows(cwd, sessionId);
   const paths = useMemo(() => rows.map(({ path }) => path), [rows]);
@@ -99,7 +100,10 @@ export function FileTreeView({ cwd, sessionId, selectedPath, onSelect, onOpen }:
   const { stopIndex, focusRow, listProps } = useRowFocus(paths, selectedPath, { staysPut: true });
   const rootRef = useRef<HTMLDivElement>(null);
 
-  /** The selection that has been brought into sight, or was clicked there: it is not moved under the pointer. */
+  /**
+   * The selected row that was already scrolled into view, or that the user has clicked. It must not move under the
+   * pointer.
+   */
   const seenSelection = useRef<string>(undefined);
   useLayoutEffect(() => {
     if (selectedIndex < 0 || seenSelection.current === selectedPath) return;
@@ -109,13 +113,14 @@ export function FileTreeView({ cwd, sessionId, selectedPath, onSelect, onOpen }:
 
   const isRestored = useRef(false);
   useLayoutEffect(() => {
-    // Until every open folder is listed, the tree may be too short for it.
+    // Until every open folder has been listed, the tree may be too short for the stored scroll position.
     if (isRestored.current || rows.length === 0) return;
     isRestored.current = isComplete;
     restoreFilesTreeScroll(sessionId, rootRef.current!);
   }, [sessionId, rows, isComplete]);
 
-  // The keyboard has to find the one, and the other is looked for when it is to be brought into sight.
+  // These two rows always have an element: the first one for the keyboard, and the second one for scrolling it into
+  // view.
   const drawnIndexes = useRowsInSight(listProps.ref, rows.length, ROW_HEIGHT, [stopIndex, selectedIndex]);
 
   const toggleDir = useCallback(
@@ -131,7 +136,7 @@ export function FileTreeView({ cwd, sessionId, selectedPath, onSelect, onOpen }:
     [onSelect, onOpen],
   );
 
-  /** To the right into a folder, to the left out of it. */
+  /** The right arrow key goes into a folder, and the left one out of it. */
   const onKeyDown = (event: KeyboardEvent) => {
     const row = rows[stopIndex];
     const opens = event.key === 'ArrowRight';

@@ -1,4 +1,4 @@
-// The panes of the work panel with the session's files docked beside them, where the user has pinned the drawer.
+// The panes of the work panel and, if the user has pinned the drawer, the session's files docked beside them.
 import { useLayoutEffect, useRef, type ReactNode } from 'react';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { prefersReducedMotion } from '@/ui/foundation/kit/reducedMotion';
@@ -6,7 +6,7 @@ import { DOCK_MIN_WIDTH, DRAWER_WIDTH, PANES_MIN_WIDTH, useFilesDrawer } from '.
 import { FilesDrawerBody, type FilesDrawerBodyProps } from './FilesDrawerBody';
 
 interface FilesDockProps extends FilesDrawerBodyProps {
-  /** The session has files here. */
+  /** Whether the session has files on this machine. */
   filesAvailable: boolean;
   storageKeyPrefix: string;
   children: ReactNode;
@@ -18,7 +18,10 @@ const FilesSidebarSlot = (props: FilesDrawerBodyProps) => (
   </div>
 );
 
-/** The drawer already covers what the dock takes: the panes keep their place and then draw in from under it. */
+/**
+ * When the user pins the drawer, it already covers the space for the dock. The panes first keep their width and are
+ * then narrowed with an animation.
+ */
 function drawIn(panes: HTMLElement): () => void {
   const width = panes
     .closest('[data-slot="resizable-split"]')

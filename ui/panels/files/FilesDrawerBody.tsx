@@ -1,4 +1,5 @@
-// What the files drawer and the dock show: the tree of the session's folder, or beside its changes the list of them.
+// The content of the files drawer and of the dock: the tree of the session's folder or, while the Changes tab is
+// active, the list of changed files.
 import { Pin, PinOff } from 'lucide-react';
 import { useCallback } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
@@ -32,7 +33,7 @@ function FilesPinButton({ sessionId, dockFits }: Pick<FilesDrawerBodyProps, 'ses
 export interface FilesDrawerBodyProps {
   session: SessionMeta;
   sessionId: string;
-  /** Else the drawer floats, pinned or not. */
+  /** If there isn't enough space for the dock, the drawer floats even if it is pinned. */
   dockFits: boolean;
 }
 

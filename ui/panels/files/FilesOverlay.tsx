@@ -10,7 +10,7 @@ import { DRAWER_WIDTH, useFilesDrawer } from './useFilesDrawer';
 import { FilesDrawerBody, type FilesDrawerBodyProps } from './FilesDrawerBody';
 
 interface FilesOverlayProps extends FilesDrawerBodyProps {
-  /** The drawer lies in it. */
+  /** The element in which the drawer is placed. */
   container: HTMLElement | null;
 }
 
@@ -24,7 +24,7 @@ export function FilesOverlay({ session, sessionId, container, dockFits }: FilesO
   const floats = isOpen && !isPinned;
   useEffect(() => {
     if (!floats) return;
-    // Seen on its way down: an editor keeps presses to itself.
+    // Uses the capture phase, because the code editor doesn't pass such events on.
     const onPress = ({ target }: PointerEvent) => {
       const isInside = [buttonRef, drawerRef].some(({ current }) => current?.contains(target as Node));
       if (!isInside) setFilesDrawerOpen(sessionId, false);

@@ -1,4 +1,4 @@
-// The files tree as a flat list of the rows that its open folders give.
+// The file tree as a flat list of the rows in its open folders.
 import { useMemo } from 'react';
 import type { DirEntry } from '@/shared/types/files';
 import { useListDir, useListDirs } from '@/ui/components/workspace/fileQueries';
@@ -7,7 +7,7 @@ import { ancestorDirs, useWorkPanelExplorerStore } from '@/ui/foundation/panel/e
 export interface TreeRow extends Pick<DirEntry, 'path' | 'name' | 'type'> {
   depth: number;
   isExpanded: boolean;
-  /** Its own listing is still read. */
+  /** Whether the folder's own listing is still being read. */
   isLoading: boolean;
 }
 
@@ -15,7 +15,7 @@ const NO_DIRS: ReadonlySet<string> = new Set();
 const inLocaleOrder = new Intl.Collator().compare;
 const sortedListings = new WeakMap<readonly DirEntry[], readonly DirEntry[]>();
 
-/** Folders first. A listing is sorted once, however often the tree around it changes. */
+/** Puts folders first. Each listing is sorted only once, however often the tree around it changes. */
 export function sortEntries(entries: readonly DirEntry[]): readonly DirEntry[] {
   const known = sortedListings.get(entries);
   if (known) return known;
@@ -28,7 +28,7 @@ export function sortEntries(entries: readonly DirEntry[]): readonly DirEntry[] {
 
 export function useTreeRows(cwd: string, sessionId: string) {
   const expanded = useWorkPanelExplorerStore((state) => state.expandedDirs[sessionId]) ?? NO_DIRS;
-  // What lies in a folded folder is not read.
+  // Folders inside a collapsed folder aren't read.
   const shownDirs = useMemo(
     () => [...expanded].filter((dir) => ancestorDirs(dir).every((above) => expanded.has(above))),
     [expanded],

@@ -1,12 +1,12 @@
-// Whether the files of a session show, and where: in a drawer over the panes, or pinned in a dock beside them.
+// Whether a session's files are visible, and where: in a drawer over the panes, or pinned in a dock beside them.
 import { useLayoutEffect, useState } from 'react';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 
-/** As wide as the dock is at first, so that pinning the drawer moves nothing in it. */
+/** The initial width of the dock, so that pinning the drawer moves nothing in it. */
 export const DRAWER_WIDTH = 288;
 
 export const DOCK_MIN_WIDTH = 200;
-/** Beside less than this, a file could not be read: then a pinned drawer floats too. */
+/** A file isn't readable in narrower panes, so a pinned drawer floats if less space would be left. */
 export const PANES_MIN_WIDTH = 240;
 
 /** Whether the panes and the dock fit beside each other in the work panel's body. */
@@ -27,8 +27,8 @@ export function useFilesDrawer(sessionId: string, dockFits: boolean) {
   const isOpen = useWorkPanelStore((state) => state.filesDrawerOpen[sessionId] ?? false);
   const isPinned = useWorkPanelStore((state) => state.filesSidebarPinned[sessionId] ?? false) && dockFits;
 
-  // How the drawer came to be where it is: only what the user opens or closes slides. Whoever shows the drawer has to
-  // know it in the very render that moves it.
+  // How the drawer got into its current state, because it only slides when the user opens or closes it. This has to be
+  // known in the same render that moves the drawer.
   const [last, setLast] = useState({ sessionId, isOpen, isPinned, hasSlid: false, wasFlipped: false });
   if (last.sessionId !== sessionId || last.isOpen !== isOpen || last.isPinned !== isPinned) {
     const isSameSession = last.sessionId === sessionId;

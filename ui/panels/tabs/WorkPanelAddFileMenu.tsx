@@ -1,4 +1,4 @@
-// What the "+" beside the tabs offers: the files that the agent made, other kinds of tabs, and any file of the disk.
+// The menu of the "+" beside the tabs: files that the agent has created, other kinds of tabs, and any file on the disk.
 import { FolderOpen, Search } from 'lucide-react';
 import { useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import { artifactIconFor } from '@/ui/components/workspace/artifactIcon';
@@ -17,13 +17,13 @@ export interface WorkPanelAddFileMenuProps {
   /** The session under which the panel keeps its tabs. */
   tabKey: string;
   cwd: string | null;
-  /** The session runs elsewhere: the files here are not its own. */
+  /** The session runs on another machine, so the files on this one aren't its own. */
   isRemote: boolean;
-  /** Told of a new tab that is no file's. */
+  /** Called with a new tab, unless the tab shows a file. */
   onOpen(tabId: string | undefined): void;
 }
 
-/** Each session has one file dialog at a time. */
+/** The sessions with an open file dialog. Each can only have one at a time. */
 const browseBusyTabs = new Set<string>();
 
 async function browseFiles(store: WorkPanelStore, tabKey: string, cwd: string | null): Promise<void> {
@@ -32,7 +32,7 @@ async function browseFiles(store: WorkPanelStore, tabKey: string, cwd: string | 
   try {
     for (const path of await ipc.pickFiles(cwd ?? undefined)) openPickedPath(store.getState(), tabKey, cwd, path);
   } catch {
-    // As if the dialog had been cancelled.
+    // Treat this as if the user had cancelled the dialog.
   } finally {
     browseBusyTabs.delete(tabKey);
   }
@@ -82,9 +82,9 @@ export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen }: WorkPane
   const onKeyDownCapture = (event: KeyboardEvent) => {
     const { key, target, currentTarget } = event;
     if (target === searchRef.current) {
-      // The menu keeps Tab from leaving for the page behind it.
+      // The menu handles these keys. It keeps Tab from moving the focus to the page behind it.
       if (key === 'Escape' || key === 'ArrowUp' || key === 'Tab') return;
-      // The menu would look for an entry that begins with what is typed.
+      // Otherwise the menu would search for an entry that begins with the typed text.
       event.stopPropagation();
       if (key !== 'ArrowDown') return;
       firstMenuRow(currentTarget)?.focus();
@@ -110,7 +110,7 @@ export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen }: WorkPane
           className="min-w-0 flex-1 bg-transparent outline-none"
         />
       </label>
-      {/* Where there is nothing between two lines, one is enough. */}
+      {/* If there is nothing between two separators, one of them is hidden. */}
       <div role="menu" className="[&>[role=separator]+[role=separator]]:hidden">
         <DropdownMenuSeparator />
         {(files.length > 0 || query) && (

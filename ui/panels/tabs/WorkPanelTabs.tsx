@@ -1,4 +1,4 @@
-// The strip of a session's tabs at the head of the work panel, with the "+" that opens further ones.
+// The strip of a session's tabs at the top of the work panel, with the "+" that opens more.
 import { Plus } from 'lucide-react';
 import { useId, useLayoutEffect, useRef } from 'react';
 import { browserViewId } from '@/shared/types/browserViews';
@@ -23,7 +23,7 @@ function iconOf({ kind }: WorkTabInstance) {
   return <Icon className="size-3.5" />;
 }
 
-/** False when that fails: a tab that went all the same would leave its program running unseen. */
+/** Returns false if that fails. The tab then has to stay, because its program would continue to run unnoticed. */
 async function closeTerminal(tabKey: string, { id, kind }: WorkTabInstance): Promise<boolean> {
   try {
     await createTerminalLifecycle(tabKey, terminalPtyKey(tabKey, id), terminalTargetForKind(kind)).close();
@@ -37,11 +37,11 @@ async function closeTerminal(tabKey: string, { id, kind }: WorkTabInstance): Pro
 
 interface WorkPanelTabsProps extends Omit<WorkPanelAddFileMenuProps, 'onOpen'> {
   tabs: WorkPanelSessionTabs;
-  /** The user has opened or picked the tab. */
+  /** Called when the user has opened or selected the tab. */
   onPick(tabId: string): void;
 }
 
-/** Keyed by the session: another one's strip begins anew. */
+/** Use the session as its key, so that each session has its own strip. */
 export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...menu }: WorkPanelTabsProps) {
   const { tabKey } = menu;
   const { setActiveTab, pinFileTab, closeTab } = useWorkPanelStore((state) => state);
@@ -61,14 +61,14 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
     { horizontal: true, staysPut: true },
   );
 
-  /** Closing takes the element away that had the focus. */
+  /** Closing a tab removes the element that had the focus. */
   const keepFocus = () => {
     if (document.activeElement !== document.body) return;
     const stop = stripRef.current?.querySelector<HTMLElement>('[data-row-stop]') ?? addRef.current;
     stop?.focus({ preventScroll: true });
   };
 
-  /** By the menu, which keeps the focus until it has closed. */
+  /** The tab that the user has opened with the menu, which keeps the focus until it has closed. */
   const opened = useRef<string>(undefined);
   const tabBefore = useRef<string>(undefined);
   const onMenuClosed = (event: Event) => {
@@ -95,7 +95,8 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
   return (
     <div className="flex min-w-0 flex-1 items-center gap-1">
       <div ref={stripRef} className="scrollbar-none min-w-0 scroll-px-4 overflow-x-auto">
-        {/* A tab list may hold only tabs, so it names them and does not wrap them with their close buttons. */}
+        {/* A tab list may only contain tabs, so it refers to them by id instead of containing them and their close
+            buttons. */}
         <div
           role="tablist"
           aria-label="Work panel"

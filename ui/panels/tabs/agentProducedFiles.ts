@@ -1,4 +1,4 @@
-// The files that the agent made in a session, for the menu that opens them again.
+// The files that the agent has created in a session, for the menu that opens them again.
 import type { GeneratedArtifact } from '@/shared/acp/content';
 import { fileUriToPath } from '@/shared/utils/filePaths';
 import type { SessionViewState } from '@/ui/foundation/session/types';
@@ -16,7 +16,7 @@ const toFile = (id: string, { uri, name, title }: GeneratedArtifact): ProducedFi
   return path === null ? undefined : { id, label: title || name, path };
 };
 
-/** The newest first. */
+/** Returns the newest files first. */
 export function agentProducedFiles(
   { timeline, artifacts }: Pick<SessionViewState, 'timeline' | 'artifacts'>,
   limit = RECENT_FILES_LIMIT,

@@ -1,4 +1,4 @@
-// How each kind of tab looks, and what an empty panel says of them.
+// The icon for each kind of tab, and the message of an empty panel.
 import { FileDiff, FileText, Globe, SquareTerminal, type LucideIcon } from 'lucide-react';
 import type { WorkTabKind } from '@/ui/foundation/panel/workTabs';
 import type { TerminalTarget } from '../terminal/terminalLifecycle';

@@ -1,4 +1,4 @@
-// A terminal in the window: a shell of the work panel, or the agent's own interface in place of a conversation.
+// A terminal in the window: a shell in the work panel, or the agent's own interface instead of a conversation.
 import type { Terminal } from '@xterm/xterm';
 import { useCallback, useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import type { MainEvent } from '@/bridge/events';
@@ -23,12 +23,12 @@ export interface TerminalTabProps {
   /** `cliPtyKey` or `terminalPtyKey`. */
   ptyKey: string;
   target?: TerminalTarget;
-  /** The session has no folder yet, in which a shell could begin. */
+  /** The session has no folder yet in which a shell could start. */
   waitsForFolder?: boolean;
-  /** These two are for an agent's interface that begins here. */
+  /** These two are for an agent's interface that is started here. */
   defaultModel?: string;
   defaultPermissionMode?: PermissionMode;
-  /** A new object each time that the user opens or picks the terminal, which then takes the focus. */
+  /** A new object each time the user opens or selects the terminal, which then receives the focus. */
   picked?: object;
 }
 
@@ -72,7 +72,7 @@ export function TerminalTab({
   const container = useRef<HTMLDivElement>(null);
   const retryButton = useRef<HTMLButtonElement>(null);
   const [terminal, setTerminal] = useState<Terminal | null>(null);
-  /** What was typed into the frame before there was a terminal. */
+  /** What the user has typed into the frame before the terminal was ready. */
   const typedEarly = useRef('');
 
   useEffect(() => {
@@ -98,13 +98,13 @@ export function TerminalTab({
     };
   }, [isReady, retries, sessionId, ptyKey, lifecycle, agent, panel]);
 
-  // The frame takes the focus, and keeps it for a terminal that is still to come unless the user goes on elsewhere.
+  // The frame receives the focus, and passes it to the terminal once that is ready, unless the user has moved on.
   useEffect(() => {
     if (picked) frame.current?.focus();
   }, [picked]);
   useEffect(() => {
-    // Where nothing has the focus, the user came to the conversation from a control that is gone. A shell beside it is not
-    // what they answer the agent in.
+    // If nothing has the focus, the control that opened the conversation has disappeared, and the agent's interface
+    // takes the focus. A shell beside the conversation doesn't, because the user answers the agent elsewhere.
     const isAwaited = lifecycle.kind === 'cli' && document.activeElement === document.body;
     if (isAwaited || document.activeElement === frame.current) terminal?.focus();
   }, [terminal, picked, lifecycle]);
@@ -114,7 +114,7 @@ export function TerminalTab({
     typedEarly.current = '';
   }, [terminal]);
 
-  // Nothing can be typed into a terminal that did not start.
+  // Nothing can be typed into a terminal that hasn't started, so the focus moves to "Retry".
   useEffect(() => {
     if (error !== null && frame.current?.contains(document.activeElement)) retryButton.current?.focus();
   }, [error]);

@@ -1,13 +1,13 @@
-// Automated runs read a terminal's text from its widget: the page draws only the lines in sight.
+// Lets automated runs read a terminal's text from its widget, because the page only draws the visible lines.
 import type { Terminal } from '@xterm/xterm';
 import { isDevBuild } from '@/ui/foundation/devBuild';
 
 declare global {
-  /** By key; in automated runs only. */
+  /** By key. Only set in development builds. */
   var __terminals: Map<string, Terminal> | undefined;
 }
 
-/** Until the signal is aborted: a widget holds the whole panel in which it stood. */
+/** The entry is removed when the signal is aborted, because a widget keeps the whole panel around it in memory. */
 export function registerTerminalForE2e(ptyKey: string, terminal: Terminal, signal: AbortSignal): void {
   if (!isDevBuild) return;
   const terminals = (globalThis.__terminals ??= new Map());

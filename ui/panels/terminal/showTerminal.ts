@@ -1,5 +1,5 @@
-// Joins a terminal of the main process to a widget on screen. Output goes from the event straight into the widget: a
-// program can print faster than anything could be drawn anew.
+// Connects a terminal of the main process to a widget on screen. Output goes directly from the event into the widget,
+// because a program can print faster than React could render.
 import type { Terminal } from '@xterm/xterm';
 import type { PermissionMode } from '@/shared/types/session';
 import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
@@ -12,11 +12,13 @@ import { altArrowKeyHandler, copyKeyHandler, leaveKeyHandler } from './terminalK
 import type { TerminalLifecycle } from './terminalLifecycle';
 import { buildTerminalTheme } from './terminalTheme';
 
-/** Characters after which the main process hears how far the widget has come, however much is still to be drawn. */
+/**
+ * After this many characters the main process is notified of what the widget has drawn, even if there is more to draw.
+ */
 const DRAWN_REPORT_CHARS = 32 * 1024;
-/** Clears the screen and all that was scrolled away, in its turn among what is still to be drawn. */
+/** Clears the screen and the scrollback, after everything before it has been drawn. */
 const RESET = '\x1bc';
-/** What a program leaves behind that ends without a word: the widget would tell of every move of the mouse. */
+/** Turns off reports that a killed program has left on. Otherwise the widget would send every movement of the mouse. */
 const MOUSE_AND_FOCUS_REPORTS_OFF = '\x1b[?1003;1004l';
 
 export interface TerminalView {
@@ -24,18 +26,18 @@ export interface TerminalView {
   sessionId: string;
   ptyKey: string;
   lifecycle: TerminalLifecycle;
-  /** For an agent's interface that begins here. */
+  /** For an agent's interface that is started here. */
   agent: { model?: string; permissionMode?: PermissionMode };
   onReady(terminal: Terminal): void;
-  /** Null when the terminal is tried again. */
+  /** Called with null when the terminal is started again. */
   onError(message: string | null): void;
-  /** A link in what it printed was clicked. */
+  /** Called when the user has clicked a link in the output. */
   onLink(url: string): void;
-  /** The user asks to get out of the terminal by the keyboard. */
+  /** Called when the user wants to leave the terminal with the keyboard. */
   onLeave(): void;
 }
 
-/** Calls back whenever the element has another size that can be seen: one that is hidden keeps the last. */
+/** Calls back whenever the element has a new visible size. A hidden element keeps its last one. */
 function onVisibleSize(element: HTMLElement, signal: AbortSignal, callback: () => void): void {
   const observer = new ResizeObserver(([entry]) => {
     const { width, height } = entry!.contentRect;
@@ -45,11 +47,14 @@ function onVisibleSize(element: HTMLElement, signal: AbortSignal, callback: () =
   signal.addEventListener('abort', () => observer.disconnect());
 }
 
-/** Until the signal is aborted. The terminal itself goes on then, and the next view of it takes up what it has printed. */
+/**
+ * Shows the terminal until the signal is aborted. The terminal itself continues to run, and its next view shows what it
+ * has printed.
+ */
 export async function showTerminal(view: TerminalView, signal: AbortSignal): Promise<void> {
   const { container } = view;
   let fit: (() => void) | undefined;
-  // A terminal that opened out of sight would tell its program a size that it never has.
+  // A terminal that is opened out of sight would report a size to its program that it never has.
   await new Promise<void>((resolve) =>
     onVisibleSize(container, signal, () => {
       resolve();
@@ -57,7 +62,8 @@ export async function showTerminal(view: TerminalView, signal: AbortSignal): Pro
     }),
   );
   try {
-    // Characters are measured once. Where the font came later, they would all stand in the wrong place.
+    // The widget measures characters only once. If the font is loaded later, all characters would be in the wrong
+    // place.
     const [{ createTerminalWidget }] = await Promise.all([
       import('./terminalWidget'),
       document.fonts.load('13px "Geist Mono Variable"'),
@@ -95,7 +101,10 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
     });
   };
 
-  /** In place of what the widget holds. Its answers to what programs once asked must not be typed at the prompt. */
+  /**
+   * Replaces the widget's content. Input is disabled meanwhile, because the widget would answer old queries of programs
+   * again, and the answers would be typed at the prompt.
+   */
   const replay = (text: string): void => {
     terminal.write('', () => (terminal.options.disableStdin = true));
     terminal.write(RESET + text, () => (terminal.options.disableStdin = false));
@@ -108,7 +117,8 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
       const text = await lifecycle[how]({ cols: terminal.cols, rows: terminal.rows, ...view.agent }, signal);
       if (signal.aborted) return;
       if (text) replay(text);
-      // The size may have changed meanwhile, and one that ran already has that of its last view.
+      // The size may have changed during the start, and a terminal that was already running has the size of its last
+      // view.
       lifecycle.resize(terminal);
     } catch (error) {
       const isCli = lifecycle.kind === 'cli';
@@ -128,7 +138,7 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
   const unsubscribe = ipc.onMessage((event) => {
     if (!('ptyKey' in event) || event.ptyKey !== ptyKey) return;
     if (event.type === 'ptyExit') {
-      // Its last words come first.
+      // The program's last output is drawn first.
       terminal.write(MOUSE_AND_FOCUS_REPORTS_OFF, () => !signal.aborted && applyEvent(event));
     } else if (event.type === lifecycle.dataEventType) {
       if ('replay' in event && event.replay) replay(event.data);

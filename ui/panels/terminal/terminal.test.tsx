@@ -13,7 +13,7 @@ const SHELL = terminalPtyKey(SESSION, 'terminal-1');
 const AGENT = cliPtyKey(SESSION);
 const SIZE = { cols: 80, rows: 24 };
 
-// The real emulator, which needs no screen to keep its text and to answer.
+// The real emulator. It needs no screen to store text and to answer queries.
 let terminal: Terminal;
 vi.mock('./terminalWidget', () => ({
   createTerminalWidget: () => {
@@ -69,7 +69,7 @@ const show = async (props: Partial<TerminalTabProps> = {}) => {
   return view;
 };
 
-it('types what was typed while a shell opened, in order, and nothing when it did not open', async () => {
+it('sends what was typed while a shell was opening, in order, and drops it if that fails', async () => {
   const openings: { resolve(): void; reject(error: Error): void }[] = [];
   answers.terminalOpen = () => new Promise<void>((resolve, reject) => openings.push({ resolve, reject }));
   const steps: string[] = [];
@@ -92,7 +92,7 @@ it('types what was typed while a shell opened, in order, and nothing when it did
   expect(typed()).toEqual(['l', 's', '\r', 'next']);
 });
 
-it("starts the agent's interface unless it is there", async () => {
+it("starts the agent's interface unless it is already running", async () => {
   const agent = createTerminalLifecycle(SESSION, AGENT, 'local');
   const { signal } = new AbortController();
   await agent.connect(SIZE, signal);
@@ -104,7 +104,7 @@ it("starts the agent's interface unless it is there", async () => {
   expect(called('ptyCreateCli')).toHaveLength(1);
 });
 
-it('shows a replay in place of what it holds, answers none of its questions, and tells what else it has drawn', async () => {
+it('replaces its content with a replay, answers no queries in it, and reports what else it has drawn', async () => {
   const { unmount } = await show();
   const question = '\x1b[c';
   tell({ type: 'terminalData', ptyKey: SHELL, data: `one${question}` });
@@ -119,7 +119,7 @@ it('shows a replay in place of what it holds, answers none of its questions, and
   expect(reports.reduce<number>((sum, count) => sum + (count ?? 0), 0)).toBe(`one${question} three`.length);
 });
 
-it('says when the program has ended, after its last words, and starts a new one at the next key', async () => {
+it('says that the program has ended, after its last output, and starts a new one on the next key press', async () => {
   answers.ptyList = () => [AGENT];
   answers.ptyGetBuffer = () => {
     tell({ type: 'ptyExit', ptyKey: AGENT, exitCode: 0 });
@@ -149,14 +149,14 @@ it('waits for the folder, says why a shell did not start, and tries again', asyn
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
-it('types what was typed before there was a terminal', async () => {
+it('sends what was typed before the terminal was ready', async () => {
   render(<TerminalTab sessionId={SESSION} ptyKey={SHELL} picked={{}} />);
   const frame = screen.getByRole('group', { name: 'Terminal' });
   for (const key of ['l', 'x', 'Backspace', 'Shift', 's', 'Enter']) fireEvent.keyDown(frame, { key });
   await waitFor(() => expect(typed()).toEqual(['lx\x7fs\r']));
 });
 
-it("takes the focus that nothing has for the agent's interface, and not for a shell beside it", async () => {
+it("focuses the agent's interface if nothing has the focus, but not a shell beside the conversation", async () => {
   const focus = vi.spyOn(Terminal.prototype, 'focus');
   await show();
   await show({ ptyKey: AGENT });

@@ -1,9 +1,12 @@
-// The few keys that the terminal's widget does not pass on as they are.
+// The few keys that the terminal's widget doesn't pass on unchanged.
 
 const ALT_LEFT_SEQUENCE = '\x1bb';
 const ALT_RIGHT_SEQUENCE = '\x1bf';
 
-/** What the widget would type for a key, for those that are pressed before there is one; empty for all but text. */
+/**
+ * Returns what the widget would type for a key, for keys that are pressed before the widget exists. Empty for a key
+ * that types no text.
+ */
 export function typedText({
   key,
   altKey,
@@ -16,10 +19,10 @@ export function typedText({
   return key.length === 1 ? key : '';
 }
 
-/** As the widget asks: false when the key has been dealt with. */
+/** The widget expects false if the key has been handled. */
 type KeyHandler = (event: KeyboardEvent) => boolean;
 
-/** Alt with an arrow jumps over a word. */
+/** Alt with the left or right arrow key jumps over a word. */
 export const altArrowKeyHandler =
   (writeToPty: (data: string) => void): KeyHandler =>
   ({ type, key, altKey, ctrlKey, metaKey, shiftKey }) => {
@@ -29,7 +32,7 @@ export const altArrowKeyHandler =
     return false;
   };
 
-/** Ctrl+C is the program's. */
+/** Copies with Ctrl+Shift+C, because Ctrl+C belongs to the program. */
 export const copyKeyHandler =
   (copy: () => void): KeyHandler =>
   ({ type, key, altKey, ctrlKey, metaKey, shiftKey }) => {
@@ -40,7 +43,7 @@ export const copyKeyHandler =
 
 export const LEAVE_HINT = 'Shift+Escape to leave';
 
-/** Tab and Escape are the shell's. */
+/** Leaves the terminal with Shift+Escape, because Tab and Escape belong to the shell. */
 export const leaveKeyHandler =
   (leave: () => void): KeyHandler =>
   ({ type, key, altKey, ctrlKey, metaKey, shiftKey }) => {

@@ -1,26 +1,27 @@
-// Opens, feeds and closes one terminal of the main process: a shell of the work panel, or the agent's own interface.
+// Opens, writes to and closes one terminal of the main process: a shell in the work panel, or the agent's own
+// interface.
 import type { CliTerminalOptions } from '@/bridge/operations';
 import { isCliPtyKey } from '@/shared/utils/ptyKeys';
 import { ipc } from '@/ui/foundation/ipc';
 
-/** Where a shell runs: on this machine, or where the session does. */
+/** Where a shell runs: on this machine, or on the same one as the session. */
 export type TerminalTarget = 'local' | 'remote';
 type TerminalSize = Pick<CliTerminalOptions, 'cols' | 'rows'>;
 
 export interface TerminalLifecycle {
   kind: 'cli' | TerminalTarget;
-  /** The event that brings the terminal's output. */
+  /** The event that contains the terminal's output. */
   dataEventType: 'ptyData' | 'terminalData';
-  /** Gives what the terminal has printed so far, unless that comes as an event. */
+  /** Returns what the terminal has printed so far, unless that arrives as an event. */
   connect(options: CliTerminalOptions, signal: AbortSignal): Promise<string>;
-  /** Starts a program anew. */
+  /** Starts a new program. */
   reconnect(options: CliTerminalOptions, signal: AbortSignal): Promise<void>;
   write(data: string): void;
   resize(size: TerminalSize): void;
   close(): Promise<void>;
 }
 
-/** `waitForTarget` settles when the main process can tell from the stored tabs where a shell is to run. */
+/** `waitForTarget` resolves when the main process can find out from the stored tabs where a shell should run. */
 export function createTerminalLifecycle(
   sessionId: string,
   ptyKey: string,
@@ -28,7 +29,7 @@ export function createTerminalLifecycle(
   waitForTarget?: () => Promise<void>,
 ): TerminalLifecycle {
   const isCli = isCliPtyKey(ptyKey);
-  /** None while the terminal runs that an earlier view has opened. */
+  /** Undefined while the terminal is one that an earlier view has opened. */
   let latest: { isOpen: boolean; settled: Promise<void> } | undefined;
 
   const start = (options: CliTerminalOptions, signal: AbortSignal): Promise<void> => {
@@ -46,7 +47,10 @@ export function createTerminalLifecycle(
     return (opening.settled = open());
   };
 
-  /** What is typed while a terminal opens waits for it, and is dropped when it does not open after all. */
+  /**
+   * What the user types while a terminal is being opened is sent afterwards, or dropped if the terminal can't be
+   * opened.
+   */
   const whenOpen = (send: () => void): void => {
     const opening = latest;
     if (!opening || opening.isOpen) return send();
@@ -71,7 +75,7 @@ export function createTerminalLifecycle(
     resize: ({ cols, rows }) =>
       whenOpen(() => {
         ipc.terminalResize(sessionId, ptyKey, cols, rows).catch(() => {
-          // It has just ended.
+          // The terminal has just ended.
         });
       }),
     close: () => ipc.terminalClose(sessionId, ptyKey),

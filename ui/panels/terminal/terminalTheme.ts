@@ -1,4 +1,4 @@
-// The terminal's colours: the window's own for text and ground, and a palette for each theme.
+// The terminal's colours: text and background from the window, and a palette for each theme.
 import type { ITheme } from '@xterm/xterm';
 import type { ResolvedTheme } from '@/ui/foundation/stores/uiStore';
 

@@ -1,4 +1,4 @@
-// The terminal emulator, set up as the application uses it. It is heavy, so nothing that the page loads at its start may
+// The terminal emulator with the application's settings. It is large, so nothing that the page loads on startup may
 // import this file.
 import '@xterm/xterm/css/xterm.css';
 import './terminal.css';
@@ -11,17 +11,18 @@ import { LEAVE_HINT } from './terminalKeys';
 
 export interface TerminalWidget {
   terminal: Terminal;
-  /** Gives the terminal as many rows and columns as its container has room for. */
+  /** Gives the terminal as many rows and columns as fit into its container. */
   fit(): void;
 }
 
 const BLINK_MS = 500;
-/** Ten seconds. An even number leaves the cursor on the screen. */
+/** Ten seconds. The number is even, so that the cursor is visible at the end. */
 const BLINKS = 20;
 
 /**
- * The library's own blinking is an animation, for which the page draws sixty frames a second while nothing happens. It is
- * held in terminal.css, and moved on here, until the user has done nothing for a while.
+ * The library's own blinking is an animation, for which the page draws sixty frames a second while nothing happens. So
+ * terminal.css pauses that animation, and this function toggles the cursor until the user has been inactive for a
+ * while.
  */
 function blinkCursor(terminal: Terminal): void {
   const { classList } = terminal.element!;
@@ -40,7 +41,7 @@ function blinkCursor(terminal: Terminal): void {
       if (++blinks === BLINKS) stop();
     }, BLINK_MS);
   };
-  // The user looks for it where it has just come to.
+  // Starts again after each movement, because the user has to find the cursor in its new place.
   terminal.onCursorMove(begin);
   terminal.onData(begin);
   input.addEventListener('focus', begin);
@@ -49,13 +50,13 @@ function blinkCursor(terminal: Terminal): void {
 }
 
 /**
- * Announces new output while the user is in the terminal. The library's own live region would repeat the earlier lines
+ * Announces new output while the focus is in the terminal. The library's own live region would repeat earlier lines
  * each time, and would interrupt the user anywhere in the window.
  */
 function provideSpeech(terminal: Terminal): void {
   terminal.options.screenReaderMode = true;
   const region = terminal.element!.querySelector('.live-region');
-  // The terminal was closed in the meantime.
+  // The terminal has been closed in the meantime.
   if (!region) return;
   region.ariaLive = 'off';
   const announceOutput = () => {
@@ -79,9 +80,9 @@ export function createTerminalWidget(
     cursorBlink: true,
     scrollback: 5000,
     theme,
-    // It would write a line to the console for each byte of a binary file that it cannot read.
+    // Otherwise the library logs a line for each byte of a binary file that it can't interpret.
     logLevel: 'off',
-    // The widget's own way with a program's links is a question of the browser's.
+    // By default, the library asks with a browser dialog before it opens a program's links.
     linkHandler: { activate: openLink },
   });
   const fitting = new FitAddon();
@@ -91,11 +92,11 @@ export function createTerminalWidget(
   blinkCursor(terminal);
   onScreenReader(terminal.element!, () => provideSpeech(terminal));
   const input = terminal.textarea!;
-  // The Tab key stops at what surrounds the terminal: inside, it is the shell's.
+  // The Tab key stops at the element around the terminal, because inside the terminal it belongs to the shell.
   input.tabIndex = -1;
   input.ariaDescription = LEAVE_HINT;
-  // The window's menu offers "Paste" only for a text field, and "Select all" only for one that is not empty. The
-  // listener is on the terminal's element, because the container may hold another terminal later.
+  // The window's context menu offers "Paste" only for a text field, and "Select all" only if the field isn't empty. The
+  // listener is on the terminal's element, because the container may contain another terminal later.
   terminal.element!.addEventListener('contextmenu', (event) => {
     if (event.target === input) {
       input.value ||= ' ';
@@ -105,7 +106,7 @@ export function createTerminalWidget(
     event.stopPropagation();
     input.dispatchEvent(new PointerEvent(event.type, event));
   });
-  // The menu's command would select the text of the field, which is not what the terminal shows.
+  // "Select all" would select the text of the field, which isn't what the terminal shows.
   input.addEventListener('selectstart', (event) => {
     event.preventDefault();
     terminal.selectAll();

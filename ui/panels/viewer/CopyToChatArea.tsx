@@ -1,4 +1,4 @@
-// Marks a preview whose file, and what is selected in it, the window's context menu can hand to the chat.
+// Marks a preview, so that the window's context menu can copy its file or the selected text to the chat.
 import { type ReactNode, useEffect, useId } from 'react';
 import { COPY_TO_CHAT_ATTR } from '@/shared/constants/app';
 import { registerCopyToChatTarget } from '@/ui/foundation/panel/copyToChat';
@@ -6,7 +6,7 @@ import { registerCopyToChatTarget } from '@/ui/foundation/panel/copyToChat';
 interface CopyToChatAreaProps {
   sessionId: string;
   filePath: string;
-  /** Without a folder there is nothing to attach. */
+  /** Without a folder, nothing can be attached. */
   cwd: string | null;
   children: ReactNode;
 }

@@ -1,4 +1,4 @@
-// What can be done with a file: the menu of everything that shows one.
+// The menu with the actions for a file, used wherever a file is shown.
 import { Code, Copy, Ellipsis, ExternalLink, File, FolderOpen } from 'lucide-react';
 import {
   DropdownMenu,

@@ -1,4 +1,4 @@
-// One file of a session: its path, what can be done with it, and its content.
+// One file of a session: its path, its menu and its content.
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { buildCopyPaths, fileBaseName, toAbsolutePath } from '@/shared/utils/filePaths';
 import { getAvailableRenderers, type RendererId } from '@/ui/components/workspace/fileKinds';
@@ -17,7 +17,7 @@ export interface FileViewerProps {
   sessionId: string;
   /** Relative to the folder, or absolute. */
   filePath: string;
-  /** Something else shows: nothing is read, and what was read stays. */
+  /** Set while something else is shown. Nothing is read then, and the last content stays. */
   inactive: boolean;
 }
 

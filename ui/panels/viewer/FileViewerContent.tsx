@@ -1,4 +1,4 @@
-// A file as its renderer shows it, or why that is not possible.
+// A file as its renderer shows it, or the reason why that isn't possible.
 import { FileX } from 'lucide-react';
 import { lazy, Suspense, type ReactElement } from 'react';
 import type { RendererId } from '@/ui/components/workspace/fileKinds';
@@ -18,14 +18,14 @@ interface FileViewerContentProps {
   inactive: boolean;
   renderer: RendererId;
   wrap: boolean;
-  /** The file read as a text, which not every renderer needs. */
+  /** The file as text, which not every renderer needs. */
   file: FileReadState;
-  /** The file has not changed since, as far as is known. */
+  /** Whether the text is up to date, as far as the page knows. */
   isCurrent: boolean;
   onOpenExternal: () => void;
 }
 
-// Each with its libraries, when its first file shows.
+// Each preview is loaded with its libraries when its first file is shown.
 const DocumentFilePreview = lazy(async () => ({
   default: (await import('@/ui/previews/documents/DocumentFilePreview')).DocumentFilePreview,
 }));
@@ -97,7 +97,7 @@ function TextFile(props: FileViewerContentProps) {
 
 function CodeFileView(props: FileViewerContentProps) {
   const { cwd, sessionId, filePath, inactive, wrap, file, isCurrent } = props;
-  // In an older text the lines may stand elsewhere.
+  // In an outdated text, the lines may be somewhere else.
   const { revealRange, revealNonce, consumeReveal } = useFileReveal(sessionId, filePath, !inactive && isCurrent);
   return (
     <CodeViewer

@@ -1,4 +1,4 @@
-// An image file as a picture. It fits the panel, and a small one keeps its size.
+// Shows an image file. A large image is scaled down to fit the panel, and a small one keeps its size.
 import { ImageOff } from 'lucide-react';
 import { useState } from 'react';
 import { MAX_PREVIEW_BYTES } from '@/shared/types/files';
@@ -10,7 +10,7 @@ interface ImageFilePreviewProps {
   cwd: string | null;
   filePath: string;
   inactive: boolean;
-  /** As it was read for its text. */
+  /** The result of reading the file as text. */
   file: Pick<FileReadState, 'truncated' | 'size'>;
   onOpenExternal: () => void;
 }

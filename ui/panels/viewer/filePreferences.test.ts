@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 
-/** As a new page finds it. */
+/** Loads the module as after a reload. */
 async function open(stored: unknown) {
   localStorage.setItem('vexel-file-preferences', typeof stored === 'string' ? stored : JSON.stringify(stored));
   vi.resetModules();
@@ -19,28 +19,28 @@ async function open(stored: unknown) {
 
 beforeEach(() => localStorage.clear());
 
-it('remembers each file of each session, and what it cannot use now', async () => {
+it('remembers the choices for each file of each session, even if one cannot be used now', async () => {
   const first = await open({ renderer: { 's:logo': 'code' }, wrap: {} });
   first.store.getState().setRendererPreference('other', 'b.svg', 'code');
   first.store.getState().setWrapPreference('s', 'b.ts', true);
   const again = await open(localStorage.getItem('vexel-file-preferences'));
   expect([again.renderer('logo', 'image/svg+xml'), again.renderer('b.svg', null)]).toEqual(['code', 'image']);
   expect([again.wrap('b.ts'), again.wrap('logo')]).toEqual([true, false]);
-  // Now a photo lies under the name. The choice waits.
+  // The file is now a photo. The choice is kept for later.
   expect(again.renderer('logo', 'image/png')).toBe('image');
 });
 
 it.each([
-  ['a torn text', '{'],
+  ['an incomplete text', '{'],
   ['a list', '[]'],
   ['a record of lists and texts', { renderer: [1], wrap: 'x' }],
   ['a record of unusable values', { renderer: { 's:a.svg': 'hologram' }, wrap: { 's:a.svg': 'yes' } }],
-])('begins anew where %s was stored', async (_what, stored) => {
+])('uses the defaults if %s was stored', async (_what, stored) => {
   const { renderer, wrap } = await open(stored);
   expect([renderer('a.svg', null), wrap('a.svg')]).toEqual(['image', false]);
 });
 
-it('keeps the sound half of a spoiled record', async () => {
+it('keeps the valid part of a damaged record', async () => {
   const { renderer, wrap } = await open({ renderer: 7, wrap: { 's:a.svg': true, 's:b': 1 } });
   expect([renderer('a.svg', null), wrap('a.svg'), wrap('b')]).toEqual(['image', true, false]);
 });

@@ -1,5 +1,5 @@
-// How the user wants to see each file of each session: with which renderer, and whether long lines wrap. It is kept in
-// the page's local storage.
+// The user's preferences for each file of each session: which renderer shows it, and whether long lines wrap. They are
+// kept in the page's local storage.
 import { z } from 'zod';
 import { create } from 'zustand';
 import { ifUsable } from '@/shared/utils/tolerant';
@@ -8,7 +8,7 @@ import { getAvailableRenderers, RENDERER_IDS, type RendererId } from '@/ui/compo
 
 const STORAGE_KEY = 'vexel-file-preferences';
 
-/** By `preferenceKey`. */
+/** The keys are made with `preferenceKey`. */
 type Preferences<T> = Readonly<Record<string, T | undefined>>;
 
 interface FilePreferencesState {
@@ -49,7 +49,7 @@ export const useFilePreferencesStore = create<FilePreferencesState>()((set, get)
   };
 });
 
-/** A choice that the file no longer allows is passed over, not forgotten. */
+/** A choice that the file no longer allows is ignored, but not deleted. */
 export function selectRendererForFile(
   preferences: Preferences<RendererId>,
   sessionId: string,

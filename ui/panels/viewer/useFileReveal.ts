@@ -1,9 +1,9 @@
-// The lines that the code view of a file was asked to show.
+// The lines that the code view of a file has been asked to reveal.
 import { useCallback } from 'react';
 import { revealKey, useFileRevealStore } from '@/ui/foundation/panel/fileRevealStore';
 import { detectLanguage } from '../editor/languages';
 
-/** A request waits until it can be shown; one for a file that is no code is never shown. */
+/** A request waits until it can be shown. If the file isn't code, it is never shown. */
 export function useFileReveal(sessionId: string, filePath: string, canShow: boolean) {
   const pending = useFileRevealStore((state) => state.pending[revealKey(sessionId, filePath)]);
   const consumeReveal = useCallback(

@@ -1,4 +1,4 @@
-// A file in a tab: what is read and when, and what shows of it.
+// A file in a tab: what is read and when, and what is shown.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import type { ComponentProps } from 'react';
@@ -13,7 +13,7 @@ import { FileTab } from './FileTab';
 
 const mounts = vi.hoisted(() => ({ count: 0 }));
 
-/** Reveals as the editor does: once the text reaches the line. */
+/** Reveals a line like the editor does: as soon as the text reaches it. */
 vi.mock('../editor/CodeViewer', async () => {
   const { useEffect } = await import('react');
   return {
@@ -62,7 +62,7 @@ afterEach(() => {
   localStorage.clear();
 });
 
-it('reads nothing while hidden, and keeps the text and its place', async () => {
+it('reads nothing while hidden, and keeps the text and the viewer', async () => {
   fsReadFile.mockResolvedValue(answer(text('one')));
   const { rerender } = render(tab('a.ts', { inactive: true }));
   expect([fsReadFile.mock.calls.length, mounts.count]).toEqual([0, 0]);
@@ -81,7 +81,7 @@ it('reads nothing while hidden, and keeps the text and its place', async () => {
   expect(mounts.count).toBe(1);
 });
 
-it('says what became of a file, and shows it again when it is back', async () => {
+it('says why a file cannot be shown, and shows it again when it is back', async () => {
   fsReadFile.mockResolvedValue(answer(text('here')));
   render(tab('a.ts'));
   await screen.findByText('here');
@@ -99,7 +99,7 @@ it('says what became of a file, and shows it again when it is back', async () =>
   await screen.findByText('back');
 });
 
-it('reveals lines only in the newest text, in the tab of the session that asked', async () => {
+it('reveals lines only in the latest text, in the tab of the session that requested them', async () => {
   const revealed = () => document.querySelector('[data-revealed]')?.textContent;
   fsReadFile.mockResolvedValue(answer(text('old 1\nold 2')));
   const { rerender } = render(tab('a.ts'));
@@ -118,7 +118,7 @@ it('reveals lines only in the newest text, in the tab of the session that asked'
   expect(screen.getByText(/new/)).toBeTruthy();
 });
 
-it('shows a picture although it is no text, and its source on request', async () => {
+it('shows an image even if it is not a text, and the source of an SVG image on request', async () => {
   fsReadFile.mockResolvedValue(answer({ ...text('<svg/>'), mimeType: 'image/svg+xml' }));
   fsReadImage.mockResolvedValue(answer({ dataUrl: 'data:image/svg+xml;base64,PHN2Zy8+' }));
   const { rerender } = render(tab('logo.svg'));
@@ -134,7 +134,7 @@ it('shows a picture although it is no text, and its source on request', async ()
   expect(screen.queryByText(/^Show/)).toBeNull();
 });
 
-it('offers what can be done with a file, and says what failed', async () => {
+it('offers the actions for a file, and reports failures', async () => {
   fsReadFile.mockResolvedValue(answer(text('here')));
   bridge.openFile.mockResolvedValue({ ok: false, error: { code: 'UNKNOWN', message: 'no program' } });
   const writeText = vi.spyOn(navigator.clipboard, 'writeText').mockRejectedValue(new Error('denied'));

@@ -1,4 +1,4 @@
-// How many lines of a file came and went, in the lists of changed files.
+// The number of added and deleted lines, for the lists of changed files.
 import type { LineStats } from '@/ui/components/diff/lineDiff';
 
 interface LineCountBadgesProps extends LineStats {
