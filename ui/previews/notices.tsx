@@ -1,4 +1,4 @@
-// What stands in the place of a file that cannot be shown.
+// The notices that are shown instead of a file that can't be previewed.
 import { ExternalLink, FileText } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';

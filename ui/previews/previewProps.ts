@@ -1,13 +1,13 @@
-// What every preview is told about the file that it shows.
+// The props that every preview receives.
 
 export interface FilePreviewProps {
   /** The session's folder. */
   cwd: string | null;
-  /** Relative to the folder, or absolute. Another path gets a preview of its own. */
+  /** Relative to the folder, or absolute. Each path has its own preview. */
   filePath: string;
-  /** Something else shows: nothing is read, and what was read stays. */
+  /** Set while something else is shown. Nothing is read then, and the last content stays. */
   inactive: boolean;
-  /** What the main process found in the file; null until it has been read. */
+  /** The type that the main process found in the file; null until the file has been read. */
   mimeType: string | null;
   onOpenExternal: () => void;
 }

@@ -1,4 +1,4 @@
-// Real documents through the real converter: what shows of them, and what a file that changes does to it.
+// Converts real documents with the real converter, and checks the result, also after a file has changed.
 import { readFileSync } from 'node:fs';
 import type * as Converter from '@firecrawl/anydoc-wasm';
 import { QueryClientProvider } from '@tanstack/react-query';
@@ -8,7 +8,7 @@ import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCac
 import { queryClient } from '@/ui/foundation/queryClient';
 import { DocumentFilePreview } from './DocumentFilePreview';
 
-/** The page fetches the converter's code; here it lies on the disk. */
+/** The page fetches the converter's code, but the test reads it from the disk. */
 vi.mock('@firecrawl/anydoc-wasm', async (importOriginal) => {
   const converter = await importOriginal<typeof Converter>();
   const module = readFileSync('node_modules/@firecrawl/anydoc-wasm/anydoc_wasm_bg.wasm');
@@ -44,7 +44,7 @@ afterEach(() => {
   queryClient.clear();
 });
 
-it('reads alike in every format', async () => {
+it('shows the same text for every format', async () => {
   const texts = new Set<string>();
   for (const extension of ['docx', 'docm', 'doc', 'odt', 'rtf']) {
     hold(sample(`report.${extension}`));
@@ -58,14 +58,14 @@ it('reads alike in every format', async () => {
   expect(texts.size).toBe(1);
 });
 
-it('shows all of a document whose picture is longer than a text may be', async () => {
+it('shows a whole document even if its picture alone exceeds the length limit of a text', async () => {
   hold(sample('large-picture.docx'));
   show('a.docx');
   await screen.findByText('Last line of the crane text.');
   expect(screen.getByRole('img').getAttribute('src')!.length).toBeGreaterThan(1_600_000);
 });
 
-it('keeps the old text until the new is there, and recovers from half a file', async () => {
+it('keeps the previous text until the new one is ready, and recovers from an incomplete file', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   hold(sample('report.docx'));
   show('a.docx');

@@ -1,4 +1,4 @@
-// A word-processing file, converted to Markdown.
+// Shows a word-processing file, converted to Markdown.
 import { useEffect, useState } from 'react';
 import { isDocument } from '@/ui/components/workspace/fileKinds';
 import { useReadBytes } from '@/ui/components/workspace/fileQueries';
@@ -9,11 +9,14 @@ import type { FilePreviewProps } from '../previewProps';
 import { convertDocumentBase64 } from './convertDocument';
 
 interface DocumentFilePreviewProps extends FilePreviewProps {
-  /** Long lines wrap. */
+  /** Whether long lines wrap. */
   wrap: boolean;
 }
 
-/** A single photograph would be longer than a text may be, so short addresses stand for the pictures' data. */
+/**
+ * Replaces the data of pictures with short addresses, because a single photograph would exceed the length limit of a
+ * text.
+ */
 function setPicturesAside(markdown: string) {
   const pictures = new Map<string, string>();
   const content = markdown.replace(/(?<=\]\()data:[^)\s]+/g, (dataUrl) => {
@@ -28,7 +31,7 @@ export function DocumentFilePreview(props: DocumentFilePreviewProps) {
   const { cwd, filePath, inactive, mimeType, onOpenExternal, wrap } = props;
   const isConvertible = isDocument(filePath, mimeType);
   const { base64, loading } = useReadBytes('document', cwd, isConvertible ? filePath : null, !inactive);
-  // What was converted last stays until the next is ready.
+  // The last result stays until the next one is ready.
   const [shown, setShown] = useState<ReturnType<typeof setPicturesAside> | 'failed'>();
   useEffect(() => {
     if (base64 === null) return;

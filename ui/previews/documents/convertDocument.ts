@@ -1,4 +1,4 @@
-// Turns the bytes of a word-processing file into Markdown. No other file knows the converter.
+// Converts the bytes of a word-processing file to Markdown. Only this file uses the converter.
 import loadConverter, { toDocument } from '@firecrawl/anydoc-wasm';
 import { bytesFromBase64 } from '../bytes';
 import { serializeDocumentModel } from './documentMarkdown';
@@ -11,7 +11,7 @@ export async function convertDocumentBase64(base64: string): Promise<string> {
   try {
     await converter;
   } catch (error) {
-    // The next document tries again.
+    // Let the next document try again.
     converter = undefined;
     throw error;
   }

@@ -27,14 +27,14 @@ const BOLD = { bold: true };
 
 it.each<[string, DocBlock, string]>([
   ['no level', { kind: 'heading', content: [run('x')] }, '# x'],
-  ['too low a level', { kind: 'heading', level: 0, content: [run('x')] }, '# x'],
-  ['too high a level', { kind: 'heading', level: 9, content: [run('x')] }, '###### x'],
+  ['a level that is too low', { kind: 'heading', level: 0, content: [run('x')] }, '# x'],
+  ['a level that is too high', { kind: 'heading', level: 9, content: [run('x')] }, '###### x'],
   ['literal marks', paragraph('*a* <b>'), '\\*a\\* \\<b>'],
   ['all styles', paragraph(run('x', { bold: true, italic: true, strike: true })), '~~**_x_**~~'],
   ['code, which has no other style', paragraph(run('x', { bold: true, code: true })), '`x`'],
   ['a word of many runs', paragraph(run('Gr', BOLD), run('ü', BOLD), run('ße', BOLD), '.'), '**Grüße**.'],
   ['runs with a style in common', paragraph(run('a ', BOLD), run('b', { ...BOLD, italic: true })), '**a _b_**'],
-  ['runs around what does not show', paragraph(run('a', BOLD), { kind: 'anchor' }, run('b', BOLD)), '**ab**'],
+  ['runs around an invisible element', paragraph(run('a', BOLD), { kind: 'anchor' }, run('b', BOLD)), '**ab**'],
   ['runs of code', paragraph(run('a', { code: true }), run('b', { code: true })), '`ab`'],
   ['an empty run', paragraph('a', run('', BOLD), 'b'), 'ab'],
   ['a link into the document', paragraph(link('anchor', 'intro')), '[x](#intro)'],
@@ -43,7 +43,7 @@ it.each<[string, DocBlock, string]>([
   ['a link to any other scheme', paragraph(link('external', 'file:///etc/hosts')), 'x'],
   ['an image from the web', paragraph(image({ kind: 'external', url: 'https://a.b/c' }, 'x')), '![x](https://a.b/c)'],
   ['an image that is missing', paragraph(image({ kind: 'asset', assetId: 7 }, 'x')), 'x'],
-  ['an image of another scheme', paragraph(image({ kind: 'external', url: 'file:///c' })), ''],
+  ['an image with another scheme', paragraph(image({ kind: 'external', url: 'file:///c' })), ''],
   ['a formula', paragraph({ kind: 'math', text: 'a+b' }), '$a+b$'],
   ['a formula on its own line', { kind: 'math', text: 'a+b' }, '$a+b$'],
   ['line breaks', paragraph('a', { kind: 'lineBreak' }, 'b', { kind: 'lineBreak' }), 'a\\\nb'],
@@ -56,17 +56,17 @@ it.each<[string, DocBlock, string]>([
   ],
   ['an empty item', list('bullet', { blocks: [] }, { blocks: [paragraph('x')] }), '*\n* x'],
   [
-    'cells that are joined, covered or hold a list',
+    'cells that are joined, covered or contain a list',
     table(
       [cell(paragraph('a'), paragraph('b')), { kind: 'covered' }],
       [cell(list('bullet', { blocks: [paragraph('gone')] })), cell({ kind: 'heading', content: [run('|')] })],
     ),
     '| a b | |\n| - | - |\n| | \\| |',
   ],
-  ['what nobody knows', { kind: 'hologram' }, ''],
+  ['an unknown kind of block', { kind: 'hologram' }, ''],
 ])('writes %s', (_, block, expected) => expect(write([block])).toBe(expected));
 
-it('writes every note behind the text, and pictures with their data', () => {
+it('writes all notes after the text, and pictures with their data', () => {
   const noteRef = (noteId?: string): DocInline => ({ kind: 'noteRef', noteId });
   const markdown = write(
     [paragraph('a', noteRef('n1'), noteRef()), paragraph(image({ kind: 'asset', assetId: '5' }))],

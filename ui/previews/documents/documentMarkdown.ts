@@ -1,4 +1,4 @@
-// Writes a document as Markdown.
+// Converts a document to Markdown.
 import type {
   BlockContent,
   DefinitionContent,
@@ -31,7 +31,7 @@ const clampDepth = (level = 1): Depth => Math.min(6, Math.max(1, level)) as Dept
 
 // ---- Text
 
-/** What a link may lead to; nothing for any other scheme. */
+/** Returns the URL for a link, or undefined if its scheme isn't allowed. */
 function linkUrl(target: DocLinkTarget | undefined): string | undefined {
   if (!target) return undefined;
   if (target.kind === 'anchor') return `#${target.value}`;
@@ -44,7 +44,7 @@ const SLICE_BYTES = 32_768;
 function assetDataUrl({ mediaType, data }: DocAsset): string {
   let characters = '';
   for (let start = 0; start < data.length; start += SLICE_BYTES) {
-    // Spreading the bytes takes three times as long.
+    // Spreading the bytes into arguments takes three times as long.
     characters += Reflect.apply(String.fromCharCode, null, data.subarray(start, start + SLICE_BYTES)) as string;
   }
   return `data:${mediaType};base64,${btoa(characters)}`;
@@ -92,8 +92,8 @@ function mapInline(inline: DocInline, model: DocModel): PhrasingContent[] {
 }
 
 /**
- * Puts neighbours of one style under one mark: a document may cut a word into many runs, and the marks of two that
- * touch would read as text.
+ * Joins neighbouring runs that have the same style, because a document may split a word into many runs, and two
+ * adjacent Markdown marks would be read as text.
  */
 function joinNeighbours(nodes: readonly PhrasingContent[]): PhrasingContent[] {
   const joined: PhrasingContent[] = [];
@@ -118,7 +118,7 @@ const mapInlines = (inlines: readonly DocInline[] = [], model: DocModel): Phrasi
 
 // ---- Blocks
 
-/** A line break at its end would read as a backslash. */
+/** Drops line breaks at the end, because they would be shown as a backslash. */
 function mapParagraph(content: readonly DocInline[] | undefined, model: DocModel): Paragraph {
   const children = mapInlines(content, model);
   return { type: 'paragraph', children: children.slice(0, children.findLastIndex(({ type }) => type !== 'break') + 1) };
@@ -189,7 +189,7 @@ function mapBlock(block: DocBlock, model: DocModel): Block | undefined {
 const mapBlocks = (blocks: readonly DocBlock[] = [], model: DocModel): Block[] =>
   blocks.flatMap((block) => mapBlock(block, model) ?? []);
 
-/** Every note is written, behind the text. */
+/** Writes all notes after the text. */
 export function serializeDocumentModel(model: DocModel): string {
   const notes = model.notes.map(({ id, blocks }): RootContent => ({
     type: 'footnoteDefinition',
@@ -198,6 +198,6 @@ export function serializeDocumentModel(model: DocModel): string {
     children: mapBlocks(blocks, model),
   }));
   const children = [...mapBlocks(model.blocks, model), ...notes];
-  // Cells of equal width would fill up a long text.
+  // Without this option, every cell would be padded to the width of its column, which makes a long text much longer.
   return toMarkdown({ type: 'root', children }, { extensions: [gfmToMarkdown({ tablePipeAlign: false })] });
 }

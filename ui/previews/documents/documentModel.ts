@@ -1,4 +1,4 @@
-// A word-processing file as its converter hands it over: as much of it as is shown.
+// The parts of the converter's document model that the preview shows.
 
 export interface DocModel {
   blocks: readonly DocBlock[];
@@ -24,7 +24,7 @@ export interface DocBlock {
   content?: readonly DocInline[];
   lang?: string;
   text?: string;
-  /** What stands in a quote. */
+  /** The content of a quote. */
   blocks?: readonly DocBlock[];
   list?: DocList;
   /** Every row has a slot for each column. */
@@ -32,7 +32,7 @@ export interface DocBlock {
 }
 
 export interface DocList {
-  /** "bullet", or the kind of its numbers. */
+  /** "bullet", or the type of numbering. */
   marker: string;
   start?: number;
   items: readonly DocListItem[];
@@ -40,12 +40,12 @@ export interface DocList {
 
 export interface DocListItem {
   blocks: readonly DocBlock[];
-  /** What numbers the item where its place in the list does not tell it. */
+  /** The item's number or letter, if it can't be derived from the item's position in the list. */
   markerLabel?: string;
 }
 
 export interface DocTableSlot {
-  /** "origin" where a cell begins; any other slot is covered by one that begins elsewhere. */
+  /** "origin" where a cell begins. All other slots are covered by a cell that begins elsewhere. */
   kind: string;
   cell?: { blocks: readonly DocBlock[] };
 }
@@ -67,7 +67,7 @@ export interface DocInline {
   kind: string;
   text?: string;
   style?: DocStyle;
-  /** What a link reads. */
+  /** The text of a link. */
   content?: readonly DocInline[];
   target?: DocLinkTarget;
   alt?: string;

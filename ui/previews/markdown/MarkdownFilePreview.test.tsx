@@ -1,4 +1,4 @@
-// What a Markdown file does that a message does not: its links, images and tables.
+// The differences between a Markdown file and a message: links, images and tables.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -31,7 +31,7 @@ afterEach(() => {
   queryClient.clear();
 });
 
-it("opens a link from the file's own folder, and never leaves the page", () => {
+it("resolves links relative to the file's own folder, and never navigates the page", () => {
   show('[up](../top.md#x) [`code.md`](code.md) [out](../../top.md) [web](https://a.b/) [part](#x)');
   const click = (name: string): boolean => fireEvent.click(screen.getByText(name));
   expect(['up', 'code.md', 'out', 'web', 'part'].filter(click)).toEqual(['part']);
@@ -55,7 +55,7 @@ it('shows images that are files, and names those that it cannot show', async () 
   expect(screen.getByText('image unavailable: inline')).toBeTruthy();
 });
 
-it('makes a grid of a table, unless it has no rows or holds pictures', () => {
+it('shows a table as a grid, unless it has no rows or contains pictures', () => {
   show('|a|\n|-|\n|**b** `c`|\n\nnext\n\n|only|\n|-|\n\nnext\n\n|d|\n|-|\n|![e](https://a.b/e)|');
   expect(screen.getByText('b c').closest('.markdown-grid')).toBeTruthy();
   for (const text of ['only', 'd']) expect(screen.getByText(text).closest('.markdown-table')).toBeTruthy();

@@ -1,4 +1,4 @@
-// A Markdown file as it reads, its links and images taken from the file's own folder.
+// Renders a Markdown file. Its links and images are relative to the file's own folder.
 import { useMemo } from 'react';
 import { Markdown } from '@/ui/components/markdown/Markdown';
 import { filterUrl } from '@/ui/components/markdown/urlFilter';
@@ -9,7 +9,7 @@ import { MarkdownTableOverride } from './MarkdownTableOverride';
 
 export interface MarkdownFilePreviewProps extends PreviewedFile {
   content: string;
-  /** Long lines wrap. */
+  /** Whether long lines wrap. */
   wrap: boolean;
 }
 
@@ -24,7 +24,7 @@ export function MarkdownFilePreview({ content, wrap, cwd, filePath, inactive, pi
   const file = useMemo(() => ({ cwd, filePath, inactive, pictures }), [cwd, filePath, inactive, pictures]);
   return (
     <PreviewedFileContext value={file}>
-      {/* Another file begins at its top. */}
+      {/* The key makes another file start at its top. */}
       <div key={filePath} className="@container h-full overflow-auto px-3 py-4">
         <Markdown
           inSteps

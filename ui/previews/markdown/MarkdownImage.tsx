@@ -1,4 +1,4 @@
-// An image in a Markdown file. One that is a file is read from the folder of the file that it stands in.
+// An image in a Markdown file. If it is a file itself, its path is relative to the Markdown file's folder.
 import type { Element } from 'hast';
 import { useContext, useState, type ComponentProps } from 'react';
 import { WebImage } from '@/ui/components/markdown/WebImage';
@@ -12,7 +12,7 @@ const Unavailable = ({ alt }: Pick<ImageProps, 'alt'>) => (
   <em className="text-muted-foreground">{alt ? `image unavailable: ${alt}` : 'image unavailable'}</em>
 );
 
-/** With its data at hand, which may be of a kind that no browser draws. */
+/** An image whose data is known. It may have a format that the browser can't show. */
 function Picture({ src, ...attributes }: ComponentProps<'img'>) {
   const [broken, setBroken] = useState<string>();
   if (src === broken) return <Unavailable alt={attributes.alt} />;

@@ -1,4 +1,5 @@
-// A table in a Markdown file, as a grid that can be sorted. A grid holds plain text, so a table with pictures stays as it is.
+// A table in a Markdown file, as a grid that can be sorted. A grid can only show plain text, so a table with pictures
+// stays as it is.
 import type { Element, ElementContent } from 'hast';
 import { useMemo, type ComponentProps } from 'react';
 import { textOf } from '@/ui/components/markdown/CodeBlock';

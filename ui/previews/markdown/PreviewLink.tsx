@@ -1,4 +1,5 @@
-// A link in a Markdown file. One to another file opens it, found from the folder of the file that the link stands in.
+// A link in a Markdown file. A link to another file opens that file, with a path relative to the Markdown file's
+// folder.
 import type { Element } from 'hast';
 import { useContext, type ComponentProps, type MouseEvent } from 'react';
 import { InsideLinkContext } from '@/ui/components/markdown/FileMentionLink';

@@ -11,7 +11,7 @@ it.each([
   ['https://a.b/c.md', false],
   ['mailto:a@b.c', false],
   ['data:text/plain,x', false],
-])('tells whether %s is a file', (href, expected) => expect(isFileLink(href)).toBe(expected));
+])('knows whether %s is a file', (href, expected) => expect(isFileLink(href)).toBe(expected));
 
 it.each([
   ['../top.md#x', 'docs/a.md', 'top.md'],

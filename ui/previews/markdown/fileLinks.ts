@@ -1,17 +1,17 @@
-// Where the links and images of a Markdown file lead: to other files, from the file's own folder.
+// Resolves the links and images of a Markdown file that refer to other files, relative to the file's own folder.
 import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 import { isAbsolutePath, relativizeToRoot } from '@/shared/utils/filePaths';
 import { normalizePath, toForwardSlashes } from '@/ui/components/markdown/fileReferences';
 
 const SCHEME_RE = /^[a-z][a-z\d+.-]*:/i;
 
-/** A place in the text itself, and an address with a scheme, are none. */
+/** False for a link within the text, and for an address with a scheme. */
 export function isFileLink(href: string): boolean {
   if (href.startsWith('#')) return false;
   return isAbsolutePath(href) || !(isSafeExternalUrl(href) || SCHEME_RE.test(href));
 }
 
-/** The path without the place in the file and the query behind it. */
+/** Returns the path without the query and the anchor. */
 function stripLinkDecorations(href: string): string | undefined {
   try {
     return decodeURIComponent(href.replace(/[#?].*$/s, '')) || undefined;
@@ -20,7 +20,7 @@ function stripLinkDecorations(href: string): string | undefined {
   }
 }
 
-/** Relative to the session's folder, or absolute; nothing for a link that leads nowhere. */
+/** Returns a path that is relative to the session's folder or absolute, or undefined if the link leads nowhere. */
 export function resolveMarkdownLink(link: string, mdFilePath: string, cwd: string | null): string | undefined {
   const target = stripLinkDecorations(link);
   if (target === undefined) return undefined;

@@ -1,10 +1,10 @@
-// The file that a preview shows, for the links and images in its text. They get it this way because the text is drawn
-// anew for every new set of components.
+// The file that a preview shows, for the links and images in its text. This is a context because a new set of
+// components would make the whole text be drawn again.
 import { createContext } from 'react';
 import type { FilePreviewProps } from '../previewProps';
 
 export interface PreviewedFile extends Pick<FilePreviewProps, 'cwd' | 'filePath' | 'inactive'> {
-  /** The addresses of pictures that the text names by a shorter one, by that one. */
+  /** The addresses of pictures for which the text contains a shorter one, by that shorter address. */
   pictures?: ReadonlyMap<string, string>;
 }
 

@@ -8,14 +8,17 @@ interface ContinuousPdfListProps {
   pageCount: number;
   scale: number;
   scrollRoot: HTMLElement | null;
-  /** At scale 1. The other pages are taken to be as large until they are painted. */
+  /**
+   * The size of the first page at scale 1. The other pages are assumed to have the same size until they have been
+   * painted.
+   */
   pageOneSize: Size;
-  /** Gets the row of each page. */
+  /** Receives the row of each page. */
   pageElsRef: RefObject<Map<number, HTMLElement>>;
   onVisibleChange: (pageNumber: number, ratio: number) => void;
 }
 
-/** Not drawn again while one scrolls from page to page. */
+/** Memoised, so that scrolling from page to page doesn't render it again. */
 export const ContinuousPdfList = memo(function ContinuousPdfList(props: ContinuousPdfListProps) {
   const { pageCount, pageOneSize, pageElsRef, ...page } = props;
   const estimateSize = scaled(pageOneSize, page.scale);
@@ -28,7 +31,8 @@ export const ContinuousPdfList = memo(function ContinuousPdfList(props: Continuo
             pageElsRef.current.set(pageNumber, row!);
             return () => void pageElsRef.current.delete(pageNumber);
           }}
-          // A margin, not padding: after a jump to a page, the one before no longer touches the viewport.
+          // A margin instead of padding, so that the previous page no longer touches the viewport after a jump to a
+          // page.
           className="mx-auto w-fit not-first:mt-3"
         >
           <LazyPdfPage {...page} pageNumber={pageNumber} estimateSize={estimateSize} />

@@ -1,12 +1,15 @@
-// The place of one page in the scrolling column. Only near the visible part does it hold the page itself.
+// Reserves the space of one page in the scrolling column. The page itself is only rendered near the visible part.
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { PdfPageCanvas } from './PdfPageCanvas';
 import { type PdfDocument, scaled, type Size } from './pdfRenderer';
 
-/** One more viewport above and below. */
+/** Includes one more viewport above and below. */
 const LAZY_ROOT_MARGIN = '100% 0px';
 
-/** As good as nothing. With 0, a page that first only touches the viewport's edge would not be reported when it comes in. */
+/**
+ * Practically zero. With 0, a page that first only touches the viewport's edge would not be reported when it scrolls
+ * into view.
+ */
 const ANY_PART = 1e-6;
 
 interface LazyPdfPageProps {
@@ -14,13 +17,13 @@ interface LazyPdfPageProps {
   pageNumber: number;
   scale: number;
   scrollRoot: HTMLElement | null;
-  /** Until the page has been painted. */
+  /** Used until the page has been painted. */
   estimateSize: Size;
-  /** Told how much of the page is visible, from 0 to 1. */
+  /** Called with the visible fraction of the page, from 0 to 1. */
   onVisibleChange?: (pageNumber: number, ratio: number) => void;
 }
 
-/** Calls with each change of whether the box lies in the root. In a hidden panel all stays as it was. */
+/** Calls back whenever the box enters or leaves the root. Nothing changes while the panel is hidden. */
 function observe(
   box: HTMLElement,
   options: IntersectionObserverInit,

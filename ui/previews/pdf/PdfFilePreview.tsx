@@ -1,4 +1,4 @@
-// A PDF file, page below page or one at a time.
+// Shows a PDF file, with all pages in one column or one at a time.
 import { FileText } from 'lucide-react';
 import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useReadBytes } from '@/ui/components/workspace/fileQueries';
@@ -15,7 +15,7 @@ import { scaled, type Size } from './pdfRenderer';
 import { steadySelection } from './steadySelection';
 import { usePdfDocument } from './usePdfDocument';
 
-/** What a PDF file is found to be. */
+/** The MIME types that the main process may report for a PDF file. */
 const PDF_MIMES: readonly string[] = ['application/pdf'];
 
 const PdfUnavailableNotice = ({ onOpenExternal }: Pick<FilePreviewProps, 'onOpenExternal'>) => (
@@ -51,14 +51,14 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
     if (visible.size > 0) setCurrentPage(Math.min(...visible));
   }, []);
 
-  // New browsers answer with a promise, which an effect would take for its clean-up.
+  // Newer browsers return a promise here, which an effect would treat as its clean-up function.
   const scrollToPage = (pageNumber: number) => void pageEls.current.get(pageNumber)?.scrollIntoView({ block: 'start' });
   const goToPage = (target: number) => {
     const next = Math.min(pageCount, Math.max(1, target));
     setCurrentPage(next);
     scrollToPage(next);
   };
-  // Pages that are taken away do not report that they are gone.
+  // Pages that are removed don't report that they are no longer visible.
   useLayoutEffect(() => visiblePages.current.clear(), [doc, mode]);
   const returnToPage = useEffectEvent(() => scrollToPage(page));
   useLayoutEffect(() => returnToPage(), [mode]);
@@ -93,7 +93,7 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
       {doc ? (
         <PagesFrame>
           <div
-            // Each mode begins with a scroll position of its own.
+            // The key gives each mode its own scroll position.
             key={mode}
             ref={setViewport}
             role="group"

@@ -1,4 +1,4 @@
-// One page of a PDF file: its picture, and over it the text that can be selected.
+// One page of a PDF file: its picture, and above it the text that can be selected.
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { type PdfDocument, releasePdfPage, renderPdfPage, scaled, type Size } from './pdfRenderer';
 import './textLayer.css';
@@ -7,9 +7,9 @@ interface PdfPageCanvasProps {
   doc: PdfDocument;
   pageNumber: number;
   scale: number;
-  /** Told the page's size at scale 1. */
+  /** Receives the page's size at scale 1. */
   onRendered?: (pageNumber: number, baseSize: Size) => void;
-  /** Until the page has been painted. */
+  /** Used until the page has been painted. */
   fallbackSize?: Size;
 }
 
@@ -57,17 +57,17 @@ export function PdfPageCanvas({ doc, pageNumber, scale, onRendered, fallbackSize
     };
   }, [doc, pageNumber, scale, onRendered]);
 
-  // The picture before stays until the new one is there.
+  // The previous picture stays until the new one is ready.
   useLayoutEffect(() => {
     if (painted) slot.current!.replaceChildren(painted.canvas);
   }, [painted]);
-  // Many megabytes, which the browser would free only much later.
+  // A canvas takes many megabytes, which the browser would otherwise free only much later.
   useEffect(() => () => painted && freeCanvas(painted.canvas), [painted]);
 
   const hasFailed = failure?.doc === doc && failure.pageNumber === pageNumber && failure.scale === scale;
   const stretch = painted && painted.scale !== scale ? { scale: scale / painted.scale } : undefined;
   return (
-    // Paper is white in the dark too.
+    // Paper is white in the dark theme too.
     <div className="relative light bg-surface" style={painted ? scaled(painted.baseSize, scale) : fallbackSize}>
       <div ref={slot} className="origin-top-left" style={stretch} />
       <div ref={textLayer} className="textLayer" style={stretch} />

@@ -1,4 +1,4 @@
-// The one place that knows the library which reads PDF files: it opens them, measures their pages and paints them.
+// Opens PDF files, measures their pages and paints them. Only this file uses the PDF library.
 import {
   getDocument,
   GlobalWorkerOptions,
@@ -25,17 +25,17 @@ export const scaled = ({ width, height }: Size, scale: number): Size => ({
   height: height * scale,
 });
 
-/** Where the build puts the library's folders. Without them some pages stay white, and nothing says so. */
+/** The build puts the library's folders here. Without them, some pages stay white without an error. */
 const FOLDERS = new URL('/pdf/', document.baseURI).href;
 
 GlobalWorkerOptions.workerSrc = workerUrl;
 
-/** Each document has one of its own. It takes longer to start than a file to be read. */
+/** Each document has its own worker. A worker takes longer to start than a file takes to be read. */
 export const startPdfWorker = (): PdfWorker => new PDFWorker();
 
 export interface LoadedPdf {
   doc: PdfDocument;
-  /** Ends the document's worker too. */
+  /** Also ends the document's worker. */
   destroy: () => void;
 }
 
@@ -66,7 +66,7 @@ export async function getPdfPageSize(doc: PdfDocument, pageNumber: number, scale
   return { width, height };
 }
 
-/** Frees what was decoded to paint a page. It can be painted again. */
+/** Frees the data that was decoded to paint a page. The page can still be painted again. */
 export function releasePdfPage(doc: PdfDocument, pageNumber: number): void {
   doc.getPage(pageNumber).then(
     (page) => page.cleanup(),
@@ -74,15 +74,15 @@ export function releasePdfPage(doc: PdfDocument, pageNumber: number): void {
   );
 }
 
-/** A larger canvas stays empty without an error. */
+/** A canvas that is larger than this stays empty without an error. */
 const MAX_CANVAS_PIXELS = 2 ** 26;
 const MAX_CANVAS_SIDE = 2 ** 16 - 1;
 
-/** How many pixels of the canvas make one CSS pixel: as many as the screen has, unless the canvas gets too large. */
+/** The number of canvas pixels for one CSS pixel. This is the screen's ratio, unless the canvas would get too large. */
 const canvasRatio = ({ width, height }: Size, screenRatio: number): number =>
   Math.min(screenRatio, Math.sqrt(MAX_CANVAS_PIXELS / (width * height)), MAX_CANVAS_SIDE / Math.max(width, height));
 
-/** Until what was drawn last is on the screen. */
+/** Resolves when the last changes are visible on the screen. */
 const nextPaint = () => new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 
 interface PdfPageRender {
@@ -90,7 +90,7 @@ interface PdfPageRender {
   pageNumber: number;
   scale: number;
   onPainted: (canvas: HTMLCanvasElement, size: Size) => void;
-  /** Gets the page's text, to be selected. */
+  /** Receives the page's text, so that it can be selected. */
   textLayerDiv: HTMLElement;
 }
 
@@ -118,14 +118,14 @@ export function renderPdfPage({ doc, pageNumber, scale, onPainted, textLayerDiv 
     stopIfCancelled();
     onPainted(canvas, { width, height });
 
-    // To place the words takes as long as to paint them, and nobody selects what is not to be seen yet.
+    // Placing the words takes as long as painting them, so show the picture before the text can be selected.
     await nextPaint();
     stopIfCancelled();
     textLayerDiv.replaceChildren();
     textLayerDiv.style.setProperty('--scale-factor', String(viewport.scale));
     textLayerDiv.style.setProperty('--user-unit', String(viewport.userUnit));
     textLayer = new TextLayer({ textContentSource: page.streamTextContent(), container: textLayerDiv, viewport });
-    // The page shows without it.
+    // The page is usable without it.
     textLayer.render().catch(() => {});
     return { width, height };
   }

@@ -1,8 +1,9 @@
-// Keeps the selected text of a PDF page from leaping while the pointer is between two lines or beside them.
+// Keeps the selected text of a PDF page from jumping while the pointer is between two lines or beside them.
 
 /**
- * The lines of a page are placed freely, so to the browser a blank spot belongs to any of them. During a selection it is
- * covered by an element that stands right after the selected text, or before it where one selects upwards.
+ * The lines of a page are positioned freely, so the browser can assign an empty spot to any of them. During a
+ * selection, the empty space is therefore covered by an element that is directly after the selected text in the
+ * document, or before it if the user selects upwards.
  */
 export function steadySelection(pages: HTMLElement): () => void {
   const cover = document.createElement('div');

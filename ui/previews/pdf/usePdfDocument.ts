@@ -1,4 +1,4 @@
-// The open document of a preview, closed again with the preview or when the file's content changes.
+// Opens the document of a preview, and closes it with the preview or when the file's content changes.
 import { useEffect, useRef, useState, type RefObject } from 'react';
 import {
   getPdfPageSize,
@@ -12,13 +12,16 @@ import {
 
 interface OpenPdf {
   doc?: PdfDocument;
-  /** At scale 1, once it is known. */
+  /** The first page's size at scale 1, once it is known. */
   pageOneSize?: Size;
   hasFailed?: boolean;
 }
 
 const NOTHING: OpenPdf = {};
-/** Letter paper, for a first page that cannot be measured: it says so in its place, and the others show. */
+/**
+ * The size of letter paper, for a first page that can't be measured. That page then shows an error, and the others are
+ * still visible.
+ */
 const USUAL_SIZE: Size = { width: 612, height: 792 };
 
 function take(place: RefObject<PdfWorker | undefined>): PdfWorker | undefined {
@@ -29,7 +32,7 @@ function take(place: RefObject<PdfWorker | undefined>): PdfWorker | undefined {
 
 export function usePdfDocument(base64: string | null, isReading: boolean): OpenPdf {
   const [open, setOpen] = useState(NOTHING);
-  /** For the first document. It starts while the file is still being read. */
+  /** The worker for the first document. It starts while the file is still being read. */
   const firstWorker = useRef<PdfWorker>(undefined);
 
   useEffect(() => {

@@ -1,4 +1,4 @@
-// The slides of a deck, in a viewer that lives as long as the deck and the mode stay the same.
+// Shows the slides of a deck, in a viewer that is only replaced for another deck or mode.
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -9,23 +9,23 @@ import type { Deck, SlideViewer } from './slideViewers';
 export type FitControls = Pick<SlideViewer, 'fitWidth' | 'fitPage'>;
 
 interface PptxSlideViewProps {
-  /** None while it loads. */
+  /** Null while the deck is loading. */
   deck: Deck | null;
-  /** From 1 on. */
+  /** The first slide is 1. */
   slide: number;
   mode: ScrollMode;
   scale: number;
   onParseError: () => void;
   onSlideVisible: (slide: number) => void;
   onZoomChange: (scale: number) => void;
-  /** None while there is no viewer. */
+  /** Called with null while there is no viewer. */
   onFitControls: (controls: FitControls | null) => void;
 }
 
 export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSlideViewProps) {
   const stage = useRef<HTMLDivElement>(null);
   const viewer = useRef<SlideViewer>(null);
-  /** Was gone to, or scrolled into view by the user. */
+  /** The slide that the viewer was last told to show, or that the user has scrolled to. */
   const lastSlide = useRef(slide);
 
   const open = useEffectEvent((opened: Deck) => {
@@ -70,7 +70,7 @@ export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSl
         ref={stage}
         role="group"
         aria-label="Slide"
-        // The column has an element of its own that scrolls, and takes the focus for that.
+        // The column has its own scroller, which takes the focus instead.
         tabIndex={deck && mode === 'continuous' ? -1 : 0}
         className={cn(
           'h-full outline-none',

@@ -1,4 +1,4 @@
-// What the preview asks of the slide renderer, which needs a real page, and what it makes of its answers.
+// What the preview requests from the slide renderer, which needs a real page, and how it handles the results.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -11,13 +11,13 @@ const renderer = vi.hoisted(() => ({ openDeck: vi.fn() }));
 vi.mock('./slideViewers', () => renderer);
 
 const fsReadSlides = vi.fn();
-/** The decks that hold a worker. */
+/** The decks whose worker is running. */
 const open = new Set<string>();
 const showSlides = vi.fn<Deck['show']>();
 const viewer = { setScale: vi.fn(), goToSlide: vi.fn(), fitWidth: vi.fn(), fitPage: vi.fn(), destroy: vi.fn() };
 const NOTICE = "This slide deck can't be previewed here.";
 
-/** The text of a file is its number of slides, or no deck. */
+/** The text of a file is its number of slides. Any other text isn't a deck. */
 const deckOf = (base64: string): Deck => {
   if (Number.isNaN(Number(base64))) throw new Error('no deck');
   open.add(base64);
@@ -34,7 +34,7 @@ const show = (filePath = 'deck.pptx') =>
       <SlidesFilePreview cwd="/work" filePath={filePath} inactive={false} mimeType={null} onOpenExternal={() => {}} />
     </QueryClientProvider>,
   );
-/** The number of slides can be read a moment before the viewer is there. */
+/** The number of slides appears a moment before the viewer exists. */
 const opened = async (slideCount: number) => {
   await screen.findByText(`/ ${slideCount}`);
   await act(async () => {});
@@ -58,7 +58,7 @@ afterEach(() => {
   queryClient.clear();
 });
 
-it('turns the slides by key, and stays within the deck', async () => {
+it('turns the slides with the keys, and stays within the deck', async () => {
   show();
   await opened(3);
   const seen = ['PageUp', 'ArrowRight', 'PageDown', 'ArrowRight', 'ArrowLeft'].map((key) => {
@@ -71,7 +71,7 @@ it('turns the slides by key, and stays within the deck', async () => {
   expect(viewer.goToSlide.mock.calls).toEqual([[2], [3], [2]]);
 });
 
-it('keeps the focus when a button has come to its end, a number was typed, or the file changes', async () => {
+it('keeps the focus when a button is disabled, a number has been typed, or the file changes', async () => {
   show();
   await screen.findByText('/ 3');
   fireEvent.click(screen.getByRole('button', { name: 'Paged mode' }));
@@ -91,7 +91,7 @@ it('keeps the focus when a button has come to its end, a number was typed, or th
   expect(document.activeElement).toBe(slides);
 });
 
-it('follows what the user scrolls to without scrolling there again, and keeps the place in another mode', async () => {
+it("follows the user's scrolling without scrolling again, and keeps the slide in another mode", async () => {
   show();
   await opened(3);
   act(() => shown()[2].onSlideVisible(2));
@@ -104,7 +104,7 @@ it('follows what the user scrolls to without scrolling there again, and keeps th
   expect(renderer.openDeck).toHaveBeenCalledOnce();
 });
 
-it('recovers from a file caught half written, at the same slide', async () => {
+it('recovers from a partly written file, at the same slide', async () => {
   show();
   await opened(3);
   press('PageDown');
@@ -116,18 +116,18 @@ it('recovers from a file caught half written, at the same slide', async () => {
   expect([...open]).toEqual(['5']);
 });
 
-it('opens a deck anew that was gone for a while', async () => {
+it('opens a deck again after it was missing for a while', async () => {
   show();
   await opened(3);
   await write(null);
   await screen.findByText(NOTICE);
   await write('3');
   await opened(3);
-  // Not also with the first one, whose worker has ended.
+  // The first deck isn't shown again, because its worker has ended.
   expect(showSlides).toHaveBeenCalledTimes(2);
 });
 
-it('frees a deck that has loaded too late', async () => {
+it('closes a deck that was loaded too late', async () => {
   let load = () => {};
   const loaded = new Promise<void>((resolve) => (load = resolve));
   renderer.openDeck.mockImplementation((base64: string) => loaded.then(() => deckOf(base64)));
@@ -142,15 +142,15 @@ it('frees a deck that has loaded too late', async () => {
 it.each([
   ['a deck without slides', 'deck.pptx', '0'],
   ['an empty file', 'deck.pptx', ''],
-  ['a file that is not served', 'deck.pptx', null],
+  ['a file that cannot be read', 'deck.pptx', null],
   ['a deck of another program', 'talk.key', '3'],
-])('says so for %s', async (_, filePath, base64) => {
+])('shows the notice for %s', async (_, filePath, base64) => {
   await write(base64);
   show(filePath);
   await screen.findByText(NOTICE);
 });
 
-it('gives way to the notice when the renderer fails later', async () => {
+it('shows the notice if the renderer fails later', async () => {
   show();
   await opened(3);
   act(() => shown()[2].onError());

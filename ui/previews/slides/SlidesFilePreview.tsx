@@ -1,4 +1,4 @@
-// A slide deck, slide below slide or one at a time.
+// Shows a slide deck, with all slides in one column or one at a time.
 import { Presentation } from 'lucide-react';
 import { useState } from 'react';
 import { isPptx } from '@/ui/components/workspace/fileKinds';
@@ -38,7 +38,7 @@ export function SlidesFilePreview({ cwd, filePath, inactive, mimeType, onOpenExt
   const slideCount = deck?.slideCount ?? 0;
   const slide = clampSlide(currentSlide, slideCount);
   const goTo = (target: number) => {
-    // A key that is pressed while the deck loads does not lose the place.
+    // Ignores keys that are pressed while the deck is loading, so that the position isn't lost.
     if (deck) setCurrentSlide(clampSlide(target, slideCount));
   };
 

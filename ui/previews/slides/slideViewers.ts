@@ -1,10 +1,10 @@
-// The slide renderer: it opens a deck in a worker, and draws its slides in one column or one at a time.
-// No other file knows it.
+// Opens a deck in a worker, and draws its slides in one column or one at a time. Only this file uses the slide
+// renderer.
 import { PptxPresentation, PptxScrollViewer, PptxViewer } from '@silurus/ooxml/pptx';
 import { bytesFromBase64 } from '../bytes';
 import { MAX_SCALE, MIN_SCALE, type ScrollMode } from '../toolbar/zoom';
 
-/** Slides count from 1. */
+/** The first slide is 1. */
 export interface SlideViewer {
   setScale: (scale: number) => void;
   fitWidth: () => void;
@@ -16,17 +16,17 @@ export interface SlideViewer {
 interface SlideViewerOptions {
   scale: number;
   slide: number;
-  /** Fitting and the viewer's own gestures change the scale too. */
+  /** Called for changes by fitting and by the viewer's own gestures as well. */
   onScaleChange: (scale: number) => void;
-  /** The user scrolled: this slide is now the topmost one. */
+  /** Called when the user has scrolled, with the topmost slide. */
   onSlideVisible: (slide: number) => void;
   onError: () => void;
 }
 
 const ZOOM_LIMITS = { zoomMin: MIN_SCALE, zoomMax: MAX_SCALE };
-/** Between two slides of the column, in pixels. */
+/** The gap between two slides in the column, in pixels. */
 const GAP = 12;
-/** A white slide has an edge on a white ground. */
+/** Makes the edge of a white slide visible on a white background. */
 const SHADOW = 'var(--shadow-card)';
 
 function showContinuous(deck: PptxPresentation, stage: HTMLElement, options: SlideViewerOptions): SlideViewer {
@@ -35,7 +35,7 @@ function showContinuous(deck: PptxPresentation, stage: HTMLElement, options: Sli
   container.style.height = '100%';
   const viewer = PptxScrollViewer.fromPresentation(container, deck, {
     ...ZOOM_LIMITS,
-    // The scale is the user's, whatever the width of the panel.
+    // The user sets the scale, and the width of the panel doesn't change it.
     refitOnResize: false,
     gap: GAP,
     paddingTop: 0,
@@ -46,7 +46,7 @@ function showContinuous(deck: PptxPresentation, stage: HTMLElement, options: Sli
     onScaleChange,
     onError,
   });
-  // The renderer has no name for what scrolls.
+  // The renderer doesn't expose its scroller.
   const scroller = container.querySelector<HTMLElement>(':scope > div > div')!;
 
   let jumpedTo: number | null;
@@ -54,22 +54,23 @@ function showContinuous(deck: PptxPresentation, stage: HTMLElement, options: Sli
     viewer.scrollToSlide(target - 1);
     jumpedTo = scroller.scrollTop;
   };
-  // The renderer tells the topmost slide too, but after a zoom often the one before, of which half a pixel is in sight.
+  // The renderer also reports the topmost slide, but after a zoom often the previous one, of which half a pixel is
+  // visible.
   scroller.addEventListener('scroll', () => {
     const { scrollTop, scrollHeight } = scroller;
-    // Not every slide can be scrolled to the top: what shows after a jump is what was asked for.
+    // Not every slide can be scrolled to the top. After a jump, the requested slide therefore stays the current one.
     if (scrollTop === jumpedTo) return;
     jumpedTo = null;
     const slideAndGap = (scrollHeight + GAP) / deck.slideCount;
     onSlideVisible(Math.floor((scrollTop + 1) / slideAndGap) + 1);
   });
 
-  // Outside the page it draws nothing yet. Otherwise it would do so first at a scale of its own.
+  // The viewer draws nothing until it is in the page, so set the scale first. Otherwise it would first draw at its own.
   viewer.setScale(scale);
   stage.append(container);
   viewer.relayout();
   goToSlide(slide);
-  // The arrow keys scroll what has the focus.
+  // The arrow keys scroll the element that has the focus.
   scroller.tabIndex = 0;
   scroller.className = 'outline-none';
   if (document.activeElement === stage) scroller.focus();
@@ -100,7 +101,7 @@ function showPaged(deck: PptxPresentation, stage: HTMLElement, options: SlideVie
   drawn(viewer.setScale(scale));
   drawn(viewer.goToSlide(slide - 1));
   return {
-    // It would draw the slide anew for the same scale too.
+    // The viewer would draw the slide again even for the same scale.
     setScale: (next) => {
       if (next !== viewer.getScale()) drawn(viewer.setScale(next));
     },
@@ -114,10 +115,10 @@ function showPaged(deck: PptxPresentation, stage: HTMLElement, options: SlideVie
   };
 }
 
-/** Holds a worker until it is destroyed. */
+/** Keeps a worker running until it is destroyed. */
 export interface Deck {
   slideCount: number;
-  /** Until it is destroyed, the viewer stands in the stage, and reports. */
+  /** Puts a viewer into the stage. The viewer stays there and reports until it is destroyed. */
   show: (stage: HTMLElement, mode: ScrollMode, options: SlideViewerOptions) => SlideViewer;
   destroy: () => void;
 }

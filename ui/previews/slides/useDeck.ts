@@ -1,11 +1,11 @@
-// The deck in a file's bytes, open for as long as they are the file's.
+// Opens the deck in a file's bytes, and closes it when the bytes change.
 import { useEffect, useState } from 'react';
 import type { Deck } from './slideViewers';
 
-/** The renderer is large, and not every deck gets as far as to need it. */
+/** Loaded on demand, because the renderer is large and not every deck needs it. */
 const openDeck = async (base64: string): Promise<Deck> => (await import('./slideViewers')).openDeck(base64);
 
-/** Null when it cannot be opened, undefined until that is known. */
+/** Returns null if the deck can't be opened, and undefined until that is known. */
 export function useDeck(base64: string | null): Deck | null | undefined {
   const [opened, setOpened] = useState<{ base64: string; deck: Deck | null }>();
   useEffect(() => {
@@ -17,7 +17,7 @@ export function useDeck(base64: string | null): Deck | null | undefined {
     });
     return () => {
       isCurrent = false;
-      // The same bytes may come back.
+      // Forget the deck, because the same bytes may return later.
       setOpened(undefined);
       void opening.then((deck) => deck?.destroy());
     };

@@ -1,11 +1,11 @@
-// The head of a column: a click sorts by it, and its right edge makes the column wider or narrower.
+// The header of a column. A click sorts by the column, and dragging its right edge changes the width.
 import type { Header } from '@tanstack/react-table';
 import type { KeyboardEvent } from 'react';
 import { MIN_COLUMN_WIDTH } from './columnWidths';
 import type { GridFeatures, GridRow } from './gridColumns';
 
 const KEYBOARD_STEP = 16;
-/** What a screen reader is told; a column can be dragged wider. */
+/** The maximum for screen readers. The user can still drag a column wider. */
 const MAX_ANNOUNCED_WIDTH = 2000;
 
 const ariaSortDirection = (direction: 'asc' | 'desc' | false) =>

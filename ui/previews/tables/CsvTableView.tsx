@@ -1,4 +1,4 @@
-// Separated values as a grid.
+// Shows comma- or tab-separated values as a grid.
 import { useMemo } from 'react';
 import { isTsv } from '@/ui/components/workspace/fileKinds';
 import type { FileReadState } from '@/ui/components/workspace/fileQueries';
@@ -6,12 +6,15 @@ import { TruncatedFileNotice } from '../notices';
 import { csvToTable } from './csvToTable';
 import { DataTable } from './DataTable';
 
-/** A text that is one endless line has a column for each of its fields, and drawing them would hang the window. */
+/**
+ * A text that is a single, extremely long line has a column for each field, and drawing them all would block the
+ * window.
+ */
 const MAX_COLUMNS = 5000;
 
 interface CsvTableViewProps {
   filePath: string;
-  /** As it was read for its text, which is null until then. */
+  /** The result of reading the file as text, whose content is null until then. */
   file: FileReadState;
 }
 

@@ -1,4 +1,4 @@
-// The grid: which rows show, in which order, and how wide the columns are.
+// The grid: which rows it shows, in which order, and how wide its columns are.
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
 import { estimateWidths } from './columnWidths';
@@ -18,7 +18,7 @@ const names = () =>
 const sortBy = (name: string) => fireEvent.click(screen.getByRole('button', { name }), { shiftKey: true });
 const sortedColumns = () => screen.getAllByRole('columnheader').map((header) => header.getAttribute('aria-sort'));
 
-it('reads numbers however they are written', () => {
+it('recognises numbers in different notations', () => {
   const numbers = ['$1,200.50', '12 %', '1\u00a0000', '-.5e1', '0x1F'];
   expect(numbers.map(parseNumeric)).toEqual([1200.5, 12, 1000, -5, 31]);
   const texts = ['', ' $ ', '(5)', 'N/A', '1.2.3', 'Infinity', '1e999'];
@@ -26,17 +26,17 @@ it('reads numbers however they are written', () => {
 });
 
 it.each([
-  ['numbers by their value, and texts around them', ['', '9%', '10%', '$1,000', 'abc']],
-  ['numbers by their value although a text begins with one', ['9', '10', '100', '12 kg']],
+  ['numbers by their value, and texts before or after them', ['', '9%', '10%', '$1,000', 'abc']],
+  ['numbers by their value, even if a text begins with a number', ['9', '10', '100', '12 kg']],
   ['equal numbers as text', ['2', '2.0', '10', '1e1']],
 ])('sorts %s', (_, sorted) => expect(sorted.toReversed().sort(compareCells)).toEqual(sorted));
 
-it('compares no more than the beginning of long cells', () => {
+it('compares only the beginning of long cells', () => {
   const long = ` ${'x'.repeat(8191)}`;
   expect(compareCells(`${long}a`, `${long}b`)).toBe(0);
 });
 
-it('sorts by one column, down, up and back to the order of the file, which ties always keep', () => {
+it('sorts by one column, ascending, descending and then in the order of the file, which equal rows always keep', () => {
   const rows = [['b', '1', 'beyond'], ['a', '2'], ['c', '1'], ['d']];
   render(<DataTable model={{ headers: ['Name', 'Sum'], rows }} />);
   const inFile = [
@@ -58,7 +58,7 @@ it('sorts by one column, down, up and back to the order of the file, which ties 
   expect(rowTexts()).toEqual(inFile);
 });
 
-it('sorts all rows before it leaves some out', () => {
+it('sorts all rows before it leaves out some of them', () => {
   const rows = Array.from({ length: 2500 }, (_, index) => [String(index)]);
   render(<DataTable model={{ headers: ['Number'], rows }} />);
   sortBy('Number');
@@ -68,7 +68,7 @@ it('sorts all rows before it leaves some out', () => {
   expect(screen.getByText('Showing the first 2000 of 2500 rows.')).toBeTruthy();
 });
 
-it('lets the last column fill the room that is left', () => {
+it('lets the last column fill the remaining space', () => {
   expect([estimateWidths(0, 600), estimateWidths(1, 600), estimateWidths(3, 200), estimateWidths(2, 0)]).toEqual([
     [],
     [599],

@@ -1,4 +1,4 @@
-// The grid that shows every table of text: it sorts by one column, and its columns can be made wider.
+// The grid for all tables. It can be sorted by one column, and its columns can be resized.
 import { useTable } from '@tanstack/react-table';
 import { memo, useEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -7,27 +7,30 @@ import { useContainerWidth } from './columnWidths';
 import { gridColumns, gridFeatures, type GridRow } from './gridColumns';
 import type { TableModel } from './tableModel';
 
-/** More rows than anyone scrolls through would only make the window slow. */
+/** Nobody scrolls through more rows, and they would only make the window slow. */
 const ROW_RENDER_CAP = 2000;
 
-/** The browser lays out a group of rows only when it comes near the view. A table proper would always do all of them. */
+/**
+ * The browser only lays out a group of rows when it comes near the view. In a normal table it would always lay out all
+ * rows.
+ */
 const GROUP_SIZE = 32;
-/** Of a table with more cells, a group of rows is drawn when it comes near the view. */
+/** In a table with more cells than this, a group of rows is only drawn when it comes near the view. */
 const CELLS_AT_ONCE = 40_000;
-/** Kerned, one endless word of the same letter takes the browser minutes to break into lines. */
+/** With kerning, the browser needs minutes to break one extremely long word of the same letter into lines. */
 const LONG_CELL_CHARS = 5000;
-/** Of a row with a single line, in pixels: a guess at what was not laid out yet. */
+/** The height of a row with a single line, in pixels. It is an estimate for rows that have not been laid out yet. */
 const ROW_HEIGHT = 29;
 const CELL = 'border-t-0 border-r border-b px-3 py-1 align-top';
 const LONG_CELL = `${CELL} [font-kerning:none]`;
 const ROW = 'table w-full table-fixed border-separate border-spacing-0';
 
-/** Amid a text the grid has a frame, which stands in for the outermost lines. */
+/** Within a text, the grid has a frame that replaces its outermost lines. */
 const FRAMED = 'rounded-md border [&_tbody:last-of-type>tr:last-child>td]:border-b-0 [&_tr>:last-child]:border-r-0';
 
 interface DataTableProps {
   model: TableModel;
-  /** In pixels: the grid grows with its rows up to here. Without it, it fills its parent. */
+  /** The grid grows with its rows up to this height in pixels. Without it, the grid fills its parent. */
   maxHeight?: number;
 }
 
@@ -73,7 +76,7 @@ export function DataTable({ model, maxHeight }: DataTableProps) {
 interface RowGroupProps {
   rows: readonly { original: GridRow }[];
   styles: readonly CSSProperties[];
-  /** Nothing is drawn until the group comes near the view. */
+  /** Draws nothing until the group comes near the view. */
   late: boolean;
 }
 
@@ -114,12 +117,12 @@ function RowGroup({ rows, styles, late }: RowGroupProps) {
 }
 
 interface TableRowsProps {
-  /** All of them, in the order in which they show. */
+  /** All rows, in the order in which they are shown. */
   rows: readonly { original: GridRow }[];
   columnCount: number;
 }
 
-/** Stays as it is while a column is dragged. */
+/** Memoised, so that dragging a column doesn't render the rows again. */
 const TableRows = memo(function TableRows({ rows, columnCount }: TableRowsProps) {
   const shown = rows.slice(0, ROW_RENDER_CAP);
   const isLarge = shown.length * columnCount > CELLS_AT_ONCE;

@@ -1,4 +1,4 @@
-// A workbook: the grid of one worksheet, and below it the names of all.
+// Shows a workbook: the grid of one worksheet, and the names of all worksheets below it.
 import { useEffect, useState } from 'react';
 import { useReadBytes } from '@/ui/components/workspace/fileQueries';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -11,7 +11,7 @@ import { loadWorkbook, type Workbook } from './workbook';
 
 const NO_TABLE: TableModel = { headers: [], rows: [] };
 
-/** Undefined while the bytes are being parsed, null when they are no workbook. */
+/** Returns undefined while the bytes are being parsed, and null if they aren't a workbook. */
 function useWorkbook(base64: string | null): Workbook | null | undefined {
   const [parsed, setParsed] = useState<{ base64: string; workbook: Workbook | null }>();
   useEffect(() => {

@@ -1,4 +1,4 @@
-// Tables whose content changes while they show, or cannot be drawn.
+// Tables whose content changes while they are shown, or that can't be drawn.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { readFileSync } from 'node:fs';
@@ -16,7 +16,7 @@ afterEach(() => {
   queryClient.clear();
 });
 
-it('begins again at the first worksheet with each new content, also after one that was half written', async () => {
+it('returns to the first worksheet when the content changes, even after a partly written file', async () => {
   const fsReadSheet = vi.fn();
   const watches = vi.fn().mockResolvedValue({ ok: true });
   vi.stubGlobal('vexel', { fsReadSheet, watchFiles: watches, stopWatchFiles: watches });
@@ -44,7 +44,7 @@ it('begins again at the first worksheet with each new content, also after one th
   expect(screen.getByRole('cell', { name: '14:30:00' })).toBeTruthy();
 });
 
-it('says that it cannot show a text that is one endless line, which would hang the window', () => {
+it('does not show a text that is one extremely long line, which would block the window', () => {
   const content = '1,'.repeat(100_000);
   const file = { content, truncated: false, size: content.length, mimeType: 'text/csv' };
   render(<CsvTableView filePath="a.csv" file={file} />);

@@ -1,4 +1,4 @@
-// A table: a worksheet of a workbook, or a text of separated values.
+// Shows a table: the worksheets of a workbook, or a text with separated values.
 import { Sheet } from 'lucide-react';
 import { lazy } from 'react';
 import { isLegacySheet, isSheet } from '@/ui/components/workspace/fileKinds';
@@ -8,11 +8,11 @@ import type { FilePreviewProps } from '../previewProps';
 import { SheetTableView } from './SheetTableView';
 
 interface TableFilePreviewProps extends FilePreviewProps {
-  /** The file as it was read for its text. */
+  /** The result of reading the file as text. */
   file: FileReadState;
 }
 
-// Workbooks need no parser of separated values.
+// Loaded separately, because workbooks don't need the parser for separated values.
 const CsvTableView = lazy(async () => ({ default: (await import('./CsvTableView')).CsvTableView }));
 
 export function TableFilePreview({ cwd, filePath, inactive, mimeType, onOpenExternal, file }: TableFilePreviewProps) {

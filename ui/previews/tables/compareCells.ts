@@ -1,18 +1,18 @@
-// The order of cells: numbers by their value, however they are written, and everything else as text.
+// Compares cells: numbers by their value, however they are written, and everything else as text.
 
-/** Only so much of a cell, in UTF-16 code units, takes part in a comparison. */
+/** Only this many UTF-16 code units of a cell are compared. */
 const COMPARE_TEXT_LIMIT = 8192;
 
 const collator = new Intl.Collator();
 
-/** The number that a cell shows, with its currency, percent sign and grouping taken away. */
+/** Returns the number in a cell, without its currency, percent sign and grouping. */
 export function parseNumeric(text: string): number | undefined {
   const literal = text.replace(/[$,%\s]+/g, '');
   const number = literal === '' ? Number.NaN : Number(literal);
   return Number.isFinite(number) ? number : undefined;
 }
 
-/** What a comparison needs of a cell. A column that is sorted makes it once for each of its cells. */
+/** The parts of a cell that a comparison needs. For a sorted column, they are calculated once for each cell. */
 export interface SortKey {
   text: string;
   number: number | undefined;
@@ -23,7 +23,7 @@ export function sortKey(cell: string): SortKey {
   return { text, number: parseNumeric(text) };
 }
 
-/** A text stands before all numbers or after them all. Between them, it would part them from their order. */
+/** Puts a text before or after all numbers. Otherwise texts between the numbers would break up their order. */
 const compareWithNumbers = (text: string): number => (collator.compare(text, '0') < 0 ? -1 : 1);
 
 export function compareKeys(a: SortKey, b: SortKey): number {

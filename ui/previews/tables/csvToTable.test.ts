@@ -12,7 +12,7 @@ it.each([
     '\t',
     ['size | part', '"5" in | a,b', '7 | bolt', '"6" in | nut'],
   ],
-])('reads %s', (_, text, delimiter, records) => {
+])('parses %s', (_, text, delimiter, records) => {
   const { headers, rows } = csvToTable(text, { delimiter });
   expect([headers, ...rows].map((fields) => fields.join(' | '))).toEqual(records);
 });

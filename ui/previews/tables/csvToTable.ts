@@ -1,21 +1,21 @@
-// Separated values as a table.
+// Parses separated values into a table.
 import Papa from 'papaparse';
 import type { TableModel } from './tableModel';
 
 interface CsvOptions {
-  /** Without one, the text tells which it is. */
+  /** If this is empty, the delimiter is guessed from the text. */
   delimiter: string;
 }
 
-// An empty last line would count as a row with a single column where the delimiter is guessed.
+// When the delimiter is guessed, an empty last line would count as a row with a single column.
 const parse = (text: string, config: Papa.ParseConfig) =>
   Papa.parse<string[]>(text, { skipEmptyLines: true, ...config });
 
-/** The records of the text, each a list of its fields. */
+/** Returns the records of the text, each as a list of its fields. */
 function readRecords(text: string, delimiter: string): string[][] {
   const { data, errors, meta } = parse(text, { delimiter });
-  // A quote that is never closed swallows all rows after it. Between tabs a quote is often no more than a character,
-  // and swallows those up to the next one.
+  // A quote that is never closed swallows all rows after it. In tab-separated text, a quote is often an ordinary
+  // character, and would swallow everything up to the next one.
   const isSwallowing = errors.some(
     ({ code }) => code === 'MissingQuotes' || (code === 'InvalidQuotes' && meta.delimiter === '\t'),
   );

@@ -1,4 +1,4 @@
-// The columns of a grid, for the table library: what each sorts by, and how wide it begins.
+// Defines a grid's columns for the table library: how each one is sorted, and its initial width.
 import {
   columnResizingFeature,
   columnSizingFeature,
@@ -21,7 +21,7 @@ export const gridFeatures = tableFeatures({
 export type GridFeatures = typeof gridFeatures;
 export type GridRow = TableModel['rows'][number];
 
-/** Reads the cells of a column when it is first sorted, and not again in every comparison. */
+/** Reads the cells of a column once, when it is first sorted, instead of in every comparison. */
 function columnOrder(rows: TableModel['rows'], column: number) {
   let keys: SortKey[] | undefined;
   return (one: { index: number }, other: { index: number }): number => {

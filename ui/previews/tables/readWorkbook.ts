@@ -2,16 +2,16 @@
 import { unzip } from 'fflate';
 import { Parser } from 'saxen';
 
-/** A time of day and a duration are texts: neither belongs to a day. */
+/** Times of day and durations are texts, because they don't belong to a date. */
 export type CellValue = string | number | boolean | Date;
 
 export interface Worksheet {
   name: string;
-  /** Rows and cells that are empty are missing. */
+  /** Empty rows and cells are missing. */
   rows: (CellValue | undefined)[][];
 }
 
-/** As they are written: `decode` resolves their entities. */
+/** The attributes as they are written in the file. `decode` resolves their entities. */
 type Attributes = Record<string, string>;
 
 type NumberKind = 'number' | 'day' | 'time' | 'duration';
@@ -21,16 +21,16 @@ const MAX_ROWS = 1_048_576;
 const MAX_COLUMNS = 16_384;
 
 const DAY_SECONDS = 24 * 60 * 60;
-/** The day number of 1970-01-01. */
+/** The day number of 1 January 1970. */
 const UNIX_EPOCH = 25_569;
-/** The day number of 1904-01-01, from which some workbooks count. */
+/** The day number of 1 January 1904, from which some workbooks count. */
 const EPOCH_1904 = 1462;
-/** Day 60 is 29 February 1900, which never was. All days before it are numbered one too low. */
+/** Day 60 is 29 February 1900, which never existed. The numbers of all days before it are one too low. */
 const MISSING_LEAP_DAY = 60;
 
 const decoder = new TextDecoder();
 
-/** The parts of the archive by their path. */
+/** Returns the parts of the archive by their path. */
 const unpack = (bytes: Uint8Array): Promise<Record<string, Uint8Array>> =>
   new Promise((resolve, reject) => {
     const filter = ({ name }: { name: string }) => /\.(xml|rels)$/.test(name);
@@ -41,7 +41,7 @@ const withoutPrefix = (name: string) => name.slice(name.indexOf(':') + 1);
 
 interface XmlHandlers {
   open?: (tag: string, attributes: Attributes, decode: (text: string) => string) => void;
-  /** Gets the text since the last tag. */
+  /** Receives the text since the last tag. */
   close?: (tag: string, text: string) => void;
 }
 
@@ -66,11 +66,11 @@ function readXml(part: Uint8Array | undefined, { open, close }: XmlHandlers): vo
     .parse(decoder.decode(part));
 }
 
-/** A text may hold characters that XML does not allow, as `_x000D_`. */
+/** Characters that XML doesn't allow are written as `_x000D_`. */
 const unescapeText = (text: string) =>
   text.replace(/_x([\dA-F]{4})_/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
 
-/** The parts that a part refers to: their paths and the last word of their types, by id. */
+/** Returns the parts that a part refers to, by id: the path of each one, and the last segment of its type. */
 function readRelationships(parts: Record<string, Uint8Array>, path: string) {
   const related = new Map<string, { type: string; path: string }>();
   readXml(parts[path.replace(/[^/]*$/, '_rels/$&.rels')], {
@@ -108,17 +108,17 @@ function kindOfFormat(code: string): NumberKind {
   return /m/i.test(letters) ? 'day' : 'number';
 }
 
-/** Formats with these numbers are not written down in the workbook. */
+/** Formats with these numbers are built in, so the workbook doesn't define them. */
 function kindOfBuiltInFormat(id: number): NumberKind {
   if (id === 46) return 'duration';
   if ((id >= 18 && id <= 21) || id === 45 || id === 47) return 'time';
-  // The later ones are the dates of East Asian and Thai workbooks.
+  // The later ones are for the dates in East Asian and Thai workbooks.
   return (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 50 && id <= 58) || (id >= 71 && id <= 81)
     ? 'day'
     : 'number';
 }
 
-/** What the number in a cell stands for, by the cell's style. */
+/** Returns what the number in a cell means, by the index of the cell's style. */
 function readStyles(part: Uint8Array | undefined): NumberKind[] {
   const formats = new Map<string, NumberKind>();
   const styles: NumberKind[] = [];
@@ -142,10 +142,10 @@ function clockText(seconds: number): string {
   return (seconds < 0 ? '-' : '') + parts.map((part) => String(part).padStart(2, '0')).join(':');
 }
 
-/** Times are kept as a share of their day, and may be a moment short of the second that they mean. */
+/** Times are stored as a fraction of a day, so rounding may put them slightly before the intended second. */
 const toSeconds = (days: number) => Math.round(days * DAY_SECONDS);
 
-/** Any cell can be formatted as a date, including one whose number is far too large for that. */
+/** Any cell can be formatted as a date, even if its number is far too large for one. */
 function toDate(value: string | number): Date | undefined {
   const date = new Date(value);
   return Number.isNaN(date.getTime()) ? undefined : date;
@@ -165,7 +165,7 @@ interface WorkbookContext {
   isFrom1904: boolean;
 }
 
-/** `type` and `style` are the attributes of the cell, and `text` is what stands in it. */
+/** `type` and `style` are attributes of the cell, and `text` is its content. */
 function toCellValue(text: string, { t: type = 'n', s: style = '0' }: Attributes, context: WorkbookContext) {
   if (type === 's') return context.strings[Number(text)] ?? '';
   if (type === 'b') return text === '1';
@@ -194,7 +194,7 @@ function readRows(part: Uint8Array | undefined, context: WorkbookContext): Works
         row = Number(attributes.r ?? row + 1);
         column = 0;
       } else if (tag === 'c') {
-        // A cell without an address follows the one before it.
+        // A cell without an address is next to the previous one.
         column += 1;
         if (attributes.r) ({ row, column } = readAddress(attributes.r));
         cell = attributes;
@@ -212,7 +212,7 @@ function readRows(part: Uint8Array | undefined, context: WorkbookContext): Works
   return rows;
 }
 
-/** Chart sheets have no cells, and are left out. Fails when the bytes are no workbook. */
+/** Leaves out chart sheets, because they have no cells. Throws if the bytes aren't a workbook. */
 export async function readWorkbook(bytes: Uint8Array): Promise<Worksheet[]> {
   const parts = await unpack(bytes);
   const findPart = (related: ReturnType<typeof readRelationships>, wanted: string) =>

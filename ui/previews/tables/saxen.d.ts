@@ -1,4 +1,4 @@
-// The part of this XML parser that workbooks need. It brings no types of its own.
+// The part of this XML parser that workbooks need. The package contains no types.
 declare module 'saxen' {
   type Decode = (text: string) => string;
 

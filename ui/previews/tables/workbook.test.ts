@@ -15,7 +15,7 @@ it('reads every worksheet, each as wide as its longest row', async () => {
   expect(sheets[2]).toEqual({ headers: [], rows: [] });
 });
 
-it('refuses a workbook that was cut short', async () => {
+it('rejects an incomplete workbook', async () => {
   await expect(loadWorkbook(sales.subarray(0, 3000).toString('base64'))).rejects.toThrow();
 });
 
@@ -26,7 +26,10 @@ const relationships = (...targets: [type: string, target: string][]) =>
     .map(([type, target], index) => `<Relationship Id="r${index}" Type="${TYPES}/${type}" Target="${target}"/>`)
     .join('')}</Relationships>`;
 
-/** A workbook with a chart sheet before its worksheet. The styles of its cells are these formats, in their order. */
+/**
+ * Creates a workbook with a chart sheet before its worksheet. The styles of its cells are the given formats, in their
+ * order.
+ */
 function makeWorkbook(rows: string, formats: string[], properties = ''): string {
   const parts = {
     '_rels/.rels': relationships(['officeDocument', 'xl/workbook.xml']),
@@ -48,7 +51,7 @@ function makeWorkbook(rows: string, formats: string[], properties = ''): string 
   return Buffer.from(archive).toString('base64');
 }
 
-it('leaves out a chart sheet, and places cells without an address after the one before', async () => {
+it('leaves out a chart sheet, and places cells without an address after the previous one', async () => {
   const rows = '<row><c><v>1</v></c><c/><c><v>2</v></c></row><row r="3"><c r="B3"><v>3</v></c><c><v>4</v></c></row>';
   expect(await loadWorkbook(makeWorkbook(rows, ['General']))).toEqual({
     sheetNames: ['Hours & days'],
@@ -74,7 +77,7 @@ it.each([
   ['yyyy', 99_999_999_999, '99999999999', '99999999999'],
   ['0.00 &quot;days&quot;', 1.5, '1.5', '1.5'],
   ['[Red]0.0E+00\\h', 1.5, '1.5', '1.5'],
-])('shows a number with the format %s as what it stands for', async (format, number, text, textFrom1904) => {
+])('shows what a number with the format %s means', async (format, number, text, textFrom1904) => {
   const rows = `<row><c><v>${number}</v></c></row>`;
   const plain = await loadWorkbook(makeWorkbook(rows, [format]));
   const from1904 = await loadWorkbook(makeWorkbook(rows, [format], 'date1904="1"'));

@@ -1,11 +1,11 @@
-// The worksheets of a workbook as tables.
+// Reads the worksheets of a workbook as tables.
 import { bytesFromBase64 } from '../bytes';
 import type { CellValue, Worksheet } from './readWorkbook';
 import type { TableModel } from './tableModel';
 
 export interface Workbook {
   sheetNames: readonly string[];
-  /** One for each name. */
+  /** One for each name, in the same order. */
   sheets: readonly TableModel[];
 }
 
@@ -15,19 +15,19 @@ const cellToText = (value: CellValue | undefined): string =>
 const rectangularize = (row: readonly string[], width: number): readonly string[] =>
   row.length === width ? row : Array.from({ length: width }, (_, column) => row[column] ?? '');
 
-/** The first row holds the headers. */
+/** The first row contains the headers. */
 function rowsToModel(rows: Worksheet['rows']): TableModel {
   if (rows.length === 0) return { headers: [], rows: [] };
   const width = rows.reduce((widest, row) => Math.max(widest, row.length), 1);
   const empty = rectangularize([], width);
-  // Missing rows and cells are visited too.
+  // `Array.from` also visits missing rows and cells.
   const [headers = empty, ...others] = Array.from(rows, (row) =>
     row ? rectangularize(Array.from(row, cellToText), width) : empty,
   );
   return { headers, rows: others };
 }
 
-/** Fails when the bytes are no workbook. */
+/** Rejects if the bytes aren't a workbook. */
 export async function loadWorkbook(base64: string): Promise<Workbook> {
   const { readWorkbook } = await import('./readWorkbook');
   const worksheets = await readWorkbook(bytesFromBase64(base64));

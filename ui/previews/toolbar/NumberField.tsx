@@ -1,4 +1,4 @@
-// A number in the toolbar that can be typed over, or stepped with the arrow keys.
+// A number in the toolbar that the user can type, or change with the arrow keys.
 import { useState, type KeyboardEvent } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 
@@ -10,7 +10,7 @@ interface NumberFieldProps {
   max: number;
   step?: number;
   disabled: boolean;
-  /** The whole number that was typed, whatever it is. */
+  /** Receives the typed number as an integer, even if it is out of range. */
   onCommit: (typed: number) => void;
   onStep: (direction: 1 | -1) => void;
   className: string;

@@ -1,17 +1,17 @@
-// Which page of a preview shows: one back, one on, or its number typed.
+// Controls for the current page of a preview: back, forward, and a field for its number.
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { NumberField } from './NumberField';
 
 export interface PageControlsProps {
-  /** Begins the ids of the controls. */
+  /** The prefix of the controls' ids. */
   idPrefix: string;
-  /** What one of them is called: "page" or "slide". */
+  /** The name of one item: "page" or "slide". */
   itemLabel: string;
   current: number;
   count: number;
   disabled: boolean;
-  /** The arrow keys in the field ask for a page before the first and after the last one too. */
+  /** The arrow keys in the field may also request a page before the first or after the last one. */
   onGoTo: (target: number) => void;
 }
 

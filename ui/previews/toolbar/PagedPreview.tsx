@@ -1,9 +1,9 @@
-// What a paged preview stands in. Wherever in it the focus is, the keys turn the pages.
+// The container of a paged preview. Its keys turn the pages, wherever in it the focus is.
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { ARROW_KEY_DELTAS, isEditableTarget } from './pageKeys';
 
-/** Around what scrolls. Its ring for the focus is drawn over the pages, which would hide one of their own. */
+/** Surrounds the scroller. The focus ring is drawn above the pages, because they would cover a ring of the scroller. */
 export const PagesFrame = ({ children }: { children: ReactNode }) => (
   <div
     className={cn(
@@ -16,7 +16,7 @@ export const PagesFrame = ({ children }: { children: ReactNode }) => (
 );
 
 interface PagedPreviewProps {
-  /** By so many pages, backwards if it is less than 0. */
+  /** Receives the number of pages to turn, which is negative for backwards. */
   onTurn: (pages: number) => void;
   children: ReactNode;
 }
@@ -25,20 +25,20 @@ export function PagedPreview({ onTurn, children }: PagedPreviewProps) {
   const preview = useRef<HTMLDivElement>(null);
   const hasFocus = useRef(false);
 
-  /** The pages get the focus when what had it is disabled, gone or done with. */
+  /** Moves the focus to the pages if the focused element is disabled or gone, or if the user has finished with it. */
   const keepFocus = () => {
     const focused = document.activeElement;
     if (focused !== document.body && focused !== preview.current && !focused?.matches(':disabled')) return;
     const pages = preview.current!.querySelector<HTMLElement>('[tabindex="0"]');
     (pages ?? preview.current!).focus({ preventScroll: true });
   };
-  // An element that is disabled or taken away while it has the focus tells nobody.
+  // An element that is disabled or removed while it has the focus causes no event.
   useLayoutEffect(() => {
     if (hasFocus.current) keepFocus();
   });
 
   const onKeyDown = (event: KeyboardEvent) => {
-    // A number was typed, and its field left.
+    // The user has typed a number, and its field has lost the focus.
     if (event.key === 'Enter') keepFocus();
     const step = ARROW_KEY_DELTAS[event.key];
     const isShortcut = event.ctrlKey || event.metaKey || event.altKey || event.shiftKey;

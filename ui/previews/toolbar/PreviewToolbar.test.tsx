@@ -40,7 +40,7 @@ it.each([
   [1.1, 1.25, 1],
   [0.3, 0.5, 0.25],
   [4.9, 5, 4.75],
-])('steps from %d up to %d and down to %d, by button and by key', (from, up, down) => {
+])('steps from %d up to %d and down to %d, with the buttons and the keys', (from, up, down) => {
   const results = [
     () => fireEvent.click(button('Zoom in')),
     () => fireEvent.keyDown(field('Zoom level'), { key: 'ArrowUp' }),
@@ -73,7 +73,7 @@ it.each([
   ['110', 1.1],
   ['1000', 5],
   ['', 0.8333],
-])('takes the typed percentage %j as a scale of %d', (typed, expected) => {
+])('converts the typed percentage %j to a scale of %d', (typed, expected) => {
   render(<Toolbar initialScale={0.8333} />);
   expect(field('Zoom level').value).toBe('83');
   type('Zoom level', typed);
@@ -81,7 +81,7 @@ it.each([
   expect(field('Zoom level').value).toBe(String(Math.round(expected * 100)));
 });
 
-it('goes only to pages that there are, once for each number typed', () => {
+it('goes only to pages that exist, once for each typed number', () => {
   onGoTo.mockClear();
   render(<Toolbar />);
   for (const typed of ['0', '6', '', '3.7', '5']) {

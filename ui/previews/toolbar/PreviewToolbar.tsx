@@ -1,4 +1,4 @@
-// The bar above a paged preview: which page shows, how large, and in which mode.
+// The toolbar above a paged preview: the current page, the zoom, and the scroll mode.
 import { BookOpen, ScrollText } from 'lucide-react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
@@ -24,7 +24,7 @@ export function PreviewToolbar({ zoom, scrollMode, onScrollModeChange, ...pages 
     <div className="@container shrink-0 border-b px-2 py-1">
       <div className="flex flex-wrap items-center">
         <PageControls {...pages} />
-        {/* In a narrow panel the rest stands below. */}
+        {/* In a narrow panel, the following controls are in a second row. */}
         <Divider className="@max-sm:hidden" />
         <div className="flex items-center">
           {zoom && <ZoomControls idPrefix={idPrefix} disabled={disabled} zoom={zoom} />}

@@ -1,4 +1,4 @@
-// How large a preview shows: in steps, typed, fitted, and back to its own size.
+// The zoom controls of a preview: steps, a field for the percentage, fitting, and a reset.
 import { MoveHorizontal, MoveVertical, RotateCcw, ZoomIn, ZoomOut } from 'lucide-react';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { NumberField } from './NumberField';
@@ -14,7 +14,7 @@ import {
 } from './zoom';
 
 interface ZoomControlsProps {
-  /** Begins the ids of the controls. */
+  /** The prefix of the controls' ids. */
   idPrefix: string;
   disabled: boolean;
   zoom: PreviewZoom;

@@ -1,6 +1,6 @@
-// The keys that turn the pages of a preview, and where they write instead.
+// The keys that turn a preview's pages, and the elements in which they keep their usual function.
 
-/** How many pages each key moves. */
+/** The number of pages by which each key moves. */
 export const ARROW_KEY_DELTAS: Readonly<Record<string, number>> = {
   ArrowRight: 1,
   PageDown: 1,

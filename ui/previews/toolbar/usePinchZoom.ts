@@ -1,8 +1,8 @@
-// Zoom by pinching, or with the wheel while Ctrl or Command is held. What lies under the pointer stays there.
+// Zooms by pinching, or with the wheel while Ctrl or Command is held. The point under the pointer stays in place.
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { MAX_SCALE, MIN_SCALE } from './zoom';
 
-/** The exponent for each unit that the wheel turns. */
+/** The change of the exponent for each unit of wheel movement. */
 const PINCH_SENSITIVITY = 0.01;
 
 /** A point of a page that keeps its place in the window while the page changes its size. */
@@ -12,11 +12,11 @@ interface Anchor {
   y: number;
   offsetX: number;
   offsetY: number;
-  /** At which the offsets were measured. */
+  /** The scale at which the offsets were measured. */
   scale: number;
 }
 
-/** The gaps between pages do not grow, so a point keeps its place in the page at its height, not in the whole. */
+/** Gaps between pages don't scale, so anchor relative to the page under the pointer, not to the whole document. */
 function anchorAt(content: Element, x: number, y: number, scale: number): Anchor {
   const page = [...content.children].findLast((child) => child.getBoundingClientRect().top <= y) ?? content;
   const { left, top } = page.getBoundingClientRect();
@@ -24,8 +24,8 @@ function anchorAt(content: Element, x: number, y: number, scale: number): Anchor
 }
 
 /**
- * The pane scrolls, and its first child holds the pages. The answer sets the scale by any other means, and keeps what
- * stands at the pane's upper left corner.
+ * `pane` is the scroller, and its first child contains the pages. The returned function sets the scale for all other
+ * controls, and keeps the content at the pane's upper left corner in place.
  */
 export function usePinchZoom(
   pane: HTMLElement | null,
@@ -33,7 +33,7 @@ export function usePinchZoom(
   onScaleChange: (scale: number) => void,
 ): (scale: number) => void {
   const anchor = useRef<Anchor>(null);
-  /** Several movements of the wheel can come before the first is drawn. */
+  /** The last requested scale. Several wheel events may arrive before the first one has been drawn. */
   const asked = useRef(scale);
 
   const onWheel = useEffectEvent((event: WheelEvent) => {
@@ -52,7 +52,7 @@ export function usePinchZoom(
   useEffect(() => {
     if (!pane) return;
     const listener = (event: WheelEvent) => onWheel(event);
-    // React's own listener could not keep the whole window from being zoomed.
+    // A listener from React is passive, so it could not keep the browser from zooming the whole window.
     pane.addEventListener('wheel', listener, { passive: false });
     return () => pane.removeEventListener('wheel', listener);
   }, [pane]);
