@@ -70,7 +70,7 @@ interface WorkTabPaneProps {
   children: ReactNode;
 }
 
-/** A hidden pane takes no processor time, and returns unchanged, with its scroll position. */
+/** A hidden pane takes no processor time, and keeps its content and scroll position. */
 const WorkTabPane = ({ tab, isActive, children }: WorkTabPaneProps) => (
   <div
     role="tabpanel"

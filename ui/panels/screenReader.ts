@@ -1,5 +1,5 @@
-// Terminals and code editors provide text for screen readers only if one is running. It doubles the processor time for
-// a terminal's output, and takes up to ten times as long for some files.
+// Terminals and code editors provide text for screen readers only if one is running. That text doubles the processor
+// time for a terminal's output, and multiplies it by up to ten for some files.
 import { ipc } from '@/ui/foundation/ipc';
 
 /** Calls back once a screen reader is running. One that starts later is noticed when the focus enters the element. */

@@ -15,7 +15,7 @@ export function findHeading(text: Element, name: string): Element | undefined {
     const own = nameOf(heading);
     const count = counts.get(own) ?? 0;
     counts.set(own, count + 1);
-    // The second heading with the same name gets the suffix 1.
+    // A link to the second heading with the same name ends with `-1`.
     return name.toLowerCase() === (count === 0 ? own : `${own}-${count}`);
   });
 }

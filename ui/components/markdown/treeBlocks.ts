@@ -10,8 +10,8 @@ export type Part = TreeBlock | Element | Root;
 export interface TreeBlock {
   type: 'block';
   /**
-   * The elements around the parts, outermost first. Empty for a block with itself as its only part, or for the bare
-   * text of an item.
+   * The elements around the parts, outermost first. Empty if the block isn't split, or if it is the bare text of an
+   * item.
    */
   frame: Element[];
   parts: Part[];

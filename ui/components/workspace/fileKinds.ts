@@ -3,7 +3,7 @@
 import { getLowercaseExtension } from '@/shared/utils/attachments';
 import { isTextMimeType } from '@/shared/utils/mimeTypes';
 
-/** The user's choices are stored under these names. */
+/** These ids are also stored in the user's preferences. */
 export const RENDERER_IDS = ['code', 'markdown', 'document', 'pdf', 'slides', 'table', 'image'] as const;
 export type RendererId = (typeof RENDERER_IDS)[number];
 

@@ -75,7 +75,7 @@ export interface FileReadState extends Omit<FileReadResult, 'path'> {
 const EMPTY_READ_STATE: FileReadState = { content: null, truncated: false, size: 0, mimeType: null };
 const FAILED_READ_STATE: FileReadState = { ...EMPTY_READ_STATE, content: '', failed: true };
 
-/** A missing file gets an empty text. Any other file that the main process doesn't return has null. */
+/** A missing file gets an empty text. For any other file that the main process doesn't return, the content is null. */
 const mapFileReadResult = ({ path: _path, ...read }: FileReadResult): FileReadState => ({
   ...read,
   content: read.truncated && read.size === 0 ? '' : read.content,

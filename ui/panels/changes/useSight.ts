@@ -14,7 +14,7 @@ export function useSight(element: RefObject<Element | null>): Sight {
         const isNear = entries.at(-1)!.isIntersecting;
         setSight((last) => (isNear ? 'near' : last === 'unseen' ? last : 'away'));
       },
-      // The scroller around the element ignores the first margin, so both are needed.
+      // The scroller around the element cuts off the first margin, so it needs one of its own.
       { rootMargin: MARGIN, scrollMargin: MARGIN } as IntersectionObserverInit,
     );
     observer.observe(element.current!);

@@ -27,8 +27,8 @@ export function useFilesDrawer(sessionId: string, dockFits: boolean) {
   const isOpen = useWorkPanelStore((state) => state.filesDrawerOpen[sessionId] ?? false);
   const isPinned = useWorkPanelStore((state) => state.filesSidebarPinned[sessionId] ?? false) && dockFits;
 
-  // How the drawer got into its current state, because it only slides when the user opens or closes it. This has to be
-  // known in the same render that moves the drawer.
+  // Records how the drawer got into its current state, because it only slides if the user has opened or closed it. This
+  // has to be known in the same render that moves the drawer.
   const [last, setLast] = useState({ sessionId, isOpen, isPinned, hasSlid: false, wasFlipped: false });
   if (last.sessionId !== sessionId || last.isOpen !== isOpen || last.isPinned !== isPinned) {
     const isSameSession = last.sessionId === sessionId;

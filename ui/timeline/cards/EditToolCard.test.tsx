@@ -10,7 +10,7 @@ vi.mock('@/ui/components/diff/lineDiff', { spy: true });
 let test: ReturnType<typeof testSession>;
 const tell: typeof test.tell = (...events) => act(() => test.tell(...events));
 const onUserExpand = vi.fn();
-/** The buttons that expand and collapse cards, without the paths. */
+/** The buttons that expand and collapse cards, but not the ones that open files. */
 const headers = () => screen.queryAllByRole('button', { name: /^Edit/ });
 const show = () =>
   render(

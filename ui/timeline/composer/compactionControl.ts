@@ -31,7 +31,8 @@ function resolveCompactionControl(facts: CompactionFacts): CompactionControl {
 }
 
 /**
- * Only restores them into an empty composer, because the command would treat a prompt that follows it as instructions.
+ * Restores the instructions only into an empty composer, because the command would treat a prompt after it as
+ * instructions.
  */
 function returnInstructions(store: ModeSessionStore, sessionId: string, instructions: string | undefined): void {
   const { sessions, setDraft } = store.getState();

@@ -20,7 +20,7 @@ interface Started {
   startedAt: number;
 }
 
-/** When the work started whose duration is shown. */
+/** The start time of the work whose duration is shown. */
 export const stallClockSource = (
   streamStartedAt: number | undefined,
   retry: Started | undefined,

@@ -1,4 +1,4 @@
-// The actions for a reply (copy and rate), and the model and the time of it.
+// The actions for a reply (copying and rating), with its model and time.
 import { useSyncExternalStore } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
