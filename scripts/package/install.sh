@@ -1,18 +1,18 @@
 #!/bin/sh
-# Puts Vexel Tavrin, as it lies beside this file, into your applications menu and has it open vexel: addresses, which
-# end a sign-in in the browser. Run it again when you have moved the folder.
+# Adds the Vexel Tavrin in this folder to your applications menu, and lets it open vexel: links, which complete a sign-in
+# in the browser. Run it again after you have moved the folder.
 set -eu
-# Bytes, whatever the language.
+# Treats paths as bytes, so that they don't have to be valid in the user's language.
 export LC_ALL=C
 
 here=$(dirname "$(readlink -f "$0")")
 applications=${XDG_DATA_HOME:-$HOME/.local/share}/applications
 
-# In a value of the entry a backslash is written twice.
+# Values in a desktop entry need doubled backslashes.
 value() { printf '%s' "$1" | sed 's/\\/\\\\/g'; }
 
 launcher=$(printf '%s' "$here/vexel-tavrin" | sed 's/%/%%/g')
-# Only where it must be: without a desktop environment, xdg-open can't start a program whose path is quoted.
+# Quotes the path only if necessary: without a desktop environment, xdg-open can't start a program with a quoted path.
 if printf '%s' "$launcher" | grep -q '[][:space:]"'\''\\<>~|&;$*?#()`]'; then
   launcher=\"$(printf '%s' "$launcher" | sed 's/[\\"$`]/\\&/g')\"
 fi
@@ -34,6 +34,6 @@ if command -v update-desktop-database > /dev/null; then
   update-desktop-database "$applications" || true
 fi
 if ! xdg-mime default vexel-tavrin.desktop x-scheme-handler/vexel; then
-  echo "Sign-ins in the browser can't come back to Vexel Tavrin: install xdg-utils, and run this again." >&2
+  echo "Signing in through the browser won't work yet. Install xdg-utils, then run this script again." >&2
 fi
-echo "Vexel Tavrin is in your applications menu. Its program is $here/vexel-tavrin"
+echo "Vexel Tavrin is now in your applications menu. You can also start it with $here/vexel-tavrin"
