@@ -10,23 +10,6 @@ export const Dialog = (props: ComponentProps<typeof Primitive.Root>) => (
   <Primitive.Root data-slot="dialog" {...props} />
 );
 
-export const DialogPortal = (props: ComponentProps<typeof Primitive.Portal>) => (
-  <Primitive.Portal data-slot="dialog-portal" {...props} />
-);
-
-export const DialogOverlay = ({ className, ...props }: ComponentProps<typeof Primitive.Overlay>) => (
-  <Primitive.Overlay
-    data-slot="dialog-overlay"
-    className={cn(
-      'app-no-drag fixed inset-0 z-50 bg-overlay data-[state=closed]:animate-fade-out data-[state=open]:animate-fade-in',
-      className,
-    )}
-    // A press beside the panel takes no focus from the field in it.
-    onMouseDown={(event) => event.preventDefault()}
-    {...props}
-  />
-);
-
 interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
   testId?: string;
   /** A press outside the panel leaves the dialog open; Escape still closes it. */
@@ -63,8 +46,19 @@ export function DialogContent({
   const listAround = useRef<Element>(null);
   const openedAt = useRef(0);
   return (
-    <DialogPortal>
-      <DialogOverlay className={overlayClassName} />
+    <Primitive.Portal>
+      {/* Not the primitive's: that one restyles the whole page to lock the scrolling of the body, which never scrolls. */}
+      <div
+        data-slot="dialog-overlay"
+        className={cn(
+          'app-no-drag pointer-events-auto fixed inset-0 z-50 bg-overlay',
+          // Often the panel is gone first.
+          'animate-fade-out has-[+[data-state=open]]:animate-fade-in',
+          overlayClassName,
+        )}
+        // A press beside the panel takes no focus from the field in it.
+        onMouseDown={(event) => event.preventDefault()}
+      />
       <Primitive.Content
         data-slot="dialog-content"
         data-testid={testId}
@@ -110,7 +104,7 @@ export function DialogContent({
         <BrowserOverlayGuard />
         {children}
       </Primitive.Content>
-    </DialogPortal>
+    </Primitive.Portal>
   );
 }
 
