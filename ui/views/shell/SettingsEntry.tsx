@@ -1,11 +1,12 @@
-// The top bar's button for the settings, and their screen, which is loaded when it is first opened.
+// The top bar's button for the settings, and their screen, which is loaded when the pointer reaches the button.
 import { Settings } from 'lucide-react';
 import { lazy, Suspense } from 'react';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { useFirstOpening } from '@/ui/foundation/kit/useFirstOpening';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 
-const SettingsView = lazy(() => import('@/ui/settings/SettingsView').then((all) => ({ default: all.SettingsView })));
+const loadSettings = () => import('@/ui/settings/SettingsView');
+const SettingsView = lazy(async () => ({ default: (await loadSettings()).SettingsView }));
 
 export function SettingsEntry() {
   const { open, openSettings, closeSettings } = useSettingsStore();
@@ -16,6 +17,8 @@ export function SettingsEntry() {
         icon={<Settings />}
         label="Open settings"
         onClick={() => openSettings()}
+        // If this fails, the click says so.
+        onPointerEnter={() => void loadSettings().catch(() => {})}
         className="app-no-drag size-7 p-0"
       />
       <Suspense>
