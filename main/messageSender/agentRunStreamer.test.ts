@@ -54,7 +54,7 @@ beforeEach(() => {
 const types = () => events.map(({ type }) => type);
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
-it('ends a run for the page once the harness may restart, unless a prompt has begun meanwhile', async () => {
+it('reports the end of a run after a pending restart, unless a new prompt has begun in the meantime', async () => {
   for (const begun of [false, true]) {
     events = [];
     hasAcceptedSend = begun;
@@ -69,7 +69,7 @@ it('ends a run for the page once the harness may restart, unless a prompt has be
   expect(status.turnErrored).toHaveBeenCalledTimes(2);
 });
 
-it('takes an update of an earlier call for no new run, whether that call ran in the background or was stopped', () => {
+it('begins no new run for an update of an earlier call, whether that call ran in the background or was stopped', () => {
   const callbacks = streamer.buildSessionCallbacks('s', 'acp');
   callbacks.onToolCallUpdate?.('handed off', { status: 'completed', content: 'done' });
   expect(types()).toEqual(['toolCallUpdate']);
@@ -79,7 +79,7 @@ it('takes an update of an earlier call for no new run, whether that call ran in 
   expect(types()).toEqual(['toolCallUpdate', 'streamStart', 'toolCall']);
 });
 
-it('takes the last updates of a stopped run for no new one, but later ones also from an agent that announces no run', async () => {
+it('begins no new run for the last updates of a stopped one, but does for later calls without a run start', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const { onToolCall } = streamer.buildSessionCallbacks('s', 'acp');
@@ -94,7 +94,7 @@ it('takes the last updates of a stopped run for no new one, but later ones also 
   expect(events.flatMap((event) => (event.type === 'toolCall' ? event.toolCallId : []))).toEqual(['one', 'two']);
 });
 
-it('stays when another conversation of its session is closed', () => {
+it('keeps a run when an earlier conversation of its session is closed', () => {
   streamer.onRunStart('s', 'acp');
   closed('s', 'an older one');
   expect([streamer.isStreaming('s'), status.sessionClosed.mock.calls.length]).toEqual([true, 0]);
@@ -106,7 +106,7 @@ it('stays when another conversation of its session is closed', () => {
   ]).toEqual([false, 1, 1]);
 });
 
-it('tells the page that what went on in the background ended with its session', () => {
+it('reports background work as ended when its session is closed', () => {
   status.backgroundWork.mockReturnValueOnce({ toolCallIds: ['handed off'], isCompacting: true });
   closed('s');
   expect(events).toMatchObject([
@@ -124,7 +124,7 @@ describe('a steer into a run', () => {
   });
   const dropped = () => events.flatMap((event) => (event.type === 'steerQueueDropped' ? event.steering : []));
 
-  it('is handed back at the end only if the agent has not taken it up, in whatever order that is told', () => {
+  it('is returned at the end only if the agent has not read it, in whatever order the notices arrive', () => {
     streamer.onRunStart('s', 'acp');
     const { onUserToken } = streamer.buildSessionCallbacks('s', 'acp');
     const [refused, early, late, never] = [steer('early'), steer('early'), steer('late'), steer('never')];
@@ -137,7 +137,7 @@ describe('a steer into a run', () => {
     expect(dropped()).toEqual(['never']);
   });
 
-  it('is not taken when its run is over or began after it', () => {
+  it('is refused if its run is over or began after it', () => {
     const before = steer('too early');
     streamer.onRunStart('s', 'acp');
     expect(streamer.trackSteer('s', before.steerPrompt, before.issuedAt)).toBe(false);

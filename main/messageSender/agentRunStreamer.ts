@@ -1,5 +1,5 @@
-// What agents do between the user's prompts, for example when a background task has finished. Such a run streams to the
-// page like a turn, but nothing of it is written to the session: the harness's own log keeps it.
+// What agents do between the user's prompts, for example after a background task has finished. Such a run streams to
+// the page like a turn, but isn't written to the session's file: the agent's own log contains it.
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
@@ -14,12 +14,12 @@ const log = createLogger('agentRun');
 interface AdoptedRun {
   sessionId: string;
   acpSessionId: string;
-  /** Its agent works in a remote workspace, and restarts of the local one do not wait for it. */
+  /** Runs in a remote workspace, so restarts of the local agent don't have to wait for it. */
   isRemote: boolean;
   aborted: boolean;
-  /** Nothing until it has said something. */
+  /** Unset until the agent has streamed something. */
   stream?: StreamReader;
-  /** Taken by the harness, not yet by the agent. */
+  /** Accepted by the agent's process, but not yet read by the agent. */
   pendingSteers: { text: string }[];
   /** Turn sequence number. */
   startedAt: number;
@@ -27,13 +27,13 @@ interface AdoptedRun {
 }
 
 type Deps = StreamReaderDeps & {
-  /** A prompt of the user has begun its turn. */
+  /** Whether the turn of a prompt by the user has begun. */
   hasAcceptedSend(sessionId: string): boolean;
 };
 
 export class AgentRunStreamer implements RunBoundary {
   private readonly runs = new Map<string, AdoptedRun>();
-  /** By session, when its latest run was stopped. */
+  /** When each session's latest run was stopped. */
   private readonly stoppedAt = new Map<string, number>();
 
   constructor(private readonly deps: Deps) {
@@ -48,12 +48,12 @@ export class AgentRunStreamer implements RunBoundary {
     return this.runs.has(sessionId);
   }
 
-  /** The run's own list. */
+  /** Returns the run's own array, not a copy. */
   pendingSteers(sessionId: string): { text: string }[] {
     return this.runs.get(sessionId)?.pendingSteers ?? [];
   }
 
-  /** The agent has answered a prompt since, so it is done with the run. */
+  /** Called when the agent has answered a prompt since the stop: nothing more can arrive from the stopped run. */
   forgetStopped(sessionId: string): void {
     this.stoppedAt.delete(sessionId);
   }
@@ -62,7 +62,7 @@ export class AgentRunStreamer implements RunBoundary {
     return this.runs.get(sessionId)?.stream?.calls() ?? [];
   }
 
-  // ---- Beginning and end
+  // ---- Start and end
 
   onRunStart(sessionId: string, acpSessionId: string, reason?: string): void {
     this.adopt(sessionId, acpSessionId);
@@ -95,7 +95,7 @@ export class AgentRunStreamer implements RunBoundary {
     return run;
   }
 
-  /** Stops the session's run; completes when that is told. */
+  /** Stops the session's run. Resolves when the page knows. */
   async cancel(sessionId: string): Promise<void> {
     const run = this.runs.get(sessionId);
     if (!run) return;
@@ -104,7 +104,7 @@ export class AgentRunStreamer implements RunBoundary {
     try {
       await this.deps.acpHandler.cancelTurn(run.acpSessionId);
     } catch (error) {
-      log.warn({ sessionId }, 'the harness could not be asked to stop the run', error);
+      log.warn({ sessionId }, 'could not ask the agent to stop the run', error);
     }
     this.stoppedAt.set(sessionId, Date.now());
     await this.settle(run);
@@ -113,7 +113,7 @@ export class AgentRunStreamer implements RunBoundary {
   private sessionClosed(sessionId: string, acpSessionId?: string): void {
     const { acpHandler, sessionStatusPolicy } = this.deps;
     const run = this.runs.get(sessionId);
-    // A notice about a harness session that this one was bound to earlier says nothing about it now.
+    // Ignore notices about an agent session to which this one was bound earlier.
     const bound = run?.acpSessionId ?? acpHandler.getSessionState(sessionId)?.acpSessionId;
     if (acpSessionId !== undefined && bound !== undefined && bound !== acpSessionId) return;
     if (run) {
@@ -126,12 +126,15 @@ export class AgentRunStreamer implements RunBoundary {
     void sessionStatusPolicy.sessionClosed(sessionId);
   }
 
-  /** It ended with the harness's session, which can no longer say so: the page would wait for it for ever. */
+  /**
+   * Background work ends together with the agent's session, which can no longer report it. Without this, the page would
+   * wait forever.
+   */
   private endBackgroundWork(sessionId: string): void {
     const { webviewMessenger, sessionStatusPolicy, hasAcceptedSend } = this.deps;
     const { toolCallIds, isCompacting } = sessionStatusPolicy.backgroundWork(sessionId);
     for (const toolCallId of toolCallIds) webviewMessenger.toolCallUpdate(sessionId, { toolCallId, status: 'failed' });
-    // A turn's own failure ends its compaction.
+    // During a turn, the turn's own failure ends the compaction.
     if (isCompacting && !hasAcceptedSend(sessionId)) {
       webviewMessenger.agentActivity(sessionId, { kind: 'compaction_end', errorMessage: 'The agent has stopped.' });
     }
@@ -156,16 +159,16 @@ export class AgentRunStreamer implements RunBoundary {
     try {
       if (!run.isRemote) await acpHandler.endAdoptedSessionRun();
     } catch (error) {
-      log.error({ sessionId }, 'ending the adopted run failed', error);
+      log.error({ sessionId }, 'could not end the adopted run', error);
     }
-    // What began meanwhile has an end of its own, and must not be ended by this one.
+    // A run or turn that has begun in the meantime sends its own `agentDone`; this one would end it too early.
     if (!this.runs.has(sessionId) && !hasAcceptedSend(sessionId))
       webviewMessenger.agentDone(sessionId, aborted || isAppQuitting());
   }
 
-  // ---- The stream
+  // ---- Streaming
 
-  /** What the session streams while no prompt of the user runs. */
+  /** Receives what the session streams while none of the user's prompts is running. */
   buildSessionCallbacks(sessionId: string, acpSessionId: string): StreamCallbacks {
     const stream = readStream(
       this.deps,
@@ -182,7 +185,7 @@ export class AgentRunStreamer implements RunBoundary {
     return stream.callbacks;
   }
 
-  /** Takes a steer that the harness has accepted. False when it belongs to no run that is still there. */
+  /** Adds a steer that the agent's process has accepted. Returns false if the run it was meant for is over. */
   trackSteer(sessionId: string, text: string, issuedAt: number): boolean {
     const run = this.runs.get(sessionId);
     if (!run || run.startedAt > issuedAt) return false;

@@ -1,4 +1,4 @@
-// What the flows of this folder need of the services around them.
+// The interfaces through which this folder uses the services around it.
 import type { McpServer } from '@agentclientprotocol/sdk';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
@@ -11,7 +11,9 @@ import type { ChatMessage } from '@/shared/types/transcript';
 import type { SteerEchoes } from './steerEchoes';
 import type { PendingSend, StreamContext } from './streamContext';
 
-/** The stored sessions. Every write is put in its session's queue at once, so writes keep the order of the calls. */
+/**
+ * The stored sessions. Every write joins its session's queue immediately, so writes happen in the order of the calls.
+ */
 export interface SessionRecords {
   getSession(id: string): Promise<Session | null | undefined>;
   /** The session on the screen. */
@@ -21,22 +23,22 @@ export interface SessionRecords {
   persistCwd(id: string, cwd: string): Promise<unknown>;
   persistPermissionMode(id: string, mode: PermissionMode): Promise<unknown>;
   persistModel(id: string, modelId: string): Promise<unknown>;
-  /** The messages of a turn, while it runs and at its end. */
+  /** Stores the messages of a turn, both while it runs and at its end. */
   saveSnapshotToSession(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<unknown>;
-  /** The prompt that begins a turn, or with an empty list the record as it was before. */
+  /** Stores the prompt that begins a turn; an empty list restores the record as it was before. */
   saveSnapshotPreservingStatus(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<unknown>;
-  /** For what the user writes while no turn of the session's own runs. */
+  /** For messages that the user writes while none of the session's turns is running. */
   appendMessage(id: string, message: ChatMessage): Promise<unknown>;
   setDraft(id: string, text: string): void;
 }
 
-/** The bytes of a stored attachment; nothing for an id that is not there. */
+/** Reads a stored attachment; returns `undefined` for an unknown id. */
 export type BlobReader = (blobId: string) => Promise<{ base64: string; mimeType: string } | undefined>;
 
-/** Whether the file that an attachment stands for still exists. */
+/** Whether the attached file still exists. */
 export type BackingCheck = (attachment: FileAttachment) => Promise<boolean>;
 
-/** What a turn asks of the harness. */
+/** The part of `AcpHandler` that turns use. */
 export type TurnHarness = Pick<
   AcpHandler,
   | 'agentSupportsImages'
@@ -81,25 +83,25 @@ export interface MessageSenderDeps {
   };
   readBlob: BlobReader;
   hasBacking: BackingCheck;
-  /** What the agent is told of the session's mode, empty for nothing. */
+  /** Instructions for the agent that depend on the session's mode; empty if there are none. */
   systemPromptFor?(session: Session): Promise<string>;
-  /** A turn of a scheduled run has ended. */
+  /** Called when a turn of a scheduled run has ended. */
   onTurnSettled?(sessionId: string, outcome: SettledRunOutcome): void;
-  /** Servers that the session gets beside the harness's own. */
+  /** MCP servers for this session, in addition to the agent's own. */
   mcpServersFor?(session: Session): McpServer[];
 }
 
-/** What a send shares with the other operations of `MessageSender`. */
+/** The state that a send shares with the other operations of `MessageSender`. */
 export interface SendFlowHost {
   deps: MessageSenderDeps;
-  /** The running turns, by session. */
+  /** The running turns, by session id. */
   streamContexts: Map<string, StreamContext>;
-  /** The sends that have not returned, by session. */
+  /** The sends that have not returned yet, by session id. */
   pendingSends: Map<string, PendingSend>;
-  /** Those of them that the page has been told of. */
+  /** The ids of those sends that have been announced to the page. */
   acceptedSendIds: Set<string>;
   steerEchoes: SteerEchoes;
   isAgentRunActive(sessionId: string): boolean;
-  /** What comes from now on does not belong to a run that was stopped before. */
+  /** From now on, nothing that the agent streams belongs to a run that was stopped before. */
   forgetStoppedRun(sessionId: string): void;
 }

@@ -1,4 +1,4 @@
-// Runs a slash command of the agent in the session on the screen. What it streams is neither shown nor stored.
+// Runs one of the agent's slash commands in the session on the screen. Its output is neither shown nor stored.
 import { createLogger } from '@/main/core/logging';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import type { MessageSenderDeps } from './collaborators';
@@ -10,7 +10,7 @@ export interface Command {
   command: string;
   /** May be empty. */
   args: string;
-  /** For a session without a folder of its own. */
+  /** Used if the session has no folder of its own. */
   fallbackCwd: string;
 }
 
@@ -38,7 +38,7 @@ export async function runCommand(
       return;
     }
     log.info({ sessionId: record.id }, 'sendCommand');
-    // Nobody sees the command's requests, so they are refused at once instead of waiting for ever.
+    // The user can't see the command's requests, so refuse them immediately instead of waiting forever.
     const requestHandler = acpHandler.createRequestHandler(({ approvalId }) => {
       acpHandler.resolveApproval(approvalId, 'reject_once');
     });

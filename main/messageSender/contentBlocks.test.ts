@@ -10,15 +10,15 @@ describe('content blocks', () => {
   it.each<[string, string, FileAttachment[], boolean, unknown[]]>([
     ['nothing', '', [], true, [text('')]],
     [
-      'images alone',
+      'only images',
       ' ',
       [png({ data: 'data:image/png;base64,QUJD' }), png({ data: 'data:image/png;base64,' })],
       true,
       [{ type: 'image', mimeType: 'image/png', data: 'QUJD' }],
     ],
-    ['images for an agent that sees none', '', [png({ data: 'QUJD' })], false, [text('')]],
+    ['images for an agent that does not support them', '', [png({ data: 'QUJD' })], false, [text('')]],
     [
-      'files and excerpts behind the text, images after it',
+      'text, then files and excerpts, then images',
       'Look',
       [
         png({ data: 'QUJD' }),
@@ -55,17 +55,17 @@ describe('attachments before a send', () => {
 
   it.each<[string, FileAttachment, unknown]>([
     [
-      'an image gets its stored bytes and type',
+      'an image receives its stored bytes and type',
       png({ blobId: 'typed' }),
       png({ blobId: 'typed', data: 'QUJD', mimeType: 'image/webp' }),
     ],
     [
-      'an image keeps its type when the stored bytes have lost theirs',
+      'an image keeps its type if none is stored with the bytes',
       png({ blobId: 'untyped' }),
       png({ blobId: 'untyped', data: 'QUJD' }),
     ],
     [
-      'an image with its bytes needs no store',
+      'an image that contains its bytes does not need the store',
       png({ blobId: 'gone', data: 'RA==' }),
       png({ blobId: 'gone', data: 'RA==' }),
     ],

@@ -1,4 +1,5 @@
-// A message as the agent gets it: its text with a tag for each attached file or excerpt, then its images.
+// Builds a message in the form that the agent receives: the text with a tag for each attached file or excerpt, then the
+// images.
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import type { FileAttachment } from '@/shared/types/attachment';
@@ -8,7 +9,7 @@ import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 
 const log = createLogger('messageSender.contentBlocks');
 
-/** Never empty: a message without anything is one empty text. */
+/** Never returns an empty list: an empty message becomes one empty text block. */
 export function buildAcpContentBlocks(
   { text, attachments = [] }: MessageInput,
   supportsImages: boolean,
@@ -30,7 +31,7 @@ export function buildAcpContentBlocks(
 const stripDataUriHeader = (data: string): string =>
   data.startsWith('data:') ? data.slice(data.indexOf(',') + 1) : data;
 
-/** An excerpt travels inside its tag; without content the tag names a file to read. */
+/** An excerpt is included in its tag; a tag without content names a file for the agent to read. */
 function attachmentTag({ path, name, mimeType, startLine, endLine, content }: FileAttachment): string {
   const lines =
     startLine === undefined ? undefined : endLine === undefined ? `${startLine}` : `${startLine}-${endLine}`;

@@ -1,11 +1,12 @@
-// Makes a message's attachments ready to send: images get their stored bytes, files must still be there.
+// Prepares a message's attachments for sending: loads the stored bytes of images and checks that attached files still
+// exist.
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { MessageInput } from '@/shared/types/message';
 import { isFileReference } from '@/shared/utils/attachments';
 import type { BackingCheck, BlobReader } from './collaborators';
 
-/** Fails when something attached is gone. The message itself stays as it is: the session keeps it without the bytes. */
+/** Fails if an attached file is gone. Returns a copy, because the session stores the message without the bytes. */
 export async function hydrateMessageAttachments(
   message: MessageInput,
   readBlob: BlobReader,
@@ -21,7 +22,7 @@ export async function hydrateMessageAttachments(
     if (!blobId || data) return attachment;
     const blob = await readBlob(blobId);
     if (!blob) throw new Error(`Attachment not found: ${path}`);
-    // A blob that has lost its side record has no type of its own.
+    // A blob whose metadata file is lost has no image type of its own.
     return {
       ...attachment,
       data: blob.base64,

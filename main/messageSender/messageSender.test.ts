@@ -1,4 +1,5 @@
-// What becomes of a prompt and its turn: on the page, in the session's file, and when agent, link or application end.
+// What happens to a prompt and its turn: on the page, in the session's file, and when the agent, the connection or the
+// application ends.
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
@@ -16,16 +17,16 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
 import type { Step } from '@/test/doubles/harness/steps';
 import { MODELS } from '@/test/doubles/harness/session';
-import { heldTurn, useMessageRoad } from './testing/messageRoad';
+import { heldTurn, useMessagingFixture } from './testing/messagingFixture';
 
-const road = useMessageRoad();
-const { home, script, send, eventsOf, when, spoken, stored, storedTexts, received } = road;
+const fixture = useMessagingFixture();
+const { home, script, send, eventsOf, when, spoken, stored, storedTexts, received } = fixture;
 
 describe('a turn', () => {
-  it('streams to the page and ends up in the session file, in the order in which it was said', async () => {
+  it('streams to the page and is stored in the session file, in the same order', async () => {
     expect(await send('/script tools')).toBe('delivered');
 
-    const types = road.events
+    const types = fixture.events
       .map(({ type }) => type)
       .filter((type) => type !== 'toolCallUpdate' && type !== 'usageUpdate');
     expect(types.slice(types.indexOf('streamStart')).filter((type, index, all) => type !== all[index - 1])).toEqual([
@@ -49,14 +50,14 @@ describe('a turn', () => {
     expect(record).toMatchObject({
       status: 'review',
       needsInput: true,
-      acpSessionId: road.handler.getSessionState(road.session.id)?.acpSessionId,
+      acpSessionId: fixture.handler.getSessionState(fixture.session.id)?.acpSessionId,
     });
     expect(Object.keys(stored()).at(-1)).toBe('messages');
   });
 
-  it('takes the next prompt as soon as the page knows of its end, and none before', async () => {
+  it('accepts the next prompt as soon as the page knows of its end, and not before', async () => {
     let next: Promise<string> | undefined;
-    road.onEvent = ({ type }) => {
+    fixture.onEvent = ({ type }) => {
       if (type === 'agentDone') setImmediate(() => (next ??= send('two')));
     };
     const first = send('one');
@@ -71,36 +72,36 @@ describe('a turn', () => {
   it('waits for the user until the last of several permission requests is answered', async () => {
     const sent = send('two permissions');
     await when('requestApproval', 2);
-    const waiting = road.sender.getPendingApprovalMessages(road.session.id);
+    const waiting = fixture.sender.getPendingApprovalMessages(fixture.session.id);
     expect(waiting).toEqual(eventsOf('requestApproval'));
     expect(waiting[0]).toMatchObject({
       name: 'execute',
       options: expect.arrayContaining([expect.objectContaining({ kind: 'allow_once' })]),
     });
 
-    road.sender.resolveApproval(waiting[0]!.approvalId!, 'allow_once');
-    expect(road.sender.getPendingApprovalMessages(road.session.id)).toEqual([waiting[1]]);
-    await road.store.whenWritten();
+    fixture.sender.resolveApproval(waiting[0]!.approvalId!, 'allow_once');
+    expect(fixture.sender.getPendingApprovalMessages(fixture.session.id)).toEqual([waiting[1]]);
+    await fixture.store.whenWritten();
     expect(stored()).toMatchObject({ status: 'review', needsInput: true });
-    road.sender.resolveApproval(waiting[1]!.approvalId!, 'reject_once');
+    fixture.sender.resolveApproval(waiting[1]!.approvalId!, 'reject_once');
     await expect.poll(() => stored()).toMatchObject({ status: 'in-progress', needsInput: false });
     await sent;
     expect(spoken()).toContain('Allowed: 1 of 2');
   });
 
-  it('waits in the same way for the answer to a question, which can be shown again', async () => {
+  it('also waits for the answer to a question, which can be shown again', async () => {
     const sent = send(`/script ${JSON.stringify([{ together: ['permission', 'question select'] }])}`);
     await Promise.all([when('requestApproval'), when('elicitationRequest')]);
-    const [question] = road.sender.getPendingElicitationMessages(road.session.id);
+    const [question] = fixture.sender.getPendingElicitationMessages(fixture.session.id);
     expect(question).toEqual(eventsOf('elicitationRequest')[0]);
 
-    road.sender.resolveElicitation(question!.id, { value: 'red', cancelled: false });
-    await road.store.whenWritten();
+    fixture.sender.resolveElicitation(question!.id, { value: 'red', cancelled: false });
+    await fixture.store.whenWritten();
     expect(stored()).toMatchObject({ status: 'review', needsInput: true });
-    road.sender.resolveApproval(eventsOf('requestApproval')[0]!.approvalId!, 'allow_once');
+    fixture.sender.resolveApproval(eventsOf('requestApproval')[0]!.approvalId!, 'allow_once');
     expect(await sent).toBe('delivered');
     expect(spoken()).toContain('"red"');
-    expect(road.sender.getPendingElicitationMessages(road.session.id)).toEqual([]);
+    expect(fixture.sender.getPendingElicitationMessages(fixture.session.id)).toEqual([]);
   });
 
   it('keeps two messages of the agent apart', async () => {
@@ -113,7 +114,7 @@ describe('a turn', () => {
     expect(storedTexts().slice(1)).toEqual(['assistant: One.', 'assistant: Two.']);
   });
 
-  it('goes on by itself when the agent does, without touching the record', async () => {
+  it('is followed by a run of the agent, which does not change the stored messages', async () => {
     const gate = gateIn(home());
     await send(`/script wake 0 ${gate.file}`);
     const before = stored().messages;
@@ -122,10 +123,10 @@ describe('a turn', () => {
     expect(spoken()).toContain('Here I am again');
     expect([eventsOf('streamStart').length, eventsOf('streamEnd').length]).toEqual([2, 2]);
     expect(stored().messages).toEqual(before);
-    expect(road.sender.streamingSessionIds).toEqual([]);
+    expect(fixture.sender.streamingSessionIds).toEqual([]);
   });
 
-  it("has the agent's todo list and its choice of a model in common with what the agent begins by itself", async () => {
+  it("shares the todo list and the agent's choice of a model with the agent's own runs", async () => {
     const gate = gateIn(home());
     const [todos, model] = [[{ content: 'Rest', status: 'pending' }], MODELS.at(-1)!.id];
     const details = { schemaVersion: 1, scope: { kind: 'global' }, todos };
@@ -142,11 +143,11 @@ describe('a turn', () => {
     expect(eventsOf('todosUpdate')).toMatchObject([{ todos }]);
     expect(eventsOf('modelChanged').at(-1)).toMatchObject({ modelId: model });
     expect(eventsOf('toolCall')).toMatchObject([{ name: 'create_todos' }]);
-    await road.store.whenWritten();
+    await fixture.store.whenWritten();
     expect(stored().modelHistory.at(-1)).toMatchObject({ modelId: model });
   });
 
-  it('can tell a new page which tool calls the agent runs by itself', async () => {
+  it("can show the open tool calls of the agent's own run after a reload", async () => {
     const [begin, end] = [gateIn(home()), gateIn(home())];
     const run: Step[] = [
       { gate: begin.file },
@@ -157,7 +158,7 @@ describe('a turn', () => {
     await send(`/script ${JSON.stringify([{ together: [run, { stop: 'end_turn' }] }])}`);
     begin.open();
     await when('toolCall', 2);
-    const openCalls = () => road.sender.getOpenToolCallMessages(road.session.id);
+    const openCalls = () => fixture.sender.getOpenToolCallMessages(fixture.session.id);
     expect(openCalls()).toMatchObject([{ type: 'toolCall', name: 'bash', status: 'in_progress' }]);
     end.open();
     await when('agentDone', 2);
@@ -166,7 +167,7 @@ describe('a turn', () => {
 });
 
 describe('a prompt', () => {
-  it('is on the disk before the harness has started', async () => {
+  it('is stored before the agent has started', async () => {
     const gate = gateIn(home());
     script({ startGate: gate.file });
     const sent = send('Do not lose me');
@@ -188,14 +189,14 @@ describe('a prompt', () => {
     expect(stored().status).not.toBe('in-progress');
   });
 
-  it('gives way to a run that the agent begins meanwhile, whose end still reaches the page', async () => {
+  it('is refused when the agent begins a run of its own, whose end still reaches the page', async () => {
     const tell = (method: string) =>
-      road.acpCallbacks.onExtNotification('', method, { sessionId: stored().acpSessionId, stopReason: 'end_turn' });
-    road.onEvent = ({ type }) => {
+      fixture.acpCallbacks.onExtNotification('', method, { sessionId: stored().acpSessionId, stopReason: 'end_turn' });
+    fixture.onEvent = ({ type }) => {
       if (type !== 'streamStart') return;
-      road.onEvent = undefined;
+      fixture.onEvent = undefined;
       tell(EXT_BACKGROUND_RUN_START_NOTIFICATION);
-      // While the prompt is taken out of the file.
+      // While the prompt is being removed from the file.
       setImmediate(() => tell(EXT_BACKGROUND_RUN_END_NOTIFICATION));
     };
     expect(await send('Hello')).toBe('refused');
@@ -203,9 +204,9 @@ describe('a prompt', () => {
     expect(storedTexts()).toEqual([]);
   });
 
-  it('is taken back when the harness cannot start', async () => {
+  it('is taken back when the agent cannot start', async () => {
     script({ exitAtStart: 3 });
-    const before = (await road.store.update(road.session.id, { lastUserPromptAt: '2020-01-01T00:00:00.000Z' }))!;
+    const before = (await fixture.store.update(fixture.session.id, { lastUserPromptAt: '2020-01-01T00:00:00.000Z' }))!;
     await expect(send('Hello')).rejects.toThrow();
     expect(stored()).toMatchObject({
       messages: [],
@@ -217,12 +218,12 @@ describe('a prompt', () => {
   });
 });
 
-it('keeps half a reply when the agent dies, hands back its steers, and goes on in a new one', async () => {
+it('keeps half a reply when the agent dies, returns its steers, and continues with a new agent', async () => {
   const gate = gateIn(home());
   const prompt = heldTurn(gate, 'die');
   const sent = send(prompt);
   await when('streamToken');
-  await road.handler.steer(road.session.id, 'Left');
+  await fixture.handler.steer(fixture.session.id, 'Left');
   gate.open();
   expect(await sent).toBe('delivered');
   expect(eventsOf('error')).toHaveLength(1);
@@ -232,12 +233,12 @@ it('keeps half a reply when the agent dies, hands back its steers, and goes on i
   expect(received('session/load')).toHaveLength(1);
 });
 
-it('writes a running reply when it is asked to, and once', async () => {
+it('can save a reply that is still streaming, without storing it twice', async () => {
   const gate = gateIn(home());
   const prompt = heldTurn(gate, { say: 'And done.' });
   const sent = send(prompt);
   await when('streamToken');
-  await road.sender.saveStreamContexts(true);
+  await fixture.sender.saveStreamContexts(true);
   expect(storedTexts()[1]).toMatch(/^assistant: Going on/);
   gate.open();
   await sent;
@@ -245,13 +246,13 @@ it('writes a running reply when it is asked to, and once', async () => {
 });
 
 it.each([true, false])(
-  'stores a tool call once and in its place when it is written while it runs (quitting: %s)',
+  'stores a tool call once and in order if it is saved while it runs (quitting: %s)',
   async (quitting) => {
     const call = { sessionUpdate: 'tool_call', toolCallId: 't', title: 'Read', kind: 'read', status: 'in_progress' };
     const end = { sessionUpdate: 'tool_call_update', toolCallId: 't', status: 'completed' };
     let saved: Promise<void> | undefined;
-    road.onEvent = ({ type }) => {
-      if (type === 'streamToken') saved ??= road.sender.saveStreamContexts(quitting);
+    fixture.onEvent = ({ type }) => {
+      if (type === 'streamToken') saved ??= fixture.sender.saveStreamContexts(quitting);
     };
     await send(`/script ${JSON.stringify([{ update: call }, { say: 'Reading it now.' }, { update: end }])}`);
     await saved;
@@ -263,7 +264,7 @@ it.each([true, false])(
   },
 );
 
-it('stores a tool call once that is announced twice, and as done when only its turn tells the end', async () => {
+it('stores a tool call once if announced twice, and as successful if only the end of its turn is reported', async () => {
   const call = {
     sessionUpdate: 'tool_call',
     toolCallId: 't',
@@ -282,132 +283,135 @@ it('stores a tool call once that is announced twice, and as done when only its t
 
 it.each([
   ['that the agent has not answered', false, '/script hang'],
-  ['whose harness is starting', true, 'Hello'],
-])('keeps a prompt %s when the application quits', async (_, isStarting, text) => {
+  ['whose agent is still starting', true, 'Hello'],
+])('keeps a prompt %s when the application exits', async (_, isStarting, text) => {
   if (isStarting) script({ startGate: gateIn(home()).file });
   const sent = send(text).catch(() => {});
   await expect.poll(() => storedTexts()).toHaveLength(1);
   await (isStarting ? expect.poll(() => existsSync(path.join(home(), 'record'))).toBe(true) : when('streamStart'));
-  await road.sender.saveStreamContexts(true);
-  await road.handler.dispose();
+  await fixture.sender.saveStreamContexts(true);
+  await fixture.handler.dispose();
   await sent;
   expect(storedTexts()).toEqual([`user: ${text}`]);
   expect(stored().isLastPromptUnsent ?? false).toBe(isStarting);
 });
 
 describe('in a remote workspace', () => {
-  const prompts = async () => (await road.store.get(road.session.id))?.messages.map(({ content }) => content);
+  const prompts = async () => (await fixture.store.get(fixture.session.id))?.messages.map(({ content }) => content);
 
   beforeEach(async () => {
     vi.resetAllMocks();
     const environment = { kind: 'remote', workspaceId: 'ws-1' } as const;
-    road.session = (await road.sessions.newSession('code', { isWorktree: false, environment }))!;
-    // The start stores where the session works, while its first send is under way.
-    road.remote.start.create.mockImplementation(async () => {
-      await road.store.update(road.session.id, { cwd: '/home/dev/shop', isWorktree: true });
+    fixture.session = (await fixture.sessions.newSession('code', { isWorktree: false, environment }))!;
+    // Like the real service, this stores the session's folder while its first send is still running.
+    fixture.remote.start.create.mockImplementation(async () => {
+      await fixture.store.update(fixture.session.id, { cwd: '/home/dev/shop', isWorktree: true });
       return new RemoteSessionPendingAttachError('There.');
     });
   });
 
-  it('keeps a prompt that finds no link, and the folder that the start has stored', async () => {
-    const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', road.session.id);
-    const provider = new RemoteAcpProvider({ callbacks: () => road.acpCallbacks });
-    road.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
+  it('keeps a prompt without a connection, and the folder that the start has stored', async () => {
+    const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', fixture.session.id);
+    const provider = new RemoteAcpProvider({ callbacks: () => fixture.acpCallbacks });
+    fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
     expect(await send('Hello')).toBe('delivered');
     expect(await prompts()).toEqual(['Hello']);
-    expect(await road.store.get(road.session.id)).toMatchObject({ cwd: '/home/dev/shop', acpSessionId: 'acp-away' });
+    expect(await fixture.store.get(fixture.session.id)).toMatchObject({
+      cwd: '/home/dev/shop',
+      acpSessionId: 'acp-away',
+    });
     expect(eventsOf('error')).toMatchObject([{ text: expect.stringContaining('not connected') }]);
 
-    // Nothing is created a second time.
+    // The remote session is not created a second time.
     expect(await send('Again')).toBe('delivered');
-    expect(road.remote.start.create).toHaveBeenCalledOnce();
+    expect(fixture.remote.start.create).toHaveBeenCalledOnce();
   });
 
-  it('keeps a prompt whose agent has not answered when the link is lost', async () => {
-    const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', road.session.id);
-    const provider = new RemoteAcpProvider({ callbacks: () => road.acpCallbacks });
+  it('keeps an unanswered prompt when the connection is lost', async () => {
+    const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', fixture.session.id);
+    const provider = new RemoteAcpProvider({ callbacks: () => fixture.acpCallbacks });
     const lost = Object.assign(new Error('The link is lost.'), { data: { kind: 'transport_failure' } });
     provider.setConnection({
       signal: new AbortController().signal,
       setSessionConfigOption: async () => ({ configOptions: [] }),
       prompt: () => Promise.reject(lost),
     } as unknown as AcpConnection);
-    road.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
+    fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
     await send('Hello');
     expect(eventsOf('error')).toMatchObject([{ text: lost.message }]);
     expect(await prompts()).toEqual(['Hello']);
   });
 
-  it('hands a prompt back when the session cannot be started, and starts no agent here', async () => {
-    road.remote.start.create.mockResolvedValueOnce(new RemoteSessionError('The workspace is full.'));
+  it('returns a prompt when the session cannot be started, and starts no local agent', async () => {
+    fixture.remote.start.create.mockResolvedValueOnce(new RemoteSessionError('The workspace is full.'));
     expect(await send('Hello')).toBe('refused');
     expect(await prompts()).toEqual([]);
-    road.remote.start.create.mockResolvedValueOnce(new RemoteSessionLostError('It is gone.'));
+    fixture.remote.start.create.mockResolvedValueOnce(new RemoteSessionLostError('It is gone.'));
     expect(await send('Hello')).toBe('refused');
     expect(await prompts()).toEqual([]);
     const [full, gone] = eventsOf('error');
     expect(full).toMatchObject({ text: 'The workspace is full.' });
     expect(full).not.toHaveProperty('kind');
-    // Nobody is told to try that again.
+    // The user must not be told to try again, as they would be for other kinds.
     expect(gone).toMatchObject({ text: 'It is gone.', kind: 'remote_dead' });
-    expect(road.handler.getProvider()).toBeNull();
+    expect(fixture.handler.getProvider()).toBeNull();
   });
 
-  it('ends at once when it is stopped during a long start, with the prompt stored until then', async () => {
-    road.remote.start.create.mockReturnValue(new Promise(() => {}));
+  it('ends immediately when it is stopped during a long start, and keeps the prompt stored until then', async () => {
+    fixture.remote.start.create.mockReturnValue(new Promise(() => {}));
     const sending = send('Hello');
-    await expect.poll(() => road.remote.start.create.mock.calls.length).toBe(1);
+    await expect.poll(() => fixture.remote.start.create.mock.calls.length).toBe(1);
     expect(await prompts()).toEqual(['Hello']);
-    await road.sender.abortSession(road.session.id);
+    await fixture.sender.abortSession(fixture.session.id);
     expect(await sending).toBe('aborted');
-    expect(road.remote.attach.attach).not.toHaveBeenCalled();
+    expect(fixture.remote.attach.attach).not.toHaveBeenCalled();
   });
 });
 
-describe('what is changed meanwhile', () => {
-  it('outlives the turn, and the next prompt runs with it, also after a restart', async () => {
+describe('a setting that changes during a turn', () => {
+  it('survives the turn, and applies to the next prompt, even after a restart', async () => {
     const gate = gateIn(home());
     const sent = send(heldTurn(gate));
     await when('streamToken');
     const modelId = MODELS.at(-1)!.id;
     await Promise.all([
-      road.sessions.renameSession(road.session.id, 'My own title'),
-      road.store.update(road.session.id, { pinned: true }),
-      road.sender.setModel(modelId, road.session.id),
-      road.sender.setPermissionMode('plan', road.session.id),
+      fixture.sessions.renameSession(fixture.session.id, 'My own title'),
+      fixture.store.update(fixture.session.id, { pinned: true }),
+      fixture.sender.setModel(modelId, fixture.session.id),
+      fixture.sender.setPermissionMode('plan', fixture.session.id),
     ]);
     gate.open();
     await sent;
     const changed = { title: 'My own title', pinned: true, permissionMode: 'plan' };
     expect(stored()).toMatchObject({ ...changed, modelHistory: [{ modelId }] });
 
-    await road.handler.dispose();
-    road.events = [];
-    road.startServices();
+    await fixture.handler.dispose();
+    fixture.events = [];
+    fixture.startServices();
     await send('/script state', { permissionMode: stored().permissionMode });
     expect(JSON.parse(/\{[\s\S]*\}/.exec(spoken())![0])).toMatchObject({ model: modelId, mode: 'plan' });
     expect(stored()).toMatchObject(changed);
   });
 
-  it('is set again when the agent has changed its mode by itself', async () => {
+  it('is applied again when the agent has changed its own mode', async () => {
     await send('/script mode yolo');
-    road.events = [];
+    fixture.events = [];
     await send('/script state');
     expect(spoken()).toContain('"mode": "default"');
   });
 
-  it('counts for a prompt whose session is still starting', async () => {
+  it('applies to a prompt whose session is still starting', async () => {
     await send('/script state');
     const modelId = MODELS.at(-1)!.id;
-    await road.handler.dispose();
+    await fixture.handler.dispose();
     const gate = gateIn(home());
     script({ startGate: gate.file });
-    road.events = [];
+    fixture.events = [];
     const sent = send('/script state');
     await expect.poll(() => storedTexts().at(-1)).toBe('user: /script state');
     await Promise.all([
-      road.sender.setModel(modelId, road.session.id),
-      road.sender.setPermissionMode('yolo', road.session.id),
+      fixture.sender.setModel(modelId, fixture.session.id),
+      fixture.sender.setPermissionMode('yolo', fixture.session.id),
     ]);
     gate.open();
     await sent;

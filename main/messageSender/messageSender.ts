@@ -1,5 +1,6 @@
-// The one service through which the user's words reach an agent: prompts, stops, answers to permission requests, the
-// choice of model and permission mode, commands. It holds what is live: the turns, and the runs that agents begin.
+// The only service through which the user reaches an agent: prompts, stops, answers to permission requests, the choice
+// of model and permission mode, and commands. It keeps track of the running turns, and of the runs that agents begin
+// themselves.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import { settledWithin } from '@/main/core/withDeadline';
@@ -23,10 +24,10 @@ import type { PendingSend, StreamContext } from './streamContext';
 const log = createLogger('messageSender');
 const modelLog = createLogger('messageSender.modeling');
 
-/** How long a stop waits for steers that the harness has not answered. */
+/** How long a stop waits for steers that the agent has not answered yet. */
 export const STEER_SETTLE_TIMEOUT_MS = 500;
 
-/** How long a stop waits for a starting send to leave its session to the next one. */
+/** How long a stop waits for a send that is still starting to release its session. */
 const STOPPED_START_TIMEOUT_MS = 2000;
 
 const questionEvent = (
@@ -40,11 +41,11 @@ const questionEvent = (
 export class MessageSender {
   private readonly streamContexts = new Map<string, StreamContext>();
   private readonly pendingSends = new Map<string, PendingSend>();
-  /** Sends that the page has been told of and that have not returned. */
+  /** Sends that have been announced to the page and have not returned yet. */
   private readonly acceptedSendIds = new Set<string>();
-  /** Turns that are being stopped and have handed their steers back; a later steer is handed back by itself. */
+  /** Turns that are being stopped and have returned their steers. A steer that arrives later is returned separately. */
   private readonly steerSnapshotTaken = new WeakSet<StreamContext>();
-  /** By option and session: the user's latest choice, for as long as the harness has not answered it. */
+  /** The user's latest choice, by option and session, until the agent has answered it. */
   private readonly latestChoices = new Map<string, symbol>();
   private readonly steerEchoes: SteerEchoes = new SteerEchoes(
     (sessionId) => this.streamContexts.get(sessionId)?.steerPrompts ?? this.agentRuns.pendingSteers(sessionId),
@@ -74,35 +75,38 @@ export class MessageSender {
     };
   }
 
-  // ---- What is going on
+  // ---- Current activity
 
-  /** Those of which the page has been told that a turn or a run begins, and not yet that it has ended. */
+  /**
+   * The sessions in which the page believes a turn or a run to be active: it knows of the start, but not yet of the
+   * end.
+   */
   get streamingSessionIds(): string[] {
     const turns = [...this.acceptedSendIds, ...this.streamContexts.keys()];
     return [...new Set([...turns, ...this.agentRuns.streamingSessionIds])];
   }
 
-  /** Their prompts are on the way, and the page has not been told yet that a turn begins. */
+  /** The sessions whose prompt is being sent while the page doesn't know yet that a turn begins. */
   get startingSessionIds(): string[] {
     return [...this.pendingSends.keys()].filter((id) => !this.acceptedSendIds.has(id));
   }
 
-  /** A turn, or a run that the agent began by itself. */
+  /** Whether a turn is running, or a run that the agent began itself. */
   isStreaming(sessionId: string): boolean {
     return this.streamContexts.has(sessionId) || this.agentRuns.isStreaming(sessionId);
   }
 
-  /** Also true for a send that has not reached the agent yet. */
+  /** Like `isStreaming`, but also true for a send that has not reached the agent yet. */
   isBusy(sessionId: string): boolean {
     return this.pendingSends.has(sessionId) || this.isStreaming(sessionId);
   }
 
-  /** From the moment when the page is told that a turn begins until its end is fully recorded. */
+  /** True from the moment the page is notified of a turn's start until its end is fully recorded. */
   hasActiveTurnActivity(sessionId: string): boolean {
     return this.acceptedSendIds.has(sessionId) || this.isStreaming(sessionId);
   }
 
-  /** The permission requests that wait for the user, in the order of asking, to be shown again: a session's, or all. */
+  /** Returns the events that show the pending permission requests again, oldest first: those of one session, or all. */
   getPendingApprovalMessages(sessionId?: string): MainEventOf<'requestApproval'>[] {
     return this.deps.acpHandler
       .getPendingApprovals()
@@ -110,7 +114,7 @@ export class MessageSender {
       .filter((request) => sessionId === undefined || request.sessionId === sessionId);
   }
 
-  /** The same for the tool calls of the running turn or run that have not ended. */
+  /** Returns the events that show the unfinished tool calls of the running turn or run again. */
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[] {
     const waiting = new Set(this.getPendingApprovalMessages(sessionId).map(({ toolCallId }) => toolCallId));
     const segments = this.streamContexts.get(sessionId)?.pendingSegments ?? this.agentRuns.calls(sessionId);
@@ -124,13 +128,13 @@ export class MessageSender {
     });
   }
 
-  /** The same for the questions that wait. */
+  /** Returns the events that show the agent's pending questions again. */
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[] {
     const questions = this.deps.acpHandler.getPendingElicitations(sessionId);
     return questions.map((question) => questionEvent(sessionId, question));
   }
 
-  /** The same for what the subagents of all sessions ask, after the titles by which the page names them. */
+  /** Returns the events that show the pending requests of all subagents again, each after the subagent's title. */
   getPendingSubagentMessages(): MainEvent[] {
     const { acpHandler } = this.deps;
     const requests = [
@@ -145,7 +149,7 @@ export class MessageSender {
     });
   }
 
-  /** Tells the page what the harness offers in this folder. */
+  /** Tells the page which models and permission modes the agent offers in this folder. */
   async bootstrapCapabilities(cwd: string): Promise<void> {
     const { models, permissionModes } = await this.deps.acpHandler.getProviderCapabilities(cwd);
     this.deps.webviewMessenger.globalCapabilities(models, permissionModes);
@@ -154,8 +158,8 @@ export class MessageSender {
   // ---- Prompts
 
   /**
-   * Answers only when the turn has ended, which may take many minutes. Refused while the session is busy. A session
-   * without a folder works in the context's, or in the one that `resolveCwd` finds.
+   * Sends a prompt and resolves when its turn has ended, which may take many minutes. Refused while the session is
+   * busy. A session without a folder gets the context's folder, or the one that `resolveCwd` finds.
    */
   send(
     message: MessageInput,
@@ -166,12 +170,12 @@ export class MessageSender {
     return sendTurn(this.sendFlowHost, { message, context, sessionId, resolveCwd });
   }
 
-  /** Runs a slash command in the session on the screen; nothing of it is shown. Never fails. */
+  /** Runs a slash command in the session on the screen, without showing any of its output. Never fails. */
   sendCommand(command: string, args: string, fallbackCwd: string): Promise<void> {
     return runCommand(this.deps, (sessionId) => this.isBusy(sessionId), { command, args, fallbackCwd });
   }
 
-  /** Stops the session's turn, also one that is still starting. Completes when the harness has been asked to stop. */
+  /** Stops the session's turn, even if it is still starting. Resolves when the agent has been asked to stop. */
   async abortSession(sessionId: string): Promise<void> {
     const turn = this.streamContexts.get(sessionId);
     if (!turn) {
@@ -190,7 +194,7 @@ export class MessageSender {
     turn.abortSignal.aborted = true;
     const { acpHandler, webviewMessenger } = this.deps;
     await acpHandler.awaitSteersSettled(sessionId, STEER_SETTLE_TIMEOUT_MS);
-    // It has ended by itself meanwhile: a cancel would hit the next one.
+    // The turn has ended in the meantime, so a cancel would hit the next one.
     if (this.streamContexts.get(sessionId) !== turn) return;
 
     const steers = turn.steerPrompts.splice(0);
@@ -205,7 +209,7 @@ export class MessageSender {
     await acpHandler.cancelTurn(turn.acpSessionId);
   }
 
-  /** The harness has taken a steer: it waits in its turn until the agent takes it up. */
+  /** The agent's process has accepted a steer. The steer waits in its turn until the agent reads it. */
   private handleSteerInjected(steer: SteerEvent): void {
     if (this.steerEchoes.confirmed(steer)) return;
     const { sessionId, steerPrompt: text, attachments, issuedAt } = steer;
@@ -219,12 +223,12 @@ export class MessageSender {
       webviewMessenger.streamCancelling(sessionId, text, attachments, [text]);
     } else {
       turn.steerPrompts.push({ text, attachments });
-      // The agent holds it in its memory only.
+      // Until then, the agent keeps the steer only in memory.
       void persistRunningTurn(this.deps.sessionManager, turn);
     }
   }
 
-  /** Stores a steer that the agent has taken up: the log of a remote session may be out of reach later. */
+  /** Stores a steer that the agent has read, because the log of a remote session may be out of reach later. */
   private keepRemoteSteer(sessionId: string, text: string): void {
     const { acpHandler, sessionManager } = this.deps;
     if (!acpHandler.isRemoteSession(acpHandler.getSessionState(sessionId)?.acpSessionId ?? '')) return;
@@ -237,8 +241,8 @@ export class MessageSender {
   }
 
   /**
-   * Writes what the running turns have streamed so far, before something ends them from outside. With `quitting`, tool
-   * calls that still run are stored as failed.
+   * Saves what the running turns have streamed so far, before something from outside ends them. With `quitting`, tool
+   * calls that are still running are stored as failed.
    */
   async saveStreamContexts(quitting = false): Promise<void> {
     if (quitting) this.composersGone();
@@ -248,12 +252,12 @@ export class MessageSender {
     );
   }
 
-  /** The page from which the running sends came is gone, and with it whoever would take an unsent prompt back. */
+  /** Called when the page that sent the running prompts is gone: no composer is left to take an unsent prompt back. */
   composersGone(): void {
     for (const send of this.pendingSends.values()) send.isComposerGone = true;
   }
 
-  // ---- What the agent asks the user. An id that waits no more changes nothing.
+  // ---- Requests from the agent to the user. Answers to a request that is no longer pending are ignored.
 
   resolveApproval(approvalId: string, kind: PermissionOptionKind): void {
     const sessionId = this.deps.acpHandler.resolveApproval(approvalId, kind);
@@ -265,7 +269,7 @@ export class MessageSender {
     if (sessionId !== null) this.promptAnswered(sessionId);
   }
 
-  /** The session waits for the user until the last request is answered. */
+  /** The session's status stays "waiting for the user" until the last request is answered. */
   private promptAnswered(sessionId: string): void {
     const { acpHandler, sessionStatusPolicy } = this.deps;
     const questions = acpHandler.getPendingElicitations(sessionId).filter(({ stale }) => !stale);
@@ -274,7 +278,7 @@ export class MessageSender {
     else void sessionStatusPolicy.promptAnsweredBetweenTurns(sessionId);
   }
 
-  // ---- Model and permission mode. A send that is starting takes the change over; a running turn never writes them.
+  // ---- Model and permission mode. A send that is still starting uses the new value; a running turn never writes it.
 
   async setModel(modelId: string, sessionId: string): Promise<void> {
     const { sessionManager, webviewMessenger, acpHandler } = this.deps;
@@ -287,14 +291,14 @@ export class MessageSender {
     const starting = this.pendingSends.get(record.id);
     if (starting) starting.modelId = modelId;
     await sessionManager.persistModel(record.id, modelId).catch((error: unknown) => {
-      // The page shows a choice at once, so it must hear what holds instead.
+      // The page shows the choice immediately, so it must be told if the old value remains.
       const kept = getSessionModel(record);
       if (starting) starting.modelId = kept;
       if (kept) webviewMessenger.modelChanged(record.id, kept);
       throw error;
     });
     webviewMessenger.modelChanged(record.id, modelId);
-    await this.tellHarness(record.id, MODEL_OPTION_ID, {
+    await this.applyToHarness(record.id, MODEL_OPTION_ID, {
       change: (acpSessionId) => acpHandler.setModel(acpSessionId, modelId),
       async revert(state) {
         const kept = state.modelId ?? getSessionModel(record);
@@ -321,7 +325,7 @@ export class MessageSender {
       throw error;
     });
     webviewMessenger.permissionModeChanged(record.id, permissionMode);
-    await this.tellHarness(record.id, PERMISSION_MODE_OPTION_ID, {
+    await this.applyToHarness(record.id, PERMISSION_MODE_OPTION_ID, {
       change: (acpSessionId) =>
         acpHandler.setSessionConfigOption(acpSessionId, { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode }),
       async revert(state) {
@@ -333,10 +337,11 @@ export class MessageSender {
   }
 
   /**
-   * A session that is not bound gets its model and mode with its next prompt. When the harness refuses, page and record
-   * go back to what it has, unless the user has chosen again meanwhile.
+   * Passes the choice on to the agent, unless the session isn't bound yet: then the next prompt does it. If the agent
+   * refuses, the page and the stored session return to the agent's value, unless the user has made another choice
+   * since.
    */
-  private async tellHarness(
+  private async applyToHarness(
     sessionId: string,
     optionId: string,
     steps: { change(acpSessionId: string): Promise<unknown>; revert(state: SessionState): Promise<void> },

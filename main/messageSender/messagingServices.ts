@@ -1,4 +1,4 @@
-// Joins the message sender to the services around it.
+// Connects the message sender to the services around it.
 import type { AgentCapabilities } from '@agentclientprotocol/sdk';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
@@ -14,11 +14,11 @@ export interface MessagingServicesDeps extends Omit<MessageSenderDeps, 'readBlob
   sessionStatusPolicy: TurnStatus & { setStreamingCheck(check: (sessionId: string) => boolean): void };
   attachmentBlobStore: AttachmentBlobStore;
   host: { fs: { exists(path: string): Promise<boolean> } };
-  /** What every harness connection reports to. */
+  /** Receives the notifications of every agent connection. */
   acpCallbacks: SessionCallbacks;
 }
 
-/** Ends by opening the harness for use: every session bound from then on streams to the message sender. */
+/** Initializes `acpHandler` as its last step: from then on, new sessions stream to the message sender. */
 export function createMessagingServices(services: MessagingServicesDeps): MessageSender {
   const { attachmentBlobStore, host, acpCallbacks, ...deps } = services;
   const messageSender = new MessageSender({
@@ -36,7 +36,7 @@ export interface AgentCatalog extends ProviderCapabilities {
 }
 
 export interface CapabilityReader {
-  /** Never fails: `error` says why there is no catalog. */
+  /** Never fails: if the catalog could not be read, `error` contains the reason. */
   read(cwd: string): Promise<AgentCatalog>;
 }
 
@@ -46,7 +46,7 @@ export function createCapabilityReader(
   return {
     async read(cwd) {
       const catalog = await acpHandler.getProviderCapabilities(cwd);
-      // Known only once the harness has answered.
+      // Must be read last, because the agent reports its capabilities only when it has started.
       return { ...catalog, agentCapabilities: acpHandler.getAgentCapabilities() };
     },
   };

@@ -1,5 +1,5 @@
-// One prompt, from its storing to the end of its turn. It is stored before the harness is needed, so that no crash
-// loses it, and taken out again when it does not get there.
+// Sends one prompt, from storing it to the end of its turn. The prompt is stored before the agent starts, so that no
+// crash loses it, and removed again if it never reaches the agent.
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
@@ -32,22 +32,25 @@ export interface Send {
   message: MessageInput;
   context: SendContext;
   sessionId: string;
-  /** Finds a folder for a session that has none. Asked when the prompt is stored: it may take as long as a checkout. */
+  /**
+   * Finds a folder for a session that has none. Called only after the prompt is stored, because it may have to check
+   * out a whole worktree.
+   */
   resolveCwd(session: Session): Promise<string>;
 }
 
-/** Answers when the turn has ended and its messages are stored. */
+/** Resolves when the turn has ended and its messages are stored. */
 export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutcome> {
   const { sessionId } = send;
   const { deps, streamContexts, pendingSends, acceptedSendIds } = host;
-  // Nothing may wait between this check and the mark, or two sends could both pass.
+  // There must be no `await` between this check and `pendingSends.set`, otherwise two sends could both pass.
   if (streamContexts.has(sessionId) || pendingSends.has(sessionId) || host.isAgentRunActive(sessionId))
     return 'refused';
   let markEnded = () => {};
   const pending: PendingSend = {
     abort: new AbortController(),
     ended: new Promise((resolve) => (markEnded = resolve)),
-    // What the page did not draw came from no composer.
+    // A message that the page still has to display didn't come from a composer.
     isComposerGone: send.message.echoUserMessage,
   };
   pendingSends.set(sessionId, pending);
@@ -58,7 +61,7 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
       return 'refused';
     }
     const outcome = await sendPrompt(host, send, pending, record);
-    // Told when the prompt has been taken back and nothing is left to wait for: the page may send again at once.
+    // Sent only now that the prompt has been taken back, because the page may send the next one immediately.
     if (outcome === 'aborted') {
       deps.webviewMessenger.agentDone(sessionId, true);
       void deps.sessionStatusPolicy.turnAborted(sessionId);
@@ -77,16 +80,16 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
   const prompt: StoredPrompt = {
     snap: promptSnapshot(record, message),
     baselineMessageCount: record.messages.length,
-    // A prompt that did not come from a composer is not offered to one again.
+    // A prompt that didn't come from a composer is never offered to one again.
     isUnsent: !message.echoUserMessage && !acpHandler.getSessionState(sessionId),
   };
   let turn: RunningTurn | Unsent | undefined;
   try {
-    // Before it is stored: a page that opens the session meanwhile would else get the prompt with the conversation and
-    // once more as an event.
+    // Must happen before the prompt is stored. Otherwise, a page that opens the session in between would receive the
+    // prompt twice: with the conversation and as an event.
     if (message.echoUserMessage) webviewMessenger.userMessageSent(sessionId, message.text, message.attachments);
     await storePrompt(host.deps, record, prompt, sendConfig(send, pending, record));
-    // A page that comes while the session starts finds the prompt in the conversation.
+    // The draft can go: a page that loads while the session starts finds the prompt in the conversation.
     sessionManager.setDraft(sessionId, '');
     turn = await beginTurn(host, send, pending, record, prompt);
   } finally {
@@ -102,7 +105,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
   return turn.context.authRequired || turn.context.undelivered ? 'refused' : 'delivered';
 }
 
-/** Evaluated when it is needed: what the user chooses while the session starts wins. */
+/** Evaluated late, so that a choice which the user makes while the session starts takes effect. */
 const sendConfig = ({ context }: Send, pending: PendingSend, record: Session): SessionConfig => ({
   permissionMode: pending.permissionMode ?? context.permissionMode,
   modelId: pending.modelId ?? getSessionModel(record) ?? context.modelId,
@@ -110,7 +113,7 @@ const sendConfig = ({ context }: Send, pending: PendingSend, record: Session): S
 
 type Unsent = Exclude<SendOutcome, 'delivered'>;
 
-/** Brings a stored prompt to its agent, or tells the page why it does not get there. */
+/** Delivers a stored prompt to its agent, or tells the page why that failed. */
 async function beginTurn(
   host: SendFlowHost,
   send: Send,
@@ -124,7 +127,7 @@ async function beginTurn(
   const { signal } = pending.abort;
   const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, pending));
   if (!state && !signal.aborted) return 'refused';
-  // On the disk before the agent has the prompt: what may have been carried out is not offered again.
+  // Saved before the agent receives the prompt, so that a prompt which may have been carried out is not offered again.
   const { snap, baselineMessageCount } = prompt;
   if (state && prompt.isUnsent) await sessionManager.saveSnapshotToSession(snap, { baselineMessageCount });
   host.acceptedSendIds.add(sessionId);
@@ -132,15 +135,15 @@ async function beginTurn(
   void sessionStatusPolicy.sendAccepted(sessionId);
   if (!state || signal.aborted) return 'aborted';
 
-  // A conversation that the harness has lost goes on in a new one, which would be named by this prompt.
+  // If this conversation replaces one that the agent has lost, the agent would name it after this prompt.
   const isLost = record.acpSessionId !== undefined && record.acpSessionId !== state.acpSessionId;
-  // So would one that the user renamed while it started.
+  // The same goes for a session that the user renamed while it started.
   const title = sessionManager.findSessionMeta(sessionId)?.title ?? record.title;
   if (record.scheduledRun || isLost || title !== record.title) pushTitle(deps, { ...record, title });
   const sendable = await resolveAttachments(deps, sessionId, send.message);
   if (!sendable) return 'unsendable';
   try {
-    // Chosen too early to reach the harness by itself.
+    // The user chose these before the session was bound, so nothing has passed them on yet.
     if (pending.modelId || pending.permissionMode)
       await syncSessionConfig(deps, state, sendConfig(send, pending, record));
   } catch (error) {
@@ -149,12 +152,12 @@ async function beginTurn(
     return 'refused';
   }
 
-  // From this look at the signal to the start of the turn nothing may wait: a later stop finds the turn.
+  // There must be no `await` between this check and the start of the turn, so that a later stop finds the turn.
   if (signal.aborted) return 'aborted';
   if (host.isAgentRunActive(sessionId)) {
-    // The run has the session, and its end is the one that the page must hear.
+    // The run now owns the session, and the page must receive the run's end, not this send's.
     host.acceptedSendIds.delete(sessionId);
-    // Found at work in its workspace, it has nobody yet who asks the user for it.
+    // If the agent was already working in its remote workspace, nothing forwards its permission requests yet.
     if (isRemoteSession(record)) acpHandler.setRequestHandler(state.acpSessionId, requestHandler(host, sessionId));
     webviewMessenger.post({ type: 'notify', level: 'info', message: STILL_WORKING });
     return 'refused';
@@ -162,7 +165,10 @@ async function beginTurn(
   return startTurn(host, sendable, state, prompt);
 }
 
-/** The step's result, or nothing as soon as the user stops the send; the step then ends unheard. */
+/**
+ * Returns the step's result, or `undefined` as soon as the user stops the send. The step then continues, but its result
+ * is ignored.
+ */
 function unlessAborted<T>(signal: AbortSignal, step: Promise<T>): Promise<T | undefined> {
   return new Promise((resolve, reject) => {
     if (signal.aborted) resolve(undefined);
@@ -174,7 +180,10 @@ function unlessAborted<T>(signal: AbortSignal, step: Promise<T>): Promise<T | un
 // ---- The stored prompt
 
 interface StoredPrompt extends Pick<StreamContext, 'snap' | 'baselineMessageCount'> {
-  /** Stored as such until its agent has started, which can take minutes: the application may end meanwhile. */
+  /**
+   * Whether the prompt is stored as unsent until its agent has started. That can take minutes, and the application may
+   * exit before.
+   */
   isUnsent: boolean;
 }
 
@@ -187,12 +196,12 @@ function promptSnapshot(record: Session, { text, attachments }: MessageInput): T
     updatedAt,
     lastUserPromptAt: now.toISOString(),
     messages: [{ role: 'user', content: text, attachments, timestamp: now.getTime() }],
-    // A run's own prompt is its first; what the user writes after it answers the run.
+    // The first prompt of a scheduled run is its own; any later one is a reply by the user.
     ...(scheduledRun && { scheduledRun: { ...scheduledRun, replied: scheduledRun.replied || messages.length > 0 } }),
   };
 }
 
-/** Model and mode are stored by themselves, never with the turn: the user may change them while it runs. */
+/** Model and mode are stored separately from the turn, because the user may change them while it runs. */
 async function storePrompt(
   { sessionManager }: MessageSenderDeps,
   record: Session,
@@ -205,13 +214,13 @@ async function storePrompt(
     writes.push(sessionManager.persistPermissionMode(record.id, permissionMode));
   const stored = { ...snap, isLastPromptUnsent: isUnsent };
   writes.push(sessionManager.saveSnapshotPreservingStatus(stored, { touch: true, baselineMessageCount }));
-  // On a full disk the prompt is sent all the same: the store keeps it and tells the user.
+  // If the disk is full, send the prompt anyway: the store keeps it in memory and informs the user.
   await Promise.allSettled(writes);
 }
 
-// ---- Up to the harness
+// ---- Binding the session to the agent
 
-/** Nothing when the session could not be bound; the page knows why. */
+/** Returns `undefined` if the session could not be bound; the page has been told why. */
 async function bootstrapSendSession(
   deps: MessageSenderDeps,
   record: Session,
@@ -224,7 +233,7 @@ async function bootstrapSendSession(
   const config = () => sendConfig(send, pending, record);
   try {
     const cwd = record.cwd?.trim() || (await resolveCwd(record));
-    // The harness's log is found by this folder.
+    // The agent's log is looked up by this folder.
     if (cwd && !record.cwd?.trim()) await deps.sessionManager.persistCwd(record.id, cwd);
     const appendSystemPrompt = await systemPromptFor?.(record);
     await acpHandler.followConfig();
@@ -251,7 +260,8 @@ async function bootstrapSendSession(
     return state;
   } catch (error) {
     if (signal.aborted) return undefined;
-    // Told as an event too: the page that asked may be gone, and nobody waits for the answer to a queued prompt.
+    // Also sent as an event: the page that made the request may be gone, and nothing waits for the result of a queued
+    // prompt.
     reportFailedStart(deps, record.id, error);
     if (!isAuthRequiredError(error) && !(error instanceof OptionRefusedError)) throw error;
     return undefined;
@@ -269,7 +279,7 @@ function pushTitle({ acpHandler }: MessageSenderDeps, { id, title, scheduledRun 
   acpHandler.setSessionTitle(id, title).catch((error: unknown) => log.warn({ sessionId: id }, failure, error));
 }
 
-/** Nothing when something attached is gone; the page knows what. */
+/** Returns `undefined` if an attached file is gone; the page has been told which one. */
 async function resolveAttachments(
   { readBlob, hasBacking, webviewMessenger, sessionStatusPolicy }: MessageSenderDeps,
   sessionId: string,
@@ -278,7 +288,7 @@ async function resolveAttachments(
   try {
     return await hydrateMessageAttachments(message, readBlob, hasBacking);
   } catch (error) {
-    // Its words name the file.
+    // Don't log the error itself: its message contains the file's name.
     log.error({ sessionId }, 'send: attachment hydration failed');
     webviewMessenger.error(sessionId, errorMessage(error));
     void sessionStatusPolicy.turnErrored(sessionId);
@@ -291,7 +301,7 @@ interface RunningTurn {
   ended: Promise<void>;
 }
 
-/** Sends the prompt before it returns. */
+/** Sends the prompt synchronously, before it returns. */
 function startTurn(
   host: SendFlowHost,
   message: MessageInput,
@@ -318,7 +328,7 @@ function startTurn(
   return { context, ended: runAgentStream(host, context, contentBlocks, requestHandler(host, id)) };
 }
 
-/** Asks the user what the agent may do. */
+/** Forwards the agent's permission requests to the user. */
 function requestHandler({ deps }: SendFlowHost, id: string): AcpRequestHandler {
   const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
   return acpHandler.createRequestHandler(({ type: _type, sessionId: _sessionId, ...request }) => {

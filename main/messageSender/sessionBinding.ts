@@ -1,4 +1,4 @@
-// Binds a stored session to the harness and brings the harness's settings for it in line with what was chosen.
+// Binds a stored session to an agent, and applies the chosen model and permission mode there.
 import type { McpServer } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { remoteErrorKind } from '@/main/remote/sessions/sessionConnection';
@@ -14,10 +14,13 @@ const configLog = createLogger('messageSender.configSync');
 const CONVERSATION_LOST =
   'The agent could not load this conversation. It goes on without remembering what was said before.';
 
-/** Runs here or in a remote workspace; or was refused there. */
+/** The session runs here or in a remote workspace, or the workspace has refused it. */
 export type SessionBinding = Exclude<SessionStartResult, { kind: 'local' }> | { kind: 'local'; state: SessionState };
 
-/** Nothing when the harness was stopped meanwhile. A new conversation of the harness is noted on the record. */
+/**
+ * Returns `undefined` if the agent was stopped in the meantime. If the agent began a new conversation, its id is
+ * stored.
+ */
 export async function getAndPersistSessionState(
   { acpHandler, sessionManager, webviewMessenger }: MessageSenderDeps,
   request: SessionStartRequest,
@@ -39,7 +42,6 @@ export async function getAndPersistSessionState(
   return { ...result, state };
 }
 
-/** The request that binds a stored session. */
 export function sessionStartRequest(record: Session, cwd: string, mcpServers: McpServer[] = []): SessionStartRequest {
   return {
     cwd,
@@ -52,7 +54,7 @@ export function sessionStartRequest(record: Session, cwd: string, mcpServers: Mc
 
 export interface SessionConfig {
   permissionMode: PermissionMode;
-  /** Empty for the harness's own choice. */
+  /** Empty for the agent's own default. */
   modelId: string;
 }
 
@@ -76,8 +78,9 @@ export async function syncSessionConfig(
 }
 
 /**
- * A stored or default model that the harness offers no more must not keep every prompt from it. Answers the model that
- * takes its place, the first offered of `fallbacks` or else the harness's own, and tells the user; nothing for a model that stays.
+ * Replaces a stored or default model that the agent no longer offers; otherwise every prompt would fail. Uses the first
+ * available one of `fallbacks`, or else the agent's current model, and tells the user. Returns the new model's id, or
+ * `undefined` if nothing had to change.
  */
 export async function replaceRetiredModel(
   { sessionManager, webviewMessenger }: MessageSenderDeps,
@@ -102,6 +105,6 @@ export function reportRefusal({ webviewMessenger }: MessageSenderDeps, sessionId
   log.warn({ sessionId }, `remote-session state refused the send: ${refusal.message}`);
   const text = refusal.message;
   const kind = remoteErrorKind(refusal);
-  // Any other kind would name a lost connection, where the user's own branch or project may be at fault.
+  // Any other kind would be shown as a lost connection, although the cause may be the user's branch or project.
   webviewMessenger.error(sessionId, kind === 'remote_dead' ? { text, kind } : text);
 }

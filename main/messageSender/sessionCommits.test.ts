@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { TurnSegment, StreamContext } from './streamContext';
 import { commitPendingSegments } from './sessionCommits';
 
-it('keeps running calls out of the messages, apart those with the same id, and joins the pieces of one message', () => {
+it('leaves out running calls, separates calls with the same id, and joins the pieces of one message', () => {
   const running: TurnSegment = { type: 'tool', startedAt: 0, id: 't2', name: 'bash', args: {} };
   const turn = {
     snap: { id: 's', messages: [{ role: 'user', content: 'Go' }] },

@@ -1,4 +1,4 @@
-// Turns what a turn has streamed into the messages that its session keeps, and writes them.
+// Converts what a turn has streamed into the messages of its session, and stores them.
 import { createLogger } from '@/main/core/logging';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import { toolCallFields } from '@/shared/types/toolCall';
@@ -10,7 +10,10 @@ const log = createLogger('messageSender.sessionCommits');
 
 const hasText = (text: string): boolean => /\S/.test(text);
 
-/** Ends the running text where a tool call or a thought begins. White space alone waits for the text after it. */
+/**
+ * Ends the current text when a tool call or a thought begins. Text that is only white space is kept for the text after
+ * it.
+ */
 export function endTextSegment(context: StreamContext): void {
   if (!hasText(context.streamingText)) return;
   const { streamingText: content, activeMessageId: messageId, activeAttribution: attribution } = context;
@@ -19,12 +22,12 @@ export function endTextSegment(context: StreamContext): void {
   context.activeMessageId = undefined;
 }
 
-/** How a turn has ended, and with it the tool calls whose own end nobody told. */
+/** How a turn has ended. It decides the result of tool calls whose end the agent never reported. */
 export type TurnEnd = 'well' | 'cut off';
 
 /**
- * Moves the pending segments into the snapshot's messages. Tool calls that still run stay pending until the turn has
- * ended. Doing it again adds nothing.
+ * Moves the pending segments into the snapshot's messages. Without `end`, tool calls that are still running stay
+ * pending. A second call adds nothing.
  */
 export function commitPendingSegments(context: StreamContext, end?: TurnEnd): void {
   endTextSegment(context);
@@ -43,7 +46,7 @@ export function commitPendingSegments(context: StreamContext, end?: TurnEnd): vo
     } else if (segment.success === undefined && !end) {
       running.push(segment);
     } else {
-      // A result belongs to the latest call of its id.
+      // If an id was used again, put the second call in a new group: a result belongs to the latest call with its id.
       if (group.some(({ id }) => id === segment.id)) closeGroup();
       group.push(segment);
     }
@@ -52,7 +55,9 @@ export function commitPendingSegments(context: StreamContext, end?: TurnEnd): vo
   context.pendingSegments = running;
 }
 
-/** The turn as it would be stored now. The turn itself goes on as it was: its open calls still take their updates. */
+/**
+ * Returns the turn as it would be stored now. The turn itself doesn't change, so its open calls still receive updates.
+ */
 function committedCopy(context: StreamContext, end: TurnEnd | undefined): StreamContext {
   const messages = context.snap.messages.map((message) => ({ ...message }));
   const copy = { ...context, snap: { ...context.snap, messages }, pendingSegments: [...context.pendingSegments] };
@@ -88,7 +93,7 @@ function toolMessages(group: ToolSegment[], end: TurnEnd | undefined): ChatMessa
       content,
       tool_call_id: id,
       name,
-      // What was handed off goes on without its turn.
+      // A call that was handed off to the background continues without its turn.
       success: success ?? (end === 'well' || !!handoff),
       diffs,
       timestamp: endedAt,
@@ -97,8 +102,8 @@ function toolMessages(group: ToolSegment[], end: TurnEnd | undefined): ChatMessa
 }
 
 /**
- * Writes the turn's messages onto the stored record, with the steers that still wait in it. A failure is logged; the turn
- * goes on without it.
+ * Stores the turn's messages, together with the steers that are still waiting. A failure is only logged, so that the
+ * turn can continue.
  */
 export async function persistStreamContext(
   sessionManager: Pick<SessionRecords, 'saveSnapshotToSession'>,
@@ -112,14 +117,14 @@ export async function persistStreamContext(
   }
 }
 
-/** The same in the midst of a turn, which goes on as it was; with `end`, as if it had ended so. */
+/** Stores a turn that is still running, without changing it. With `end`, it is stored as if it had ended that way. */
 export const persistRunningTurn = (
   sessionManager: Pick<SessionRecords, 'saveSnapshotToSession'>,
   turn: StreamContext,
   end?: TurnEnd,
 ): Promise<void> => persistStreamContext(sessionManager, committedCopy(turn, end));
 
-/** Leaves the record with the messages that it had before the prompt, which goes back to the composer. */
+/** Removes the prompt and everything after it from the record, because the prompt returns to the composer. */
 export async function takePromptBack(
   sessionManager: Pick<SessionRecords, 'saveSnapshotPreservingStatus'>,
   snap: TurnSnapshot,

@@ -1,23 +1,23 @@
-// Matches the agent's echoes to the steers that they repeat. The agent repeats a steer when it takes it up, which may
-// be before the harness has answered the request; such a steer must not be handed back to the user later.
+// Matches the agent's echoes to the user's steers. The agent echoes a steer when it reads it, which can happen before
+// its process has confirmed the request. Such a steer must not be returned to the user later.
 import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 
-/** A steer whose request the harness has not confirmed. */
+/** A steer whose request the agent has not confirmed yet. */
 interface SteerSubmission {
   text: string;
-  /** The agent has echoed it already. */
+  /** Whether the agent has already echoed it. */
   acknowledged: boolean;
 }
 
 export class SteerEchoes {
-  /** By session, then by the steer's turn sequence number. Those that the harness refused stay until `forget`. */
+  /** By session id, then by the steer's turn sequence number. Refused steers stay until `forget`. */
   private readonly submissions = new Map<string, Map<number, SteerSubmission>>();
 
   constructor(
-    /** Gives the live list of the confirmed steers of the session's turn or run. */
+    /** Returns the live list (not a copy) of the confirmed steers of the session's turn or run. */
     private readonly waiting: (sessionId: string) => { text: string }[],
-    /** The agent has taken up what the user wrote. */
+    /** Called when the agent has read a steer. */
     private readonly onTaken: (sessionId: string, text: string) => void = () => {},
   ) {}
 
@@ -29,7 +29,7 @@ export class SteerEchoes {
   echoed(sessionId: string, text: string): void {
     const waiting = this.stopWaiting(sessionId, text);
     if (waiting) return this.onTaken(sessionId, waiting.text);
-    // The latest, since an earlier one with the same text may have been refused.
+    // Use the latest match, because an earlier steer with the same text may have been refused.
     const submission = [...(this.submissions.get(sessionId)?.values() ?? [])].findLast(
       (steer) => !steer.acknowledged && sameSteerText(steer.text, text),
     );
@@ -38,7 +38,7 @@ export class SteerEchoes {
     this.onTaken(sessionId, submission.text);
   }
 
-  /** The harness has confirmed the steer. True when the agent has taken it up already. */
+  /** Called when the agent's process has confirmed the steer. Returns true if the agent has already read it. */
   confirmed({ sessionId, issuedAt }: SteerEvent): boolean {
     const submissions = this.submissions.get(sessionId);
     const acknowledged = submissions?.get(issuedAt)?.acknowledged ?? false;
@@ -47,7 +47,7 @@ export class SteerEchoes {
     return acknowledged;
   }
 
-  /** The harness has handed them back itself. */
+  /** Called when the agent itself has returned these steers. */
   dropped(sessionId: string, texts: string[]): void {
     for (const text of texts) this.stopWaiting(sessionId, text);
   }

@@ -1,4 +1,4 @@
-// What becomes of a turn that the user stops, of its prompt, and of the steers that wait for it.
+// What happens to a turn that the user stops, to its prompt, and to the steers that are waiting for it.
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { PENDING_THROTTLE_MS } from '@/main/sessionProvider/client/sessionUpdates';
 import {
@@ -8,21 +8,21 @@ import {
 } from '@/shared/acp/vendor';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Step } from '@/test/doubles/harness/steps';
-import { heldTurn, useMessageRoad } from './testing/messageRoad';
+import { heldTurn, useMessagingFixture } from './testing/messagingFixture';
 
-const road = useMessageRoad();
-const { home, script, send, eventsOf, when, spoken, stored, storedTexts, received } = road;
+const fixture = useMessagingFixture();
+const { home, script, send, eventsOf, when, spoken, stored, storedTexts, received } = fixture;
 
 describe('a stop', () => {
-  it('ends a send whose harness is still starting at once, and no prompt gets there', async () => {
+  it('immediately ends a send whose agent is still starting, and no prompt is delivered', async () => {
     const gate = gateIn(home());
     script({ startGate: gate.file });
     const sent = send('Too late');
     await expect.poll(() => storedTexts()).toHaveLength(1);
-    await road.sender.abortSession(road.session.id);
+    await fixture.sender.abortSession(fixture.session.id);
     expect(await sent).toBe('aborted');
     expect(received('initialize')).toEqual([]);
-    expect(road.events.filter(({ type }) => type !== 'cliStatus').map(({ type }) => type)).toEqual([
+    expect(fixture.events.filter(({ type }) => type !== 'cliStatus').map(({ type }) => type)).toEqual([
       'streamStart',
       'agentDone',
     ]);
@@ -34,84 +34,93 @@ describe('a stop', () => {
     expect(received('session/prompt')).toHaveLength(1);
   });
 
-  it('leaves the session that was being bound to the next prompt', async () => {
-    // The record learns of it too late.
-    vi.spyOn(road.sessions, 'persistSessionId').mockReturnValueOnce(new Promise(() => {}));
+  it('leaves the session that was being started to the next prompt', async () => {
+    // The session's record receives the agent's session id too late.
+    vi.spyOn(fixture.sessions, 'persistSessionId').mockReturnValueOnce(new Promise(() => {}));
     const gate = gateIn(home());
     script({ methods: { 'session/new': { gate: gate.file } } });
     const sent = send('Not this');
     await expect.poll(() => received('session/new')).toHaveLength(1);
-    await road.sender.abortSession(road.session.id);
+    await fixture.sender.abortSession(fixture.session.id);
     await sent;
     gate.open();
-    await expect.poll(() => road.handler.getSessionState(road.session.id)).not.toBeNull();
+    await expect.poll(() => fixture.handler.getSessionState(fixture.session.id)).not.toBeNull();
     expect(await send('But this')).toBe('delivered');
     expect(received('session/new')).toHaveLength(1);
-    expect(stored().acpSessionId).toBe(road.handler.getSessionState(road.session.id)?.acpSessionId);
+    expect(stored().acpSessionId).toBe(fixture.handler.getSessionState(fixture.session.id)?.acpSessionId);
   });
 
-  it('counts while the end of the turn waits for a restart, so that no queued prompt follows', async () => {
-    vi.spyOn(road.handler, 'maybeFirePendingRestart').mockImplementation(() =>
-      road.sender.abortSession(road.session.id),
+  it('takes effect even while the end of the turn waits for a restart, so that no queued prompt follows', async () => {
+    vi.spyOn(fixture.handler, 'maybeFirePendingRestart').mockImplementation(() =>
+      fixture.sender.abortSession(fixture.session.id),
     );
     expect(await send('Hello')).toBe('delivered');
     expect(eventsOf('agentDone')).toMatchObject([{ aborted: true }]);
   });
 
-  it('does not hand back again a steer that the harness has dropped', async () => {
+  it('does not return a steer a second time that the agent has dropped', async () => {
     const sent = send('/script slow 30');
     await when('streamToken');
-    await Promise.all([road.handler.steer(road.session.id, 'Dropped'), road.handler.steer(road.session.id, 'Waiting')]);
+    await Promise.all([
+      fixture.handler.steer(fixture.session.id, 'Dropped'),
+      fixture.handler.steer(fixture.session.id, 'Waiting'),
+    ]);
     const notice = { sessionId: stored().acpSessionId, steering: ['Dropped'], followUp: [], reason: 'busy' };
-    road.acpCallbacks.onExtNotification('', EXT_QUEUE_DROPPED_NOTIFICATION, notice);
-    await road.sender.abortSession(road.session.id);
+    fixture.acpCallbacks.onExtNotification('', EXT_QUEUE_DROPPED_NOTIFICATION, notice);
+    await fixture.sender.abortSession(fixture.session.id);
     await sent;
     expect(eventsOf('steerQueueDropped')[0]).toMatchObject({ steering: ['Dropped'] });
     expect(eventsOf('streamCancelling')).toMatchObject([{ steerPrompts: ['Waiting'] }]);
   });
 
-  it('hands the waiting steers back when the turn ends while it waits for another', async () => {
+  it('returns the waiting steers if the turn ends while the stop waits for another steer', async () => {
     script({ methods: { '_vexel/steering': { result: { status: 'injected' } } } });
     const gate = gateIn(home());
     const sent = send(heldTurn(gate));
     await when('streamToken');
-    await road.handler.steer(road.session.id, 'Left');
-    vi.spyOn(road.handler, 'awaitSteersSettled').mockImplementation(async () => {
+    await fixture.handler.steer(fixture.session.id, 'Left');
+    vi.spyOn(fixture.handler, 'awaitSteersSettled').mockImplementation(async () => {
       gate.open();
       await sent;
     });
-    await road.sender.abortSession(road.session.id);
+    await fixture.sender.abortSession(fixture.session.id);
     expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
   });
 
-  it('keeps what was said, and hands back the steers that the agent has not taken up', async () => {
+  it('keeps the reply so far, and returns the steers that the agent has not read', async () => {
     const sent = send('/script slow 30');
     await when('streamToken', 2);
-    await Promise.all([road.handler.steer(road.session.id, 'Left'), road.handler.steer(road.session.id, 'No, right')]);
-    await Promise.all([road.sender.abortSession(road.session.id), road.sender.abortSession(road.session.id)]);
+    await Promise.all([
+      fixture.handler.steer(fixture.session.id, 'Left'),
+      fixture.handler.steer(fixture.session.id, 'No, right'),
+    ]);
+    await Promise.all([
+      fixture.sender.abortSession(fixture.session.id),
+      fixture.sender.abortSession(fixture.session.id),
+    ]);
     expect(await sent).toBe('delivered');
     expect(eventsOf('streamCancelling')).toEqual([
       {
         type: 'streamCancelling',
-        sessionId: road.session.id,
+        sessionId: fixture.session.id,
         steerPrompt: 'Left\nNo, right',
         steerPrompts: ['Left', 'No, right'],
       },
     ]);
     expect(eventsOf('agentDone')).toEqual([
-      { type: 'agentDone', sessionId: road.session.id, aborted: true, stopReason: 'cancelled' },
+      { type: 'agentDone', sessionId: fixture.session.id, aborted: true, stopReason: 'cancelled' },
     ]);
     expect(storedTexts()).toEqual(['user: /script slow 30', `assistant: ${spoken()}`]);
     expect(stored()).toMatchObject({ status: 'review', needsInput: false });
   });
 });
 
-it('does not take over what the agent does by itself after the stop', async () => {
+it('does not show background work of the agent as a new tool call after the stop', async () => {
   const gate = gateIn(home());
   await send(`/script background ${gate.file}`);
   const sent = send(heldTurn(gateIn(home())));
   await when('streamStart', 2);
-  await road.sender.abortSession(road.session.id);
+  await fixture.sender.abortSession(fixture.session.id);
   await sent;
   gate.open();
   await when('agentDone', 3);
@@ -120,15 +129,15 @@ it('does not take over what the agent does by itself after the stop', async () =
   expect(eventsOf('toolCallUpdate').at(-1)).toMatchObject({ toolCallId, status: 'completed' });
 });
 
-it('leaves the next turn alone when the stopped one has ended by itself', async () => {
+it('does not cancel the next turn if the stopped one has already ended', async () => {
   const [first, second] = [gateIn(home()), gateIn(home())];
   const sent = send(heldTurn(first));
   await when('streamToken');
-  // The stop waits for a steer until the next turn runs.
-  vi.spyOn(road.handler, 'awaitSteersSettled').mockImplementationOnce(async () => {
+  // Delays the stop until the next turn is running.
+  vi.spyOn(fixture.handler, 'awaitSteersSettled').mockImplementationOnce(async () => {
     await expect.poll(() => received('session/prompt')).toHaveLength(2);
   });
-  const stopped = road.sender.abortSession(road.session.id);
+  const stopped = fixture.sender.abortSession(fixture.session.id);
   first.open();
   await sent;
   const next = send(heldTurn(second));
@@ -142,28 +151,28 @@ it('leaves the next turn alone when the stopped one has ended by itself', async 
 it.each<[string, Step[]]>([
   ['is stopped', ['hang']],
   ['ends before the answer', []],
-])('never hands back a steer that the agent took up before the harness answered, when the turn %s', async (_, rest) => {
+])('never returns a steer that the agent read before the request was confirmed, when the turn %s', async (_, rest) => {
   const [echoed, answered] = [gateIn(home()), gateIn(home())];
   script({ methods: { '_vexel/steering': { gate: answered.file, result: { status: 'injected' } } } });
   const echo = { sessionUpdate: 'user_message_chunk', content: { type: 'text', text: 'Left' } };
   const sent = send(heldTurn(echoed, { update: echo }, ...rest));
   await when('streamToken');
-  const steered = road.handler.steer(road.session.id, 'Left');
+  const steered = fixture.handler.steer(fixture.session.id, 'Left');
   echoed.open();
   await when('steerAcknowledged');
   if (rest.length === 0) await sent;
   answered.open();
   await steered;
-  await road.sender.abortSession(road.session.id);
+  await fixture.sender.abortSession(fixture.session.id);
   await sent;
   expect(eventsOf('steerQueueDropped')).toEqual([]);
   expect(eventsOf('streamCancelling').flatMap(({ steerPrompts = [] }) => steerPrompts)).toEqual([]);
 });
 
-describe('a tool call that is being written', () => {
+describe('a tool call whose input is still streaming', () => {
   const call = { sessionUpdate: 'tool_call', toolCallId: 't', title: 'Write', kind: 'edit', status: 'pending' };
   const more = { sessionUpdate: 'tool_call_update', toolCallId: 't', status: 'pending' };
-  // The application holds the last one back for a moment.
+  // The application throttles such updates, so the last one arrives late.
   const writing: Step[] = [{ update: call }, { update: more }, { update: more }, { update: more }];
   const laterSteps = () => vi.advanceTimersByTime(PENDING_THROTTLE_MS);
 
@@ -184,20 +193,20 @@ describe('a tool call that is being written', () => {
     await send(`/script ${JSON.stringify([{ together: [run, { stop: 'end_turn' }] }])}`);
     begin.open();
     await when('toolCallUpdate');
-    await road.sender.abortSession(road.session.id);
+    await fixture.sender.abortSession(fixture.session.id);
     end.open();
     await expect.poll(() => eventsOf('usageUpdate').at(-1)?.used).toBe(7);
     laterSteps();
-    expect(road.sender.streamingSessionIds).toEqual([]);
-    expect(road.events.findLast(({ type }) => type !== 'usageUpdate')).toMatchObject({ type: 'agentDone' });
+    expect(fixture.sender.streamingSessionIds).toEqual([]);
+    expect(fixture.events.findLast(({ type }) => type !== 'usageUpdate')).toMatchObject({ type: 'agentDone' });
   });
 
-  it('does not go on after its turn was stopped', async () => {
+  it('is not updated after its turn was stopped', async () => {
     const sent = send(`/script ${JSON.stringify([...writing, 'hang'])}`);
     await when('toolCallUpdate');
-    await road.sender.abortSession(road.session.id);
+    await fixture.sender.abortSession(fixture.session.id);
     await sent;
     laterSteps();
-    expect(road.events.at(-1)).toMatchObject({ type: 'agentDone' });
+    expect(fixture.events.at(-1)).toMatchObject({ type: 'agentDone' });
   });
 });

@@ -1,4 +1,4 @@
-// One running turn, as it is held until its messages are stored.
+// The state of a running turn until its messages are stored.
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import type { ModelAttribution } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
@@ -13,12 +13,12 @@ export interface TextSegment {
   endedAt: number;
 }
 
-/** A tool call, or a thought under the name "think". */
+/** A tool call, or a thought, which is stored as a call named "think". */
 export interface ToolSegment extends ToolCall {
   type: 'tool';
   id: string;
   startedAt: number;
-  /** Unset while the call runs. */
+  /** Unset while the call is running. */
   success?: boolean;
   endedAt?: number;
 }
@@ -34,40 +34,43 @@ export interface StreamContext {
   /** The application's session id. */
   id: string;
   acpSessionId: string;
-  /** What the turn writes onto the stored record: its own messages, the prompt first. */
+  /** What the turn adds to the stored record: its own messages, beginning with the prompt. */
   snap: TurnSnapshot;
-  /** Messages that the record held before the turn. */
+  /** The number of messages in the record before the turn. */
   baselineMessageCount: number;
   abortSignal: { aborted: boolean };
-  /** Streamed, but not among the snapshot's messages yet. */
+  /** What has been streamed but isn't part of the snapshot's messages yet. */
   pendingSegments: TurnSegment[];
   /** The agent's text since the last tool call or thought. */
   streamingText: string;
-  /** Message id of the latest text. */
+  /** The message id of the latest text. */
   activeMessageId?: string;
-  /** Which model that message comes from; its first words say so. */
+  /** The model that wrote this message, as reported with its first text. */
   activeAttribution?: ModelAttribution;
-  /** Taken by the harness, not yet by the agent. */
+  /** Steers that the agent's process has accepted, but the agent has not read yet. */
   steerPrompts: PendingSteer[];
   /** Turn sequence number. */
   startedAt: number;
-  /** The harness asked for a sign-in. */
+  /** The agent requires the user to sign in. */
   authRequired: boolean;
-  /** The turn failed before the agent had said anything. */
+  /** The turn failed before the agent had answered anything. */
   undelivered: boolean;
 }
 
-/** A send that has not returned. */
+/** A send that has not returned yet. */
 export interface PendingSend {
-  /** Set by a stop that finds no turn: during the start, or while the end waits for a restart of the harness. */
+  /**
+   * Aborted by a stop that finds no turn: during the start, or while the end of a turn waits for a restart of the
+   * agent.
+   */
   abort: AbortController;
-  /** Completes when the session is free for the next send. */
+  /** Resolves when the session is free for the next send. */
   ended: Promise<void>;
-  /** No composer is left to take the prompt back, so the record keeps it, also without an answer. */
+  /** No composer is left to take the prompt back, so the prompt stays in the record even if it was never answered. */
   isComposerGone?: boolean;
-  /** Set while the send keeps restarts of the harness away; its turn then does that by itself. */
+  /** Set while the send itself prevents restarts of the agent; later its turn does. */
   allowRestarts?(): void;
-  /** Chosen by the user since the send began; wins over what the send came with. */
+  /** Chosen by the user after the send began; takes precedence over the values that were sent. */
   modelId?: string;
   permissionMode?: PermissionMode;
 }

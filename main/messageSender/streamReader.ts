@@ -1,5 +1,5 @@
-// Reads what an agent streams: in the turn of a prompt, and in the work that it begins by itself. The page is told of
-// everything at once. The cost of a word does not depend on the length of the reply.
+// Reads what an agent streams, both in the turn of a prompt and in the runs that it begins itself, and passes it to the
+// page immediately. The cost of each token is independent of the length of the reply.
 import { createLogger } from '@/main/core/logging';
 import type { StreamCallbacks, ToolCallParams } from '@/main/sessionProvider/types';
 import type { ModelAttribution } from '@/shared/acp/content';
@@ -18,22 +18,25 @@ export type StreamReaderDeps = Pick<
   'acpHandler' | 'sessionManager' | 'sessionStatusPolicy' | 'webviewMessenger'
 > & { steerEchoes: SteerEchoes };
 
-/** A turn stores what is read, and a run of the agent's own begins with the first thing that is read. */
+/**
+ * A turn provides `store`. For the agent's own runs there is `beginRun`, because such a run begins with its first
+ * output.
+ */
 export interface StreamHooks {
   /**
-   * Called before anything that the agent does. False if that belongs to a run that is over. An update of an earlier call
-   * (`isNew` is false) always does while no run is active.
+   * Called before any work of the agent is processed. Returns false if the work belongs to a run that is over. While no
+   * run is active, that is always the case for updates of earlier calls (`isNew` is false).
    */
   beginRun?(isNew: boolean): boolean;
   store?: StreamStore;
 }
 
-/** Takes what is to be stored, in the order in which it comes. */
+/** Collects what has to be stored, in the order in which it arrives. */
 export interface StreamStore {
   addText(text: string, messageId: string, attribution?: ModelAttribution): void;
-  /** A tool call or a thought. The reader goes on writing to it until it has ended. */
+  /** Adds a tool call or a thought. The reader keeps changing the object until the work has ended. */
   addWork(work: ToolSegment): void;
-  /** The agent goes on with another model: what it has done so far comes before that. */
+  /** The agent switches to another model: everything so far must be stored under the previous one. */
   modelChanges(): void;
 }
 
@@ -41,9 +44,9 @@ export interface StreamReader {
   callbacks: Required<
     Pick<StreamCallbacks, 'onUserToken' | 'onToken' | 'onThinkToken' | 'onArtifact' | 'onToolCall' | 'onToolCallUpdate'>
   >;
-  /** The tool calls so far. */
+  /** Returns the tool calls so far. */
   calls(): ToolSegment[];
-  /** The turn or run is over. What comes next belongs to another one. */
+  /** The turn or run is over; what comes next belongs to another one. */
   end(): void;
 }
 
@@ -54,17 +57,17 @@ export function readStream(
 ): StreamReader {
   const { acpHandler, sessionManager, sessionStatusPolicy, steerEchoes, webviewMessenger } = deps;
   const calls = new Map<string, ToolSegment>();
-  /** Calls that are not shown, and neither are their updates. */
+  /** Tool calls that the page doesn't show; their updates are ignored too. */
   const unshownCalls = new Set<string>();
   const thoughts = new Map<string, ToolSegment>();
   let openThought: ToolSegment | undefined;
   let isOver = false;
 
   /**
-   * False when the turn or run is over. Its last words are still shown, but no more of its thoughts and tool calls: nobody
-   * would tell how they end.
+   * Returns false if the turn or run is over. Late text is still shown, but not late thoughts and tool calls, because
+   * nothing would report their end.
    */
-  const takesWork = beginRun ?? (() => !isOver);
+  const acceptsWork = beginRun ?? (() => !isOver);
 
   function beginWork(fields: Pick<ToolSegment, 'id' | 'name' | 'success'>): ToolSegment {
     const work: ToolSegment = { type: 'tool', args: {}, startedAt: Date.now(), ...fields };
@@ -85,7 +88,10 @@ export function readStream(
     openThought = undefined;
   }
 
-  /** Nothing for calls that are no work of the agent: its choice of a model, and thoughts, which stream by themselves. */
+  /**
+   * Returns `undefined` for calls that aren't shown as work: the agent's choice of a model, and thoughts, which are
+   * streamed separately.
+   */
   function beginCall(id: string, { name = 'other', args = {} }: ToolCallParams): ToolSegment | undefined {
     endThought();
     const isChoice = isModelChoice(name, args);
@@ -103,16 +109,16 @@ export function readStream(
     const known = calls.get(id);
     const { status, handoff } = params;
     const taskUpdated = () => void sessionStatusPolicy.backgroundTaskUpdated(sessionId, id, status, handoff);
-    // Only a turn tells which background commands a call waits for.
-    const told = { ...params, toolCallId: id, ...(!store && { backgroundWaitCommands: undefined }) };
+    // Only turns show which background commands a call is waiting for.
+    const details = { ...params, toolCallId: id, ...(!store && { backgroundWaitCommands: undefined }) };
     if (!known && !isAnnounced && sessionStatusPolicy.hasBackgroundTask(sessionId, id)) {
-      // An earlier turn has handed it off. That it ends does not mean that the agent goes on.
+      // An earlier turn handed this call off to the background. Its end doesn't mean that the agent continues.
       taskUpdated();
-      webviewMessenger.toolCallUpdate(sessionId, told);
+      webviewMessenger.toolCallUpdate(sessionId, details);
       return;
     }
-    if (!takesWork(isAnnounced) || (!isAnnounced && unshownCalls.has(id))) return;
-    // An agent may announce a call again while it runs, and use its id for another one after that.
+    if (!acceptsWork(isAnnounced) || (!isAnnounced && unshownCalls.has(id))) return;
+    // An agent may announce a running call again, and reuse the id once the call has ended.
     const isNew = !known || (isAnnounced && known.success !== undefined);
     const call = isNew ? beginCall(id, params) : known;
     if (!call) return;
@@ -120,26 +126,26 @@ export function readStream(
     taskUpdated();
     const { name, args } = call;
     if (isNew || isAnnounced)
-      webviewMessenger.toolCall(sessionId, { ...told, name, args, status: isSettled(status) ? undefined : status });
+      webviewMessenger.toolCall(sessionId, { ...details, name, args, status: isSettled(status) ? undefined : status });
     if (isSettled(status)) {
       const success = status === 'completed';
       endWork(call, success);
       const { diffs, durationMs } = call;
-      const ended = { ...told, name, diffs, durationMs };
+      const ended = { ...details, name, diffs, durationMs };
       if (store) webviewMessenger.toolCallResult(sessionId, { ...ended, success });
       else webviewMessenger.toolCallUpdate(sessionId, ended);
       if (success && isTodoToolName(name)) acpHandler.ingestTodoToolCall(acpSessionId, name, params.rawOutput);
     } else if (!isAnnounced || params.diffs) {
-      webviewMessenger.toolCallUpdate(sessionId, told);
+      webviewMessenger.toolCallUpdate(sessionId, details);
     }
   }
 
-  /** The agent has switched its own model: the session keeps it, and the harness need not be told. */
+  /** The agent has switched its own model, so only the session has to be updated. */
   function changeModel(modelId: string): void {
     const state = acpHandler.getSessionState(acpSessionId);
     if (!state) return;
     if (state.modelId === modelId) {
-      log.warn({ sessionId, modelId }, 'the agent switched to the model that it has already');
+      log.warn({ sessionId, modelId }, 'the agent switched to the model that it already uses');
       return;
     }
     if (!readModels(state.configOptions)?.some((model) => model.modelId === modelId)) {
@@ -148,7 +154,7 @@ export function readStream(
     }
     state.modelId = modelId;
     store?.modelChanges();
-    // The store has them now; a thought that goes on is kept as a new one.
+    // The earlier thoughts are stored now, so a thought that continues becomes a new entry.
     thoughts.clear();
     sessionManager
       .persistModel(sessionId, modelId)
@@ -163,13 +169,13 @@ export function readStream(
         webviewMessenger.steerAcknowledged(sessionId, text);
       },
       onToken(text, messageId, attribution) {
-        takesWork(true);
+        acceptsWork(true);
         endThought();
         store?.addText(text, messageId, attribution);
         webviewMessenger.streamToken(sessionId, messageId, text, attribution);
       },
       onThinkToken(text, messageId) {
-        if (!takesWork(true)) return;
+        if (!acceptsWork(true)) return;
         if (!openThought) {
           openThought = thoughts.get(messageId) ?? beginWork({ id: messageId, name: 'think', success: true });
           openThought.startedAt = Date.now();
@@ -179,7 +185,7 @@ export function readStream(
         webviewMessenger.thinkToken(sessionId, openThought.id, text);
       },
       onArtifact(artifact, messageId) {
-        takesWork(true);
+        acceptsWork(true);
         webviewMessenger.artifact(sessionId, artifact, messageId);
       },
       onToolCall: (id, params) => takeCall(id, params, true),

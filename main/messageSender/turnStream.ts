@@ -1,5 +1,4 @@
-// Runs one prompt: what the agent streams is kept until the turn has ended, then the messages are stored and the end is
-// told.
+// Runs one prompt: collects what the agent streams until the turn has ended, stores the messages, and reports the end.
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
@@ -25,13 +24,12 @@ import { readStream, type StreamReader, type StreamStore } from './streamReader'
 
 const log = createLogger('messageSender.sendFlow.streaming');
 
-/** The turn's own notes; nobody else needs them. */
 interface TurnProgress {
   failed: boolean;
   stopReason?: string;
 }
 
-/** Completes when the turn has ended, its messages are stored and the page knows. Never fails. */
+/** Resolves when the turn has ended, its messages are stored and the page knows. Never fails. */
 export async function runAgentStream(
   host: SendFlowHost,
   context: StreamContext,
@@ -60,8 +58,8 @@ const hasOutput = ({ streamingText, pendingSegments, snap }: StreamContext): boo
   streamingText !== '' || pendingSegments.length > 0 || snap.messages.some(({ role }) => role === 'assistant');
 
 /**
- * Stored with the turn: an agent that has died writes no failure into its log, and half a reply would pass for a whole
- * one. What the quit of the application cuts off is no failure.
+ * The failure is stored with the turn: an agent that has died writes none to its log, and half a reply would look like
+ * a complete one. A turn that is cut off because the application exits has not failed.
  */
 function noteFailure({ snap }: StreamContext, { text, kind, retryAtMs }: TurnError): void {
   if (!isAppQuitting()) snap.turnError = { text, kind, retryAtMs, occurredAt: new Date().toISOString() };
@@ -74,7 +72,8 @@ function reportFailedCall(
   error: unknown,
 ): void {
   progress.failed = true;
-  // Without its link a prompt waits in the conversation: the session goes on when the workspace is back.
+  // If a remote workspace is out of reach, the prompt stays in the conversation, because the session continues when the
+  // connection is back.
   if (!hasOutput(context) && !isRemoteSessionStateError(error)) context.undelivered = true;
   log.error({ sessionId: context.id, ...extractPromptErrorDiagnostics(error) }, 'send: unhandled error', error);
   if (isAuthRequiredError(error)) {
@@ -100,11 +99,12 @@ async function finishTurn(
   const returnsToComposer =
     (context.authRequired || context.undelivered) && !pending?.isComposerGone && !isAppQuitting();
   if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
-  // Only a quit leaves steers in the record: otherwise the composer gets them back, or the agent still takes them up.
+  // Steers are stored only on exit. Otherwise the composer gets them back, or the agent still reads them.
   else await persistStreamContext(sessionManager, isAppQuitting() ? context : { ...context, steerPrompts: [] });
   streamContexts.delete(id);
   host.forgetStoppedRun(id);
-  // A harness that is gone takes up no more steers, nor does it tell; a stop may not have come to handing them back.
+  // An agent that has stopped reads no more steers and doesn't report them either, and a stop may have been too late to
+  // return them.
   const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
   if ((isHarnessGone || abortSignal.aborted) && context.steerPrompts.length > 0) {
     webviewMessenger.steerQueueDropped(
@@ -112,30 +112,30 @@ async function finishTurn(
       context.steerPrompts.splice(0).map(({ text }) => text),
     );
   }
-  // A restart that waited for this turn happens before the page may send the next prompt.
+  // A restart that waited for this turn must happen before the page can send the next prompt.
   await acpHandler.maybeFirePendingRestart().catch((error: unknown) => log.error('deferred restart failed', error));
 
-  // A forced restart is a stop too, and its harness is not there to end the calls that it had begun.
+  // A forced restart counts as a stop too: the agent that could have ended its open tool calls is gone.
   const wasCutOff = isHarnessGone && stopReason === 'cancelled';
-  // From here to the return of the send nothing may wait: the page answers with the next queued prompt.
-  // While the application quits it must not: that prompt would leave the queue and never run.
+  // There must be no `await` from here until the send returns, because the page answers `agentDone` with the next
+  // queued prompt. During exit the page must not do so (`aborted`): that prompt would leave the queue and never run.
   const aborted = abortSignal.aborted || pending?.abort.signal.aborted === true || wasCutOff || isAppQuitting();
   webviewMessenger.agentDone(id, aborted, stopReason);
-  // The agent has gone on by itself before the turn was over; that run ends with an `agentDone` of its own.
+  // The agent has continued by itself before the turn was over; that run ends with its own `agentDone`.
   if (host.isAgentRunActive(id)) webviewMessenger.streamStart(id);
   if (failed) void sessionStatusPolicy.turnErrored(id);
   else if (aborted) void sessionStatusPolicy.turnAborted(id);
   else void sessionStatusPolicy.turnCompleted(id);
-  // For a run that nobody watches, a turn that was cancelled from anywhere is no success.
+  // Nobody watches a scheduled run, so it has failed even if its turn was cancelled.
   const isIncomplete = failed || aborted || stopReason === 'cancelled';
   if (snap.scheduledRun) onTurnSettled?.(id, isIncomplete ? 'failed' : 'succeeded');
   log.info({ sessionId: id, acpSessionId: context.acpSessionId, stopReason }, 'send: agent turn finished');
 }
 
-/** Keeps what the turn has said and done until it is stored. */
+/** Collects the turn's text and tool calls until they are stored. */
 const turnStore = ({ deps, streamContexts }: SendFlowHost, context: StreamContext): StreamStore => ({
   addText(text, messageId, attribution) {
-    // Two messages in a row stay two.
+    // Keep two consecutive messages separate.
     if (messageId !== context.activeMessageId) {
       endTextSegment(context);
       context.activeAttribution = undefined;
@@ -149,7 +149,8 @@ const turnStore = ({ deps, streamContexts }: SendFlowHost, context: StreamContex
     context.pendingSegments.push(work);
   },
   modelChanges() {
-    // A turn that has ended may still speak, but must not write: a newer prompt may stand behind its messages.
+    // A turn that has ended may still stream, but must not write: its messages may already be followed by a newer
+    // prompt.
     if (streamContexts.get(context.id) !== context) return;
     commitPendingSegments(context);
     void persistStreamContext(deps.sessionManager, context);
@@ -179,7 +180,7 @@ function buildStreamCallbacks(
     },
     onError(text: string, detail?: string, turnError?: TurnError) {
       progress.failed = true;
-      // An agent in a workspace has the prompt, and goes on when only the link to it is lost.
+      // An agent in a remote workspace already has the prompt, and continues when only the connection to it is lost.
       const isLinkLost = turnError?.kind === 'transport_failure' || turnError?.kind === 'remote_taken_over';
       const goesOn = isLinkLost && isRemoteSession(context.snap);
       if (!hasOutput(context) && !goesOn) context.undelivered = true;

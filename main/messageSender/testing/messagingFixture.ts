@@ -1,5 +1,5 @@
-// The whole road of a message in the main process: stored sessions, the harness client and the scripted agent as a
-// child process. Only the window is missing; its events are collected.
+// Runs the complete path of a message in the main process: stored sessions, the agent's client, and the scripted agent
+// as a child process. Only the page is missing; the fixture collects its events.
 import { existsSync, readFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
@@ -33,26 +33,26 @@ import { useTempDir } from '@/test/support/tempDir';
 import type { MessageSender } from '../messageSender';
 import { createMessagingServices } from '../messagingServices';
 
-/** A prompt whose turn says something, and goes on with the rest when the gate is open. */
+/** A prompt whose turn begins with a text and continues with `rest` when the gate opens. */
 export const heldTurn = (gate: { file: string }, ...rest: Step[]) =>
   `/script ${JSON.stringify([{ say: 'Going on. ' }, { gate: gate.file }, ...rest])}`;
 
-/** Call it once in a file; each test begins with new services and one empty session. */
-export function useMessageRoad(): MessageRoad {
-  const road = new MessageRoad(useTempDir());
+/** Call this once in a test file. Each test begins with new services and one empty session. */
+export function useMessagingFixture(): MessagingFixture {
+  const fixture = new MessagingFixture(useTempDir());
   let executable: string;
   beforeAll(async () => {
     executable = await harnessExecutable();
   });
-  beforeEach(() => road.begin(executable));
+  beforeEach(() => fixture.begin(executable));
   afterEach(async () => {
-    await road.handler.dispose();
-    await road.store.whenWritten();
+    await fixture.handler.dispose();
+    await fixture.store.whenWritten();
   });
-  return road;
+  return fixture;
 }
 
-class MessageRoad {
+class MessagingFixture {
   events: MainEvent[] = [];
   onEvent?: (event: MainEvent) => void;
   store!: SessionStore;
@@ -138,9 +138,9 @@ class MessageRoad {
     });
   }
 
-  // ---- Functions of their own, which a test file takes out by their names
+  // ---- Arrow functions, so that test files can destructure them
 
-  /** What the agent does; it counts from its next start. */
+  /** Sets what the agent does from its next start on. */
   readonly script = (rest: Script): void => {
     this.config.vexel = {
       executablePath: this.executable,
@@ -172,12 +172,12 @@ class MessageRoad {
       .map(({ token }) => token)
       .join('');
 
-  /** As it is on the disk. */
+  /** The session as it is stored on disk. */
   readonly stored = () => JSON.parse(readFileSync(this.store.filePath(this.session.id), 'utf8')) as Session;
 
   readonly storedTexts = () => this.stored().messages.map(({ role, content }) => `${role}: ${content}`);
 
-  /** What the agent was asked by this method. */
+  /** The requests with this method that the agent has received. */
   readonly received = (method: string) =>
     readJsonLines<{ method: string }>(path.join(this.home(), 'record')).filter((entry) => entry.method === method);
 }
