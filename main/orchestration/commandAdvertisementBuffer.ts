@@ -1,4 +1,5 @@
-// Slash commands that the harness announced for a session before the session was bound; they wait here for its binding.
+// Buffers the slash commands that the agent announces for a session before that session is bound, and delivers them
+// when it is.
 import { createLogger } from '@/main/core/logging';
 import type { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
 import type { AvailableCommand } from '@/shared/types/capabilities';
@@ -10,7 +11,7 @@ export const MAX_PENDING_COMMAND_ADVERTISEMENTS = 64;
 type Route = (acpSessionId: string, commands: AvailableCommand[]) => void;
 
 export class CommandAdvertisementBuffer {
-  /** The least recently announced first. */
+  /** Ordered by their latest announcement, oldest first. */
   private readonly pending = new Map<string, AvailableCommand[]>();
 
   constructor(registry: Pick<SessionRegistry, 'onBinding' | 'onCleared'>, route: Route) {

@@ -1,4 +1,4 @@
-// Asks the harness early what it offers in a session's folder, so that commands and models are there before the first
+// Asks the agent early what it offers in a session's folder, so that commands and models are available before the first
 // message.
 import { folderExists } from '@/main/core/answeringFolder';
 import { unansweredLevel } from '@/main/core/errors';
@@ -12,7 +12,7 @@ interface DiscoveryCwdDeps {
   sessionCwdResolver: Pick<SessionCwdResolver, 'predictCwd'>;
 }
 
-/** The folder in which the session will work; null when it is not there yet. */
+/** Returns the folder in which the session will work, or null if it doesn't exist yet. */
 export function makeResolveDiscoveryCwd({ sessionCwdResolver }: DiscoveryCwdDeps) {
   return async (context: SessionContext): Promise<string | null> => {
     const cwd = await sessionCwdResolver.predictCwd(context);
@@ -30,7 +30,7 @@ export interface CommandDiscoveryDeps extends DiscoveryCwdDeps {
   acpHandler: Pick<AcpHandler, 'ensureDiscoverySession'>;
 }
 
-/** Answers the folder without waiting for the harness. Never fails. */
+/** Returns the folder without waiting for the agent. Never fails. */
 export function makeCommandDiscoveryPrewarm({ acpHandler, ...deps }: CommandDiscoveryDeps) {
   const resolveDiscoveryCwd = makeResolveDiscoveryCwd(deps);
   return async (context: SessionContext): Promise<string | null> => {

@@ -1,5 +1,5 @@
-// Which card asks the user a question of the harness. The harness sends a form schema; the application shows one
-// confirmation, one choice, several choices or one line of text.
+// Chooses the card that shows a question of the agent. The agent sends a form schema; the application shows a
+// confirmation, a single choice, a multiple choice or one line of text.
 import type { MainEventOf } from '@/bridge/events';
 import type { ElicitationParams } from '@/main/sessionProvider/types';
 import { readChoices } from '@/shared/acp/choices';
@@ -7,13 +7,13 @@ import { isRecord } from '@/shared/utils/unknownValues';
 
 export interface ElicitationForm {
   kind: 'confirm' | 'select' | 'multiSelect' | 'input';
-  /** Replaces the message as the question. */
+  /** Shown as the question instead of the message. */
   title?: string;
   options?: string[];
   placeholder?: string;
 }
 
-/** The question as the page gets it. */
+/** Converts a question into the fields of the page's event. */
 export function describeElicitation(
   id: string,
   sessionId: string | null,
@@ -46,7 +46,7 @@ function extractSelectOptions({ oneOf, enum: values }: Record<string, unknown>):
   return readChoices(oneOf).map(({ text }) => text);
 }
 
-/** A question with its answers as numbered lines below it. */
+/** Splits a message into the question and the numbered answers below it. */
 export function parseNumberedOptionsWithQuestion(message: string): { question: string; options: string[] } {
   const lines = message.split('\n');
   const answers = lines.map((line) => /^\d+\.\s+(.+)$/.exec(line.trim())?.[1]?.trim());

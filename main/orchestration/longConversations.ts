@@ -1,5 +1,5 @@
-// A long conversation goes to the page in parts, its end first. The page asks for one part after the other, so that
-// whatever else happens meanwhile reaches it in between.
+// Sends a long conversation to the page in parts, starting with its end. The page requests one part at a time, so that
+// other events can reach it in between.
 import { randomUUID } from 'node:crypto';
 import type { EarlierMessages, MainEventOf } from '@/bridge/events';
 import type { TranscriptItem } from '@/shared/types/transcript';
@@ -7,7 +7,9 @@ import type { TranscriptItem } from '@/shared/types/transcript';
 /** In characters of JSON. */
 const PART_LENGTH = 512 * 1024;
 
-/** Where the last part begins: with a prompt, unless the last turn alone is longer than a part. */
+/**
+ * Returns the index at which the last part begins. That is a prompt, unless the last turn alone is longer than a part.
+ */
 function startOfLastPart(messages: readonly TranscriptItem[]): number {
   let start = messages.length;
   let length = 0;
@@ -20,10 +22,10 @@ function startOfLastPart(messages: readonly TranscriptItem[]): number {
 }
 
 export class LongConversations {
-  /** What the page has not fetched yet, the oldest messages first. By session, whose newest version is all that counts. */
+  /** The messages that the page has not fetched yet, oldest first. Only the latest version of each session is kept. */
   private readonly waiting = new Map<string, { earlierId: string; messages: TranscriptItem[] }>();
 
-  /** Keeps everything but the end of the conversation back. */
+  /** Removes everything except the end of the conversation from the event, and keeps the rest for `takePart`. */
   shorten(event: MainEventOf<'loadMessages'>): MainEventOf<'loadMessages'> {
     this.waiting.delete(event.sessionId);
     const start = startOfLastPart(event.messages);
@@ -33,7 +35,7 @@ export class LongConversations {
     return { ...event, messages: event.messages.slice(start), earlierId };
   }
 
-  /** The part before the last one that the page got; null when a newer version has been sent since. */
+  /** Returns the part before the last one that the page received, or null if a newer version has been sent since. */
   takePart(earlierId: string): EarlierMessages | null {
     for (const [sessionId, rest] of this.waiting) {
       if (rest.earlierId !== earlierId) continue;

@@ -1,4 +1,4 @@
-// What the harness reports, from its own session ids to the page's events.
+// Checks how the agent's reports, which use its own session ids, become events for the page.
 import { homedir } from 'node:os';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
@@ -60,7 +60,7 @@ it('keeps commands until their session is bound, the latest 64 of them', () => {
   expect(events).toHaveLength(2);
 });
 
-it('hands a replay over in order once its session is bound, without what belongs to an older one', () => {
+it('delivers a replay in order once its session is bound, without the events of an earlier replay', () => {
   const commit = { updates: [], notifications: [], directedMessages: [] };
   callbacks.onSubagentReplayStarted!('acp', 1);
   callbacks.onSubagentUpdate('acp', { sessionId: 'old child' });
@@ -83,7 +83,7 @@ it('hands a replay over in order once its session is bound, without what belongs
   expect(events).toHaveLength(3);
 });
 
-it('takes the catalog of the application from the home folder only', () => {
+it('uses only the catalog of the home folder for the whole application', () => {
   registry.setDiscovery(homedir(), state(null, 'home'));
   registry.setDiscovery('/work', state(null, 'project'));
   registry.setTracked('acp', state('s', 'acp'));
@@ -94,7 +94,7 @@ it('takes the catalog of the application from the home folder only', () => {
   ]);
 });
 
-it('the state of a remote session follows the options that its harness changes', () => {
+it('updates the state of a remote session when its agent changes an option', () => {
   const remote = state('s', 'acp');
   registry.setRemote('acp', remote);
   const options = [{ id: PERMISSION_MODE_OPTION_ID, type: 'select', currentValue: 'yolo', options: [] }];
@@ -102,7 +102,7 @@ it('the state of a remote session follows the options that its harness changes',
   expect(remote.permissionMode).toBe('yolo');
 });
 
-it('lets the harness name a conversation, but no run of a scheduled task', () => {
+it('lets the agent rename a conversation, but not a run of a scheduled task', () => {
   registry.setTracked('acp', state('s', 'acp'));
   registry.setTracked('acp-run', state('run', 'acp-run'));
   sessionManager.findSessionMeta.mockImplementation((id) => (id === 'run' ? { scheduledRun: {} } : undefined));
@@ -110,7 +110,7 @@ it('lets the harness name a conversation, but no run of a scheduled task', () =>
   expect(sessionManager.renameSession.mock.calls).toEqual([['s', 'A title']]);
 });
 
-it('reads the notifications that name their session themselves, and refuses requests that it does not serve', () => {
+it('handles notifications that contain their session id, and refuses unknown requests', () => {
   registry.setTracked('acp', state('s', 'acp'));
   const notify = (method: string, params: object) =>
     callbacks.onExtNotification('other', method, { sessionId: 'acp', ...params });
@@ -150,6 +150,6 @@ it.each([
   ],
   [{ a: { type: 'string', description: '' } }, 'Name?', { kind: 'input' }],
   [undefined, 'Go on?', { kind: 'confirm' }],
-])('asks for %j with the fitting card', (properties, message, expected) => {
+])('chooses the right card for %j', (properties, message, expected) => {
   expect(classifyElicitation({ properties }, message)).toEqual(expected);
 });

@@ -1,6 +1,7 @@
-// What the harness reports besides a turn's stream: titles, commands, catalogs, usage, subagents, questions. The
-// harness names its own session ids; here each report finds the application's session and becomes an event for the
-// page, a write, or a change of status. What comes before its session is bound waits for that.
+// Handles everything that the agent reports apart from a turn's stream: titles, commands, catalogs, usage, subagents
+// and questions. The agent uses its own session ids. This file finds the application's session for each report and
+// turns the report into an event for the page, a write, or a change of status. Reports that arrive before their session
+// is bound wait until it is.
 import { RequestError, type SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import type { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
@@ -31,7 +32,7 @@ import type { WebviewMessenger } from './webviewMessenger';
 
 const log = createLogger('SessionCallbackDispatcher');
 
-/** Told when an agent begins and ends a run by itself. */
+/** Notified when an agent begins and ends a run by itself. */
 export interface RunBoundary {
   onRunStart(sessionId: string, acpSessionId: string, reason?: string): void;
   onRunEnd(sessionId: string, stopReason?: string): void;
@@ -51,10 +52,10 @@ export interface SessionCallbackDeps {
 type Post = (sessionId: string) => void;
 type SteersDropped = (sessionId: string, texts: string[]) => void;
 
-/** Subagent events of a conversation that the harness replays before its session is bound. */
+/** Subagent events of a conversation that the agent replays before its session is bound. */
 interface PendingReplay {
   attempt?: number;
-  /** The connection that replays; compared by identity. */
+  /** The connection that sends the replay; compared by identity. */
   source?: AbortSignal;
   posts: Post[];
 }
@@ -62,43 +63,45 @@ interface PendingReplay {
 export class SessionCallbackDispatcher {
   private runBoundary: RunBoundary | undefined;
   private steersDropped: SteersDropped | undefined;
-  /** By the harness's session id. A committed replay's entry stays, empty, until the next one replaces it. */
+  /**
+   * By the agent's session id. After a replay is committed its entry stays, empty, until the next replay replaces it.
+   */
   private readonly pendingReplays = new Map<string, PendingReplay>();
   private readonly commandBuffer: CommandAdvertisementBuffer;
 
   constructor(private readonly deps: SessionCallbackDeps) {
-    // Comes first on every binding, so commands are posted before replayed subagents.
+    // Must register its binding listener first, so that commands are posted before replayed subagents.
     this.commandBuffer = new CommandAdvertisementBuffer(deps.registry, (id, commands) =>
       this.routeCommands(id, commands),
     );
     deps.registry.onBinding((id) => this.postReplay(id));
   }
 
-  /** Receives the runs that agents begin by themselves; until then they go by unnoticed. */
+  /** Sets the receiver of the runs that agents begin by themselves. Before this is called, they are ignored. */
   setRunBoundary(boundary: RunBoundary): void {
     this.runBoundary = boundary;
   }
 
-  /** Told of the steers that the harness throws away, before the page is. */
+  /** The listener is called with the steers that the agent drops, before the page is notified. */
   onSteersDropped(listener: SteersDropped): void {
     this.steersDropped = listener;
   }
 
-  /** The one record that every harness connection calls. */
+  /** Creates the callbacks that all agent connections share. */
   createSessionCallbacks(): SessionCallbacks {
     const { registry, webviewMessenger, sessionManager } = this.deps;
     return {
       onSessionTitle: (id, title) =>
         this.forSession(id, 'session title', (sessionId) => {
-          // A run of a scheduled task is called after its task.
+          // A run of a scheduled task keeps its task's name.
           if (sessionManager.findSessionMeta(sessionId)?.scheduledRun) return;
           sessionManager
             .renameSession(sessionId, title)
-            .catch((error: unknown) => log.error({ sessionId }, 'the session could not take its new title', error));
+            .catch((error: unknown) => log.error({ sessionId }, 'could not store the new title', error));
         }),
       onAvailableCommands: (id, commands) => this.routeCommands(id, commands),
       onConfigOptionUpdate: (id, options, isThinkingSupported) => {
-        // The state of a session of this machine follows its harness by itself.
+        // The state of a local session is updated elsewhere.
         const remote = registry.getRemote(id);
         if (remote) applyConfigOptionUpdate(remote, options);
         this.routeCatalog(id, options, isThinkingSupported);
@@ -165,7 +168,8 @@ export class SessionCallbackDispatcher {
           webviewMessenger.approvalCancelled(sessionId, toolCallIds, subagentSessionId),
         ),
 
-      // The application serves none. An unanswered one would count as work for ever and hold every restart back.
+      // The application serves no extension methods. Without this error, a request would count as running work forever
+      // and block every restart.
       onExtMethod: (_id, method) => {
         log.debug(`vexel tried to call ${method}, refused`);
         throw RequestError.methodNotFound(method);
@@ -189,7 +193,7 @@ export class SessionCallbackDispatcher {
     else this.forSession(acpSessionId, what, post);
   }
 
-  /** Only what concerns a subagent can belong to a replay. */
+  /** Only reports about a subagent can be part of a replay. */
   private forChildOrSession(
     acpSessionId: string,
     what: string,
@@ -222,7 +226,7 @@ export class SessionCallbackDispatcher {
     for (const post of this.pendingReplays.get(acpSessionId)?.posts.splice(0) ?? []) post(sessionId);
   }
 
-  // ---- Reports with a decision of their own
+  // ---- Reports that need a decision
 
   private routeCommands(acpSessionId: string, commands: AvailableCommand[]): void {
     const { registry, webviewMessenger } = this.deps;
@@ -258,7 +262,7 @@ export class SessionCallbackDispatcher {
     if (sessionId !== null) void sessionStatusPolicy.promptArrived(sessionId);
   }
 
-  /** These name their session themselves. What cannot be read is dropped. */
+  /** These notifications contain their session's id. Those that can't be parsed are dropped. */
   private takeNotification(method: string, params: JsonRecord): void {
     const { webviewMessenger, sessionStatusPolicy } = this.deps;
     switch (method) {
@@ -316,7 +320,7 @@ export class SessionCallbackDispatcher {
   }
 }
 
-/** Belongs to an earlier replay than the one that is expected, or to another connection's. */
+/** Whether an event belongs to an earlier replay than the expected one, or to another connection's replay. */
 function isStale(
   pending: PendingReplay | undefined,
   attempt: number | undefined,
@@ -328,7 +332,7 @@ function isStale(
   return otherAttempt || otherSource;
 }
 
-/** Mostly late news of a session that was closed meanwhile. */
+/** Mostly happens when a report arrives after its session was closed. */
 function dropped(what: string, acpSessionId: string): void {
   log.info(`${what} for unknown ACP session ${acpSessionId} — dropping`);
 }

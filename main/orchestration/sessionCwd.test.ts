@@ -1,4 +1,4 @@
-// The folder of a session, with real repositories.
+// Checks the choice of a session's folder, with real repositories.
 import fs from 'node:fs';
 import path from 'node:path';
 import { beforeEach, describe, expect, it } from 'vitest';
@@ -44,25 +44,31 @@ beforeEach(async () => {
 });
 
 it.each<[string, Partial<SessionContext>, predicted: string, resolved: string, isWorktree: boolean]>([
-  ['keeps the one it has', { cwd: '/kept', isWorktree: true }, '/kept', '/kept', true],
-  ['is the home for a chat', { scope: 'chat', isWorktree: true }, 'home', 'home', false],
-  ['is the home in the default project', { projectId: 'own' }, 'home', 'home', false],
+  ['stays the same if it is already chosen', { cwd: '/kept', isWorktree: true }, '/kept', '/kept', true],
+  ['is the home folder for a chat', { scope: 'chat', isWorktree: true }, 'home', 'home', false],
+  ['is the home folder in the default project', { projectId: 'own' }, 'home', 'home', false],
   ['is private without a project', { projectId: 'gone' }, 'workdirs/s1', 'workdirs/s1', false],
-  ['is private in a project without one', { projectId: 'bare' }, 'workdirs/s1', 'workdirs/s1', false],
-  ['is that of a project without git', { projectId: 'plain', isWorktree: true }, 'plain', 'plain', false],
-  ["is the user's checkout where no worktree is wanted", { isWorktree: false }, 'repo', 'repo', false],
+  ['is private in a project without a folder', { projectId: 'bare' }, 'workdirs/s1', 'workdirs/s1', false],
+  [
+    "is the project's folder if it has no repository",
+    { projectId: 'plain', isWorktree: true },
+    'plain',
+    'plain',
+    false,
+  ],
+  ["is the user's checkout if the session uses no worktree", { isWorktree: false }, 'repo', 'repo', false],
   ['is a worktree otherwise', {}, 'repo', 'worktrees/repo/s1', true],
 ])('the folder %s', async (_name, fields, predicted, resolved, isWorktree) => {
   const before = fs.readdirSync(dir());
   expect(await resolver.predictCwd(session(fields))).toBe(path.resolve(dir(), predicted));
   expect(fs.readdirSync(dir())).toEqual(before);
   const { cwd, ...folder } = await resolver.resolve(session(fields));
-  // The folder of a repository's worktrees has a mark behind its name.
+  // The name of the folder that contains a repository's worktrees ends with a hash.
   expect(cwd.replace(/-[\da-f]{12}\//, '/')).toBe(path.resolve(dir(), resolved));
   expect(folder).toEqual({ isWorktree });
 });
 
-it('says what keeps a session from its folder', async () => {
+it('reports why a folder can not be used', async () => {
   const outcome = (fields: Partial<SessionContext>) => resolver.resolve(session(fields));
   await expect(outcome({ projectId: 'away' })).rejects.toThrow(`not there: ${inDir('away')}`);
   await expect(outcome({ baseRef: 'no-such' })).rejects.toMatchObject({ code: 'GIT_WORKTREE' });
@@ -74,13 +80,13 @@ it('says what keeps a session from its folder', async () => {
 
 describe("in the user's checkout", () => {
   const checkOut = (baseRef: string) => resolver.resolve(session({ isWorktree: false, baseRef }));
-  /** The branch that is checked out, and its last commit. */
+  /** Returns the branch that is checked out, and the title of its last commit. */
   const state = async () => [
     (await git('branch', '--show-current')).trim(),
     (await git('log', '-1', '--format=%s')).trim(),
   ];
 
-  /** Adds a commit to a branch of the remote, as somebody else would. */
+  /** Adds a commit to a branch of the remote, as another person would. */
   async function pushElsewhere(branch: string): Promise<void> {
     const other = inDir('other');
     if (!fs.existsSync(other)) await runGitStrict(dir(), ['clone', '--quiet', inDir('origin.git'), other]);
@@ -98,7 +104,7 @@ describe("in the user's checkout", () => {
     await git('branch', '--track', 'fix', 'origin/bug-7');
   });
 
-  it('a remote branch stands for the local one that follows it, whatever its name', async () => {
+  it('checks out the local branch that tracks a remote one, whatever its name', async () => {
     await git('checkout', '--quiet', 'fix');
     await git('commit', '--quiet', '--allow-empty', '--message', 'Mine');
     await git('checkout', '--quiet', 'main');
@@ -106,7 +112,7 @@ describe("in the user's checkout", () => {
     expect(await state()).toEqual(['fix', 'Mine']);
   });
 
-  it('a remote branch that nobody follows gets a local one, also beside a tag and a branch of its name', async () => {
+  it('creates a local branch for an untracked remote one, even if a tag and another remote use the same name', async () => {
     await git('tag', 'theirs');
     await git('remote', 'add', 'fork', inDir('origin.git'));
     await git('fetch', '--quiet', 'fork');
@@ -115,7 +121,7 @@ describe("in the user's checkout", () => {
     expect((await git('rev-parse', '--abbrev-ref', '@{upstream}')).trim()).toBe('origin/theirs');
   });
 
-  it('a branch that is only behind catches up; one with commits of its own keeps them', async () => {
+  it('fast-forwards a branch that is only behind, and leaves one with its own commits unchanged', async () => {
     await pushElsewhere('bug-7');
     await checkOut('fix');
     expect(await state()).toEqual(['fix', 'Theirs on bug-7']);
@@ -125,7 +131,7 @@ describe("in the user's checkout", () => {
     expect(await state()).toEqual(['fix', 'Mine']);
   });
 
-  it('nothing changes without a branch, or where changes are in the way', async () => {
+  it('changes nothing without a branch, or if uncommitted changes are in the way', async () => {
     await git('checkout', '--quiet', 'fix');
     write('a.txt', 'two');
     await commit('Two');

@@ -1,5 +1,5 @@
-// In which folder a local session works. Chosen once, when the session first needs one, which may take as long as a
-// checkout; `predictCwd` tells beforehand where it will be and changes nothing.
+// Decides in which folder a local session works. The choice is made when the session first needs a folder, which may
+// take a whole checkout. `predictCwd` returns the folder beforehand and changes nothing.
 import fs from 'node:fs/promises';
 import os from 'node:os';
 import { requireAnswer } from '@/main/core/answeringFolder';
@@ -15,18 +15,18 @@ import { isGitRef, localBranchesByUpstream, parseRemoteRef } from '@/shared/util
 
 const log = createLogger('SessionCwdResolver');
 
-/** As much of a session as the choice needs; a session that is still to be created has an empty id. */
+/** The part of a session that the choice depends on. A session that has not been created yet has an empty id. */
 export type SessionContext = Pick<Session, 'id' | 'scope'> &
   Partial<Pick<Session, 'projectId' | 'cwd' | 'isWorktree' | 'baseRef'>>;
 
 export type CwdKind =
   | { kind: 'pinned'; cwd: string }
   | { kind: 'home' }
-  /** No project folder to work in: a private one. */
+  /** There is no project folder to work in, so the session gets a private one. */
   | { kind: 'fallback' }
-  /** The project's own folder; for "checkout" with the session's branch checked out. */
+  /** The project's own folder. For "checkout", the session's branch is checked out in it. */
   | { kind: 'folder' | 'checkout'; project: Project }
-  /** A checkout beside the user's own. */
+  /** A separate checkout next to the user's own. */
   | { kind: 'worktree'; project: Project };
 
 export interface SessionFolder {
@@ -38,7 +38,7 @@ export interface SessionCwdResolverDeps {
   projectStore: Pick<ProjectStore, 'listProjects'>;
   worktreeService: Pick<WorktreeService, 'ensureTaskWorktree'>;
   gitService: Pick<GitService, 'branches' | 'checkout' | 'fastForwardBranch' | 'isRemoteTrackingRef' | 'isRepo'>;
-  /** The private folder of a session. */
+  /** Returns the private folder of a session. */
   scratchDir(sessionId: string): string;
   homeDir?(): string;
 }
@@ -51,7 +51,7 @@ export class SessionCwdResolver {
     if (scope === 'chat') return { kind: 'home' };
     const projects = projectId ? await this.deps.projectStore.listProjects() : [];
     const project = projects.find(({ id }) => id === projectId);
-    // The page uses the default project's id before its record exists.
+    // The page uses the id of the default project before its record exists.
     if (project ? project.isDefault : projectId === HOME_PROJECT_ID) return { kind: 'home' };
     if (!project?.folderPath.trim()) return { kind: 'fallback' };
     if (!(await this.deps.gitService.isRepo(project.folderPath))) return { kind: 'folder', project };
@@ -111,7 +111,9 @@ export class SessionCwdResolver {
     return { cwd, isWorktree: false };
   }
 
-  /** What to check out for a remote branch: the local one that follows it, or the one that git then makes. */
+  /**
+   * Returns the local branch to check out for a remote one: the one that tracks it, or the one that git will create.
+   */
   private async localBranch(cwd: string, ref: string): Promise<{ branch: string; remote?: string }> {
     const { gitService } = this.deps;
     if (!(await gitService.isRemoteTrackingRef(cwd, ref))) return { branch: ref };
@@ -119,7 +121,7 @@ export class SessionCwdResolver {
     return follower ? { branch: follower } : (parseRemoteRef(ref) ?? { branch: ref });
   }
 
-  /** Only where nothing of the user's is in the way. The session starts all the same when it fails. */
+  /** Fast-forwards the branch, but only if it has no commits of its own. If this fails, the session starts anyway. */
   private async fastForwardBaseRef(cwd: string, branch: string): Promise<void> {
     const { gitService } = this.deps;
     try {
@@ -133,7 +135,10 @@ export class SessionCwdResolver {
   }
 }
 
-/** A folder on a disk that is not plugged in must not pass for one without a repository: the session would keep that. */
+/**
+ * Fails if the folder can't be reached, e.g. on a drive that isn't connected. Otherwise it would pass for a folder
+ * without a repository, and the session would keep that choice.
+ */
 async function requireFolder({ name, folderPath }: Project): Promise<void> {
   await requireAnswer(folderPath);
   await fs.access(folderPath).catch((cause: unknown) => {

@@ -1,4 +1,4 @@
-// What the page's session lists and tab rails show: every session's meta, and the open tabs of one mode.
+// Sends what the page's session lists and tab bars show: the metadata of every session, and the open tabs of a mode.
 import type { Emit } from '@/bridge/events';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { APP_MODES, type SessionMeta, type SessionScope } from '@/shared/types/session';
@@ -14,7 +14,7 @@ export interface SessionListServices extends TabServices {
   sessionStore: Pick<SessionStore, 'listMeta' | 'on'>;
 }
 
-/** The whole list is some hundred bytes for each session, so a long one may not follow every change at once. */
+/** The list contains some hundred bytes for each session, so a long list is sent less often. */
 const PAUSE_PER_SESSION_MS = 0.05;
 
 export function emitTabState({ emit, sessionManager, messageSender }: TabServices, scope: SessionScope): void {
@@ -28,7 +28,10 @@ export function emitTabState({ emit, sessionManager, messageSender }: TabService
   });
 }
 
-/** Whichever mode is on screen: what changes may belong to another, whose view keeps what it was told last. */
+/**
+ * Sends the tabs of all modes, because a change may concern a mode that isn't on the screen and that would otherwise
+ * stay outdated.
+ */
 export function emitTabStates(services: TabServices): void {
   for (const scope of APP_MODES) emitTabState(services, scope);
 }
@@ -39,7 +42,10 @@ export function emitSessionMetas({ emit, sessionStore }: SessionListServices): S
   return sessions;
 }
 
-/** Answers changes with the lists as they are when they leave: of several that wait only the newest is sent. */
+/**
+ * Sends the lists after changes. Changes that follow each other quickly are combined, so that only the latest lists are
+ * sent.
+ */
 export function subscribeToSessionMetaChanges(services: SessionListServices): void {
   let isWaiting = false;
   let nextAt = 0;

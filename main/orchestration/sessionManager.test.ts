@@ -1,4 +1,4 @@
-// Tabs over real session files.
+// Checks the tabs, with real session files.
 import fs from 'node:fs/promises';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { ProjectStore } from '@/main/sessions/projectStore';
@@ -59,7 +59,7 @@ describe('after a restart', () => {
     ],
     [{ code: ['c'] }, 'c', 'nowhere', { scope: 'code', tabs: ['c'], chat: [], active: undefined }],
     [['a', 'gone', 'b'], 'b', 'code', { scope: 'chat', tabs: ['a', 'b'], chat: ['a', 'b'], active: 'b' }],
-  ])('brings back from %j, %j, %j what still exists', async (openTabs, activeTab, activeScope, expected) => {
+  ])('restores the tabs from %j, %j, %j that still exist', async (openTabs, activeTab, activeScope, expected) => {
     values = new Map<string, unknown>([
       ['vexel.openTabs', openTabs],
       ['vexel.activeTab', activeTab],
@@ -78,7 +78,7 @@ describe('after a restart', () => {
   });
 });
 
-it('goes to the tab that takes the place of the active one in the rail when that closes', async () => {
+it('switches to the next visible tab when the active one is closed', async () => {
   const tabs = manager();
   await save('a', { pinned: true });
   await save('b', { createdAt: '2025-01-02T00:00:00.000Z' });
@@ -92,13 +92,13 @@ it('goes to the tab that takes the place of the active one in the rail when that
   await tabs.openSession('c');
   expect(tabs.tabs).toEqual(['d', 'c']);
   await tabs.openSession('d');
-  // A run's tab lasts only while it is the active one.
+  // The tab of a run is closed when another tab becomes active.
   expect(tabs.tabs).toEqual(['d']);
   expect(await tabs.closeTab('d')).toEqual({});
   expect(values.get('vexel.activeTab')).toEqual({});
 });
 
-it("opens a session by the harness's id, and removes the empty stand-in of that name", async () => {
+it("opens a session by the agent's id, and deletes the empty placeholder with that id", async () => {
   await save('real', { acpSessionId: 'acp', scope: 'code' });
   await save('acp');
   const tabs = manager();
@@ -108,7 +108,7 @@ it("opens a session by the harness's id, and removes the empty stand-in of that 
   expect(await tabs.resolveFileId('acp')).toBe('real');
 });
 
-it('keeps what the lists know of a session whose file was deleted by another program', async () => {
+it('recreates a session whose file was deleted by another program from what the list knows', async () => {
   const known = {
     scope: 'code',
     title: 'Mine',
@@ -123,7 +123,7 @@ it('keeps what the lists know of a session whose file was deleted by another pro
   expect(await store.get('mine')).toMatchObject(known);
 });
 
-it('makes an empty record for a tab whose own is gone, but not over a file that cannot be read, nor for a deleted session', async () => {
+it('recreates a missing record, but neither replaces an unreadable file nor recreates a deleted session', async () => {
   const tabs = manager();
   expect(await tabs.openSession('lost', { recreateIfMissing: false })).toBeNull();
   expect(await tabs.openSession('lost')).toMatchObject({ id: 'lost', title: 'New conversation', messages: [] });

@@ -1,5 +1,6 @@
-// The open tabs of each mode, which of them is active, and the drafts typed into them. It holds ids only: records are
-// read from the store each time. Ids from outside may be the application's or the harness's; tabs hold the former.
+// Manages the open tabs of each mode, the active tab, and the drafts typed into them. It stores only ids and reads the
+// records from the store each time. Ids from outside may be the application's or the agent's; tabs always use the
+// application's.
 import { createLogger } from '@/main/core/logging';
 import type { PlatformStore } from '@/main/core/platformHost';
 import { newSessionRecord } from '@/main/sessions/sessionRecord';
@@ -27,7 +28,7 @@ const OPEN_TABS_KEY = 'vexel.openTabs';
 const ACTIVE_TAB_KEY = 'vexel.activeTab';
 const ACTIVE_SCOPE_KEY = 'vexel.activeScope';
 
-/** The tab to open next after the active one was closed. */
+/** What to show after a tab was closed. */
 export interface ClosedTab {
   switchToId?: string;
 }
@@ -40,7 +41,7 @@ export class SessionManager {
   private readonly activePerScope: Partial<Record<SessionScope, string>> = {};
   private scope: SessionScope = DEFAULT_APP_MODE;
   private readonly drafts = new Map<string, string>();
-  /** In this run. A list that does not know it yet may still lead to them. */
+  /** The sessions deleted since startup. An outdated list in the page may still refer to them. */
   private readonly deleted = new Set<string>();
 
   constructor(
@@ -48,7 +49,7 @@ export class SessionManager {
     private readonly platformStore: PlatformStore,
   ) {}
 
-  // ---- What is open
+  // ---- Open tabs
 
   get activeScope(): SessionScope {
     return this.scope;
@@ -111,8 +112,8 @@ export class SessionManager {
   }
 
   /**
-   * By either id. The record that carries the harness's id wins over one whose own id is the same text, which is then
-   * an empty stand-in and removed.
+   * Finds a session by the application's id or the agent's. If both exist, the record with the agent's id wins; the one
+   * whose own id is the same text is an empty placeholder and is deleted.
    */
   async resolveSessionByAnyId(id: string): Promise<Session | null> {
     const own = await this.store.get(id);
@@ -123,13 +124,13 @@ export class SessionManager {
     return bound;
   }
 
-  /** Looks at the lists only: searching every file takes long, and the session has a record of its own. */
+  /** Searches only the list: searching every file takes long, and in this case the session has a record of its own. */
   private async findIndexed(acpSessionId: string): Promise<Session | null> {
     const meta = this.store.listMeta().find((candidate) => candidate.acpSessionId === acpSessionId);
     return meta ? this.store.get(meta.id) : null;
   }
 
-  /** The id itself when nothing better is known. */
+  /** Returns the id unchanged if no session is found. */
   async resolveFileId(id: string): Promise<string> {
     if (this.findScopeForSessionId(id)) return id;
     return (await this.resolveSessionByAnyId(id))?.id ?? id;
@@ -137,7 +138,7 @@ export class SessionManager {
 
   // ---- Opening and creating
 
-  /** Adds the tab, makes it the active one of its scope, and that scope the active one. */
+  /** Adds the tab if necessary, and makes it the active tab of its scope and that scope the active one. */
   activate({ id, scope }: Pick<Session, 'id' | 'scope'>): void {
     this.closePredecessorRunTab(scope, id);
     const tabs = this.tabsPerScope[scope];
@@ -147,7 +148,10 @@ export class SessionManager {
     this.persistTabState();
   }
 
-  /** The rail does not show runs of scheduled tasks, so such a tab lasts only while it is the active one. */
+  /**
+   * The tab bar doesn't show runs of scheduled tasks, so the tab of a run is closed as soon as another one becomes
+   * active.
+   */
   private closePredecessorRunTab(scope: SessionScope, nextId: string | undefined): void {
     const previous = this.activePerScope[scope];
     if (previous === undefined || previous === nextId || !this.isScheduledRun(previous)) return;
@@ -163,7 +167,7 @@ export class SessionManager {
     this.drafts.delete(id);
   }
 
-  /** Null when the session could not be stored. */
+  /** Returns null if the session could not be stored. */
   async newSession(scope: SessionScope, given: Partial<Session>): Promise<Session | null> {
     const draft = this.store.create({ scope, ...given });
     const session = await this.store.save(draft);
@@ -185,8 +189,8 @@ export class SessionManager {
   }
 
   /**
-   * A new record under this very id, for a session whose file is gone. It keeps what the lists still know, by which the
-   * agent's log of the conversation is found. Never takes the place of a file.
+   * Creates a new record with the same id for a session whose file is gone. It keeps the fields that the list still
+   * knows, because the agent's log of the conversation is found by them. Never replaces an existing file.
    */
   private async recreateMissingSession(id: string): Promise<Session> {
     if (!isSessionId(id)) throw new Error(`Not a session id: ${JSON.stringify(id)}`);
@@ -198,7 +202,7 @@ export class SessionManager {
     return (await this.store.save(record)) ?? record;
   }
 
-  /** Leaves the scope without an active tab: the next prompt begins a new session. */
+  /** Leaves the scope without an active tab, so that the next prompt begins a new session. */
   startNewChat(scope: SessionScope): void {
     this.closePredecessorRunTab(scope, undefined);
     delete this.activePerScope[scope];
@@ -211,8 +215,8 @@ export class SessionManager {
     return this.closeTabByFileId(await this.resolveFileId(id));
   }
 
-  /** `rail` is the order in which the user saw the tabs. */
-  private closeTabByFileId(id: string, rail = this.railAround(id)): ClosedTab {
+  /** `tabBar` contains the tabs in the order in which the user saw them. */
+  private closeTabByFileId(id: string, tabBar = this.tabBarAround(id)): ClosedTab {
     const scope = APP_MODES.find((candidate) => this.tabsPerScope[candidate].includes(id));
     if (!scope) return {};
     this.removeTab(scope, id);
@@ -220,14 +224,14 @@ export class SessionManager {
     if (wasActive) delete this.activePerScope[scope];
     this.persistTabState();
     if (!wasActive) return {};
-    const position = rail.indexOf(id);
+    const position = tabBar.indexOf(id);
     const isVisible = (other: string) => this.tabsPerScope[scope].includes(other) && !this.isScheduledRun(other);
-    const switchToId = rail.slice(position).find(isVisible) ?? rail.slice(0, position).findLast(isVisible);
+    const switchToId = tabBar.slice(position).find(isVisible) ?? tabBar.slice(0, position).findLast(isVisible);
     return switchToId === undefined ? {} : { switchToId };
   }
 
-  /** The tabs beside a tab, in the order of the rail: the next one takes the place of one that closes. */
-  private railAround(id: string): string[] {
+  /** Returns the tabs of the same scope in the order in which the tab bar shows them. */
+  private tabBarAround(id: string): string[] {
     const scope = this.findScopeForSessionId(id);
     const tabs = scope ? this.tabsPerScope[scope] : [];
     const metas = tabs.flatMap((tab) => this.store.findMetaSync(tab) ?? []);
@@ -235,13 +239,13 @@ export class SessionManager {
     return [...sorted, ...tabs.filter((tab) => !sorted.includes(tab))];
   }
 
-  /** Deletes the record, then closes its tab; a session that could not be deleted stays open. */
+  /** Deletes the record and then closes its tab. If deleting fails, the tab stays open. */
   async deleteSessionTab(id: string): Promise<ClosedTab> {
     const fileId = await this.resolveFileId(id);
-    const rail = this.railAround(fileId);
+    const tabBar = this.tabBarAround(fileId);
     await this.store.delete(fileId);
     this.deleted.add(fileId);
-    return this.closeTabByFileId(fileId, rail);
+    return this.closeTabByFileId(fileId, tabBar);
   }
 
   // ---- Across restarts
@@ -255,12 +259,12 @@ export class SessionManager {
     Promise.all(writes).catch((error: unknown) => log.warn('the open tabs could not be stored', error));
   }
 
-  /** Opens the tabs of the last run whose sessions still exist. Writes nothing. True when there are any. */
+  /** Restores the tabs of the last run whose sessions still exist. Returns whether there are any. Writes nothing. */
   async restoreTabState(): Promise<boolean> {
     const openTabs = this.platformStore.get(OPEN_TABS_KEY);
     const activeTab = this.platformStore.get(ACTIVE_TAB_KEY);
     if (!isRecord(openTabs)) {
-      // Before the modes had tabs of their own there was one list.
+      // Older versions stored a single list for all modes.
       return this.restoreScope(this.scope, openTabs, activeTab);
     }
     for (const scope of APP_MODES) {
@@ -286,9 +290,9 @@ export class SessionManager {
     return tabs.length > 0;
   }
 
-  // ---- Writing into records. Each goes to the record's queue at once, so writes keep the order of the calls.
+  // ---- Writing records. Each write joins its record's queue immediately, so writes happen in the order of the calls.
 
-  /** Null for a blank title, which changes nothing. */
+  /** Returns null and changes nothing if the title is blank. */
   async renameSession(id: string, title: string): Promise<Session | null> {
     const trimmed = title.trim();
     return trimmed ? this.store.rename(id, trimmed) : null;
@@ -310,7 +314,7 @@ export class SessionManager {
     await this.store.addModelHistoryEntry(id, modelId);
   }
 
-  /** False when the queue is only kept in memory, or the session is gone. */
+  /** Returns false if the queue could only be kept in memory, or if the session is gone. */
   async persistQueuedMessages(id: string, queuedMessages: QueuedMessage[]): Promise<boolean> {
     return (await this.store.updateQueuedMessages(id, queuedMessages)) !== null;
   }
@@ -327,7 +331,7 @@ export class SessionManager {
     if (snapshot.messages.length > 0) await this.store.mergeSnapshot(snapshot, options);
   }
 
-  /** Without messages it takes the prompt back, whose text the composer then has. */
+  /** Without messages, the prompt is removed from the record, because its text has returned to the composer. */
   async saveSnapshotPreservingStatus(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<void> {
     await this.store.savePreservingVolatile(snapshot, options);
   }

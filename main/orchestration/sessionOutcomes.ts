@@ -1,10 +1,10 @@
-// Holds back how a turn ended until nothing of its session is at work any more.
+// Delays the outcome of a turn until no more work is going on in its session.
 
 export type TurnOutcome = 'completed' | 'aborted' | 'errored';
 
 export interface SessionOutcomeDeps {
   isStreaming(sessionId: string): boolean;
-  /** Without an outcome when work ended that belonged to no turn. */
+  /** Called without an outcome if the work that ended didn't belong to a turn. */
   applyOutcome(sessionId: string, outcome?: TurnOutcome): Promise<void>;
 }
 

@@ -1,6 +1,6 @@
-// Binds a stored session to its agent before anything can be sent: decides where it runs, and starts it there: on this
-// machine or in its remote workspace, never here in place of there. Concurrent starts of one session share one, and a
-// start that outlives its harness leaves nothing behind.
+// Binds a stored session to its agent before anything can be sent. Decides where the session runs, and starts it there:
+// on this machine or in its remote workspace, but never here instead of there. Concurrent starts of the same session
+// share one result. A start whose agent was stopped in the meantime leaves nothing behind.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionError, RemoteSessionPendingAttachError } from '@/main/core/remoteSessionErrors';
@@ -25,7 +25,7 @@ import type { Session } from '@/shared/types/session';
 const log = createLogger('acp');
 const decisionLog = createLogger('acp.sessionStart');
 
-/** So long may the memory preference hold a chat's first prompt back. */
+/** How long the first prompt of a chat waits for the memory preference to be sent. */
 const MEMORY_DEFAULT_PUSH_TIMEOUT_MS = 2000;
 
 export interface LocalSessionCreatorDeps extends Pick<SessionStartDeps, 'localBinding' | 'applyMemoryDefault'> {
@@ -33,21 +33,21 @@ export interface LocalSessionCreatorDeps extends Pick<SessionStartDeps, 'localBi
   getOrCreateProvider(): LocalSessionProvider;
   beginStart(): StartGuard;
   onConfigOptionUpdate(acpSessionId: string, options: SessionConfigOption[], modelThinkingSupported: boolean): void;
-  /** The harness has loaded the stored conversation. */
+  /** Called when the agent has loaded the stored conversation. */
   onSessionLoaded?(sessionId: string, isStale: () => boolean): Promise<void>;
 }
 
 export class LocalSessionCreator {
   constructor(private readonly deps: LocalSessionCreatorDeps) {}
 
-  /** Null when the harness was stopped meanwhile. */
+  /** Returns null if the agent was stopped in the meantime. */
   async start(request: SessionStartRequest): Promise<SessionState | null> {
     const { registry } = this.deps;
     const provider = this.deps.getOrCreateProvider();
     const key = request.acpSessionId ?? request.sessionId;
     const running = registry.getInFlight(key);
     if (running) return running;
-    // A start that the user stopped has bound the session, perhaps before its record could tell.
+    // If the user stopped an earlier start, the session may be bound already without its record knowing.
     const bound = request.acpSessionId ? null : this.deps.localBinding(request.sessionId);
     if (bound) return bound;
     const guard = this.deps.beginStart();
@@ -97,7 +97,7 @@ export class LocalSessionCreator {
     return guard.isStale() ? null : state;
   }
 
-  /** A push that takes longer goes on in the background. */
+  /** If this takes too long, it continues in the background. */
   private async pushMemoryDefault(sessionId: string, acpSessionId: string): Promise<void> {
     const late = 'chat memory default: agent-start deadline exceeded — continuing without waiting';
     await withDeadline(MEMORY_DEFAULT_PUSH_TIMEOUT_MS, this.deps.applyMemoryDefault(sessionId), late).catch(() =>
@@ -147,12 +147,12 @@ export class SessionStartDecisionResolver {
     if (session.acpSessionId) return { kind: 'parked', session, workspaceId };
     const projects = session.projectId ? await sessionStore.getKnownProjects() : [];
     const project = projects.find(({ id }) => id === session.projectId);
-    // Never the session's own folder: that is one of the workspace, as soon as there is one.
+    // Don't use the session's own folder: once it has one, that is a folder in the workspace.
     return { kind: 'remote-create', session, workspaceId, projectFolder: project?.folderPath?.trim() ?? '' };
   }
 }
 
-/** What starts sessions in remote workspaces and connects them. */
+/** The services that start sessions in remote workspaces and connect to them. */
 export interface RemoteSessions {
   start: Pick<RemoteSessionStartService, 'create'>;
   attach: Pick<RemoteSessionAttachService, 'attach'>;

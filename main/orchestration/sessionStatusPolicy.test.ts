@@ -62,7 +62,7 @@ it.each<[string, [Report, object][]]>([
     ],
   ],
   [
-    'work that outlives its turn',
+    'background work that outlives its turn',
     [
       [sent, working],
       [task('in_progress'), working],
@@ -81,20 +81,20 @@ it.each<[string, [Report, object][]]>([
     ],
   ],
   [
-    'a closed session that was at work',
+    'background work that ends with its session',
     [
       [task('pending'), working],
       [(p) => p.sessionClosed('s'), idle],
     ],
   ],
-])('shows %s as it goes', async (_name, steps) => {
+])('shows the right status during %s', async (_name, steps) => {
   for (const [report, expected] of steps) {
     await report(policy);
     expect(record).toMatchObject(expected);
   }
 });
 
-it('survives a write that fails', async () => {
+it('does not reject if a write fails', async () => {
   const broken = createSessionStatusPolicy({
     updateStatus: () => Promise.reject(new Error('disk full')),
     clearNeedsInput: () => Promise.reject(new Error('disk full')),

@@ -1,5 +1,5 @@
-// The only writer of a session's status after its creation. The flows report what happened; this decides whether the
-// session is being worked on, waits for the user, or rests.
+// Maintains each session's status after its creation; no other file writes it. The callers report what happened, and
+// this file decides whether the session is working, waiting for the user, or idle.
 import { createLogger } from '@/main/core/logging';
 import type { SessionStatusPatch } from '@/main/sessions/sessionStore';
 import { isSettled } from '@/shared/acp/protocol';
@@ -10,16 +10,19 @@ const log = createLogger('sessionStatusPolicy');
 export interface SessionStatusPolicyDeps {
   updateStatus(sessionId: string, patch: SessionStatusPatch): Promise<unknown>;
   clearNeedsInput(sessionId: string): Promise<unknown>;
-  /** An agent in one of the session's terminals runs or waits for the user. */
+  /** Whether an agent in one of the session's terminals is running or waiting for the user. */
   isAttentionPending?(sessionId: string): boolean;
 }
 
-/** Turns what happens to a session into the status that lists show. Never rejects; nobody waits for most of it. */
+/**
+ * Turns the events of a session into the status that lists show. Never rejects, because most callers don't wait for the
+ * result.
+ */
 export interface TurnStatus {
   sendAccepted(sessionId: string): Promise<void>;
   promptArrived(sessionId: string): Promise<void>;
   promptAnswered(sessionId: string): Promise<void>;
-  /** No turn goes on after the answer: the request was a subagent's, or has outlived its turn. */
+  /** Like `promptAnswered`, but no turn continues: the request came from a subagent, or its turn has ended. */
   promptAnsweredBetweenTurns(sessionId: string): Promise<void>;
   turnCompleted(sessionId: string): Promise<void>;
   turnAborted(sessionId: string): Promise<void>;
@@ -28,7 +31,7 @@ export interface TurnStatus {
   sessionClosed(sessionId: string): Promise<void>;
   backgroundTaskUpdated(sessionId: string, toolCallId: string, status?: string, handoff?: boolean): Promise<void>;
   hasBackgroundTask(sessionId: string, toolCallId: string): boolean;
-  /** What goes on in the session beside its turns. */
+  /** The work that is going on in the session outside of its turns. */
   backgroundWork(sessionId: string): { toolCallIds: string[]; isCompacting: boolean };
 }
 
@@ -36,13 +39,13 @@ export interface TurnStatus {
 export interface SessionStatusPolicy extends TurnStatus {
   compactionStarted(sessionId: string, reason?: string): Promise<void>;
   compactionEnded(sessionId: string): Promise<void>;
-  /** The reason of each compaction that runs, by session. */
+  /** The reason of each running compaction, by session id. */
   readonly compactions: ReadonlyMap<string, string | undefined>;
-  /** The user looks at the session. */
+  /** The user is looking at the session. */
   markSeen(sessionId: string): Promise<void>;
-  /** The record says that the session is at work, but that may have ended while it was archived and kept its status. */
+  /** Corrects the status of a session that was archived while it was working: the work may have ended since. */
   unarchived(sessionId: string): Promise<void>;
-  /** Tells whether a turn of the session is under way; until it is set, none is. */
+  /** Sets the check for a running turn. Until then, no session counts as running. */
   setStreamingCheck(check: (sessionId: string) => boolean): void;
 }
 
@@ -50,9 +53,9 @@ export function createSessionStatusPolicy(deps: SessionStatusPolicyDeps): Sessio
   let isStreaming: (sessionId: string) => boolean = () => false;
   const compacting = new Map<string, string | undefined>();
   const promptWaiting = new Set<string>();
-  /** Looked at since the current turn began: its end is no news. */
+  /** Sessions that the user has looked at since their current turn began, so that its end doesn't count as unread. */
   const seen = new Set<string>();
-  /** Tool calls that work in the background, by session. */
+  /** The tool calls that are running in the background, by session id. */
   const backgroundTasks = new Map<string, Set<string>>();
 
   const outcomes = createSessionOutcomeScheduler({ isStreaming: (sessionId) => isStreaming(sessionId), applyOutcome });

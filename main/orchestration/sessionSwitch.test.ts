@@ -1,4 +1,4 @@
-// The order of what the page gets when the user clicks faster than conversations load.
+// Checks the order of the events that the page receives when the user clicks faster than conversations load.
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Emit, MainEvent } from '@/bridge/events';
 import { ProjectStore } from '@/main/sessions/projectStore';
@@ -24,7 +24,7 @@ let services: {
 let ids: string[];
 let sessionStatusPolicy: SessionStatusPolicy;
 const endCompaction = vi.fn();
-/** Lets a workspace answer the command that reads a log. */
+/** Answers the command with which the application reads a log in the workspace. */
 let answer: (log: string) => void;
 
 const messageSender = {
@@ -94,7 +94,7 @@ it('shows one conversation after the other, each with its own draft', async () =
   ]);
 });
 
-it('gives the first prompt back that never left a session that was made for it', async () => {
+it('returns the first prompt of a new session if it was never sent', async () => {
   const { id } = await sessionStore.createSession({ scope: 'code', title: 'Fix', firstPrompt: 'Fix\nit' });
   await sessionSwitch.switch(id);
   expect(events).toContainEqual({ type: 'restoreDraft', text: 'Fix\nit', scope: 'code', sessionId: id });
@@ -107,7 +107,7 @@ it('gives the first prompt back that never left a session that was made for it',
   expect(events.flatMap((event) => (event.type === 'restoreDraft' ? event.text : []))).toEqual(['Next']);
 });
 
-it('lets no earlier click take a new chat away, and loses no draft of one', async () => {
+it('does not let an earlier click replace a new chat, and keeps the draft of that click', async () => {
   const clicks = [sessionSwitch.switch(ids[0]!), sessionSwitch.switch(ids[1]!, 'kept')];
   await Promise.resolve();
   await sessionSwitch.startNewChat('chat');
@@ -121,7 +121,7 @@ it('lets no earlier click take a new chat away, and loses no draft of one', asyn
   expect(sessionManager.getDraft(ids[1]!)).toBe('kept');
 });
 
-it('opens a session that took its time to be made, unless the user has turned to something else', async () => {
+it('opens a session that took long to create, unless the user has opened something else', async () => {
   const [first, second, third] = ids as [string, string, string];
   const { activeScope } = sessionManager;
   const [openFirst, openSecond] = [sessionSwitch.expectSession('chat'), sessionSwitch.expectSession('chat')];
@@ -141,7 +141,7 @@ it('opens a session that took its time to be made, unless the user has turned to
   expect(sessionManager.activeSessionId).toBeUndefined();
 });
 
-it('sends the end of a long conversation first, and the rest as the page asks for it, if possible in whole turns', async () => {
+it('sends the end of a long conversation first and the rest on request, if possible in whole turns', async () => {
   const id = ids[0]!;
   const reply = { role: 'assistant' as const, content: 'All done. '.repeat(10_000) };
   const ask = (content: string) => [{ role: 'user' as const, content }, reply];
@@ -193,7 +193,7 @@ describe('a remote session', () => {
     await sessionStore.update(far, { cwd: '/far/away', acpSessionId: 'a', lastUserPromptAt: timestamp, messages });
   });
 
-  it('shows what its record has at once, and all of it when its workspace has answered', async () => {
+  it('shows its stored messages immediately, and the complete log when the workspace has answered', async () => {
     await sessionSwitch.switch(far);
     await sessionSwitch.switch(ids[0]!);
     await sessionSwitch.switch(far);
@@ -203,7 +203,7 @@ describe('a remote session', () => {
     expect(events.at(-1)).not.toHaveProperty('context.cwd', expect.anything());
   });
 
-  it('leaves to its agent what was written into a turn that outlived the application', async () => {
+  it('does not return steers to the user whose turn continued in the workspace', async () => {
     for (const id of [far, ids[0]!]) {
       await sessionStore.update(id, { waitingSteers: ['Left'] });
       await sessionSwitch.switch(id);
@@ -212,7 +212,7 @@ describe('a remote session', () => {
     expect((await sessionStore.get(far))?.messages.at(-1)).toMatchObject({ role: 'user', content: 'Left' });
   });
 
-  it('learns from its log what has ended while the link was lost', async () => {
+  it('finds out from its log what has ended while the connection was lost', async () => {
     const isHandedOff = true;
     await sessionStatusPolicy.backgroundTaskUpdated(far, 'build', 'in_progress', isHandedOff);
     await sessionStatusPolicy.backgroundTaskUpdated(far, 'serve', 'in_progress', isHandedOff);
@@ -228,7 +228,7 @@ describe('a remote session', () => {
     expect(sessionStatusPolicy.backgroundWork(far).toolCallIds).toEqual(['serve']);
   });
 
-  it('completes a reply that went on while the link was lost', async () => {
+  it('completes a reply that continued while the connection was lost', async () => {
     await sessionSwitch.switch(far);
     await logArrives();
     vi.spyOn(messageSender, 'isStreaming').mockReturnValueOnce(true);
@@ -242,9 +242,9 @@ describe('a remote session', () => {
     ['another session is on the screen', () => sessionSwitch.switch(ids[0]!)],
     ['it was closed', () => sessionSwitch.leave(() => sessionManager.closeTab(far))],
     ['it was deleted', () => sessionManager.deleteSessionTab(far)],
-    ['a turn runs', () => vi.spyOn(messageSender, 'isBusy').mockReturnValue(true)],
-    ['a turn has run', () => sessionStore.update(far, { lastUserPromptAt: '2025-01-02T00:00:00.000Z' })],
-  ])('does not show its log when by then %s', async (_what, happen) => {
+    ['a turn has begun', () => vi.spyOn(messageSender, 'isBusy').mockReturnValue(true)],
+    ['a turn has begun and ended', () => sessionStore.update(far, { lastUserPromptAt: '2025-01-02T00:00:00.000Z' })],
+  ])('does not show its log if, in the meantime, %s', async (_what, happen) => {
     await sessionSwitch.switch(far);
     await happen();
     await logArrives();
@@ -253,7 +253,7 @@ describe('a remote session', () => {
   });
 });
 
-it('goes on after a conversation that cannot be shown', async () => {
+it('still shows the next conversation after one that cannot be read', async () => {
   vi.spyOn(sessionStore, 'readSessionJson').mockRejectedValueOnce(new Error('no access'));
   const failed = sessionSwitch.switch('unknown');
   const next = sessionSwitch.switch(ids[2]!);
@@ -271,7 +271,7 @@ it('sends only the newest of several waiting lists', async () => {
   expect(events.at(-1)).toMatchObject({ type: 'tabState' });
 });
 
-it('tells a mode of its tabs though a session of another was opened last', async () => {
+it('updates the tabs of a mode even if a session of another mode was opened last', async () => {
   const code = await sessionStore.createSession({ scope: 'code', title: 'code' });
   await sessionSwitch.switch(ids[0]!);
   await sessionSwitch.switch(code.id);

@@ -1,5 +1,5 @@
-// Brings a session onto the screen: its tab, its conversation, its draft, and what of it still waits for the user.
-// Requests run one after the other in the order of the clicks, so that the last one has the last word.
+// Brings a session onto the screen: its tab, its conversation, its draft, and the requests in it that are waiting for
+// the user. Requests are handled one after the other in the order of the clicks, so that the last click wins.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import {
@@ -25,10 +25,10 @@ import type { SessionStatusPolicy } from './sessionStatusPolicy';
 
 const log = createLogger('sessionSwitch');
 
-/** What a switch asks of whoever runs the turns. */
+/** What a switch needs from the service that runs the turns. */
 export interface LiveTurns {
   readonly streamingSessionIds: string[];
-  /** Their prompts have not reached the agent yet. */
+  /** The sessions whose prompts have not reached the agent yet. */
   readonly startingSessionIds: string[];
   isStreaming(sessionId: string): boolean;
   /** Also true for a send that has not reached the agent yet. */
@@ -37,9 +37,9 @@ export interface LiveTurns {
   getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[];
   getPendingSubagentMessages(): MainEvent[];
-  /** Writes what the running turns have streamed so far. */
+  /** Saves what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
-  /** The page that would take an unsent prompt back is gone. */
+  /** Called when the page is gone that would have taken an unsent prompt back. */
   composersGone(): void;
 }
 
@@ -47,12 +47,12 @@ export interface SessionSwitchDeps extends SessionListServices {
   sessionStore: SessionStore;
   messageSender: LiveTurns;
   sessionStatusPolicy: Pick<SessionStatusPolicy, 'compactions' | 'backgroundTaskUpdated' | 'backgroundWork'>;
-  /** The agent has finished the session's compaction and could not report that. */
+  /** Called when the agent has finished the session's compaction but could not report it. */
   endCompaction(sessionId: string): void;
   remoteShell: RemoteExec;
-  /** Tells again how far the start of a session in its workspace is, if one runs. */
+  /** Sends the progress again of a session that is being started in its workspace, if there is one. */
   repeatStartProgress(sessionId: string): void;
-  /** Asks the harness early what it offers in the session's folder. */
+  /** Asks the agent early what it offers in the session's folder. */
   prewarm(context: SessionContext): Promise<unknown>;
 }
 
@@ -63,24 +63,27 @@ interface WaitingSwitch {
 
 export class SessionSwitchService {
   private tail: Promise<unknown> = Promise.resolve();
-  /** Switches whose turn has not come. */
+  /** Switches that have not begun yet. */
   private readonly waiting = new Set<WaitingSwitch>();
-  /** The step of the running switch that makes its session the active one. */
+  /** The step of the current switch that makes its session the active one. */
   private opening: Promise<unknown> = Promise.resolve();
-  /** The page has not asked for anything yet, so it may have missed what was pushed. */
+  /** The page has loaded but not requested anything yet, so it may have missed events. */
   private isPageNew = false;
-  /** Turns that began before the current page could hear of them and that it has not been told of. */
+  /** Turns that began before the current page could receive events, and that have not been announced to it yet. */
   private unseenTurns = new Set<string>();
   /** The same for compactions. */
   private unseenCompactions = new Set<string>();
-  /** By mode: the number of the user's latest wish to see something there. */
-  private readonly latestWish: Partial<Record<SessionScope, number>> = {};
-  private wishCount = 0;
-  /** What an earlier page has asked for, nobody waits for any more. */
+  /** For each mode, the number of the user's latest request to show something there. */
+  private readonly latestRequest: Partial<Record<SessionScope, number>> = {};
+  private requestCount = 0;
+  /** Incremented for every page load, so that answers to requests of an earlier page can be discarded. */
   pageCount = 0;
-  /** Conversations on the page that lack a part of their running turn, which came while nobody could show it. */
+  /**
+   * Sessions whose conversation on the page lacks a part of the running turn, because it was streamed while no page
+   * could show it.
+   */
   private readonly incomplete = new Set<string>();
-  /** Logs that are being read in their workspaces, each by its session and the last prompt that it can have. */
+  /** The remote logs that are being read, identified by their session and its last prompt. */
   private readonly remoteReads = new Set<string>();
 
   readonly longConversations = new LongConversations();
@@ -89,26 +92,29 @@ export class SessionSwitchService {
 
   private show(conversation: MainEventOf<'loadMessages'>): void {
     const { toolCallIds } = this.deps.sessionStatusPolicy.backgroundWork(conversation.sessionId);
-    // The log cannot tell a command that still runs from one that was killed.
+    // The log doesn't show whether a background command is still running or was killed.
     const backgroundCallIds = conversation.messages.flatMap((item) => {
       const id = item.type === 'tool' && item.backgroundRunning ? bareToolCallId(item.id) : '';
       return toolCallIds.includes(id) ? [id] : [];
     });
-    const told = backgroundCallIds.length > 0 ? { ...conversation, backgroundCallIds } : conversation;
-    this.deps.emit(this.longConversations.shorten(told));
+    const event = backgroundCallIds.length > 0 ? { ...conversation, backgroundCallIds } : conversation;
+    this.deps.emit(this.longConversations.shorten(event));
   }
 
-  /** Runs once all that was asked for before has been done, whatever came of it. */
+  /** Runs the task after all earlier ones have finished or failed. */
   enqueue<T>(task: () => Promise<T>): Promise<T> {
     const result = this.tail.then(task);
     this.tail = result.catch(() => {});
     return result;
   }
 
-  /** Takes either id. Null when there is nothing to open, or a new chat was begun meanwhile. */
+  /**
+   * Accepts the application's id or the agent's. Returns null if there is nothing to open, or if the user has begun a
+   * new chat in the meantime.
+   */
   switch(id: string, draft?: string): Promise<Session | null> {
-    this.meetPage();
-    this.latestWish[this.scopeOf(id)] = ++this.wishCount;
+    this.handleNewPage();
+    this.latestRequest[this.scopeOf(id)] = ++this.requestCount;
     const request: WaitingSwitch = { id, isDropped: false };
     this.waiting.add(request);
     return this.enqueue(async () => {
@@ -121,17 +127,17 @@ export class SessionSwitchService {
   }
 
   /**
-   * To be called when the user asks for a new session, which may take minutes to make; the answer opens it. What the
-   * user has turned to meanwhile stays on the screen.
+   * Call this when the user requests a new session, because creating one may take minutes. The returned function opens
+   * it, unless the user has opened something else in the meantime.
    */
   expectSession(scope: SessionScope): (id: string) => Promise<void> {
     const { sessionManager } = this.deps;
     const modeThen = sessionManager.activeScope;
-    const wish = ++this.wishCount;
+    const requestNumber = ++this.requestCount;
     return (id) =>
       this.enqueue(async () => {
-        if ((this.latestWish[scope] ?? 0) > wish) return;
-        this.latestWish[scope] = wish;
+        if ((this.latestRequest[scope] ?? 0) > requestNumber) return;
+        this.latestRequest[scope] = requestNumber;
         const modeNow = sessionManager.activeScope;
         await this.open(id);
         if (modeNow !== modeThen) sessionManager.setActiveScope(modeNow);
@@ -139,15 +145,16 @@ export class SessionSwitchService {
   }
 
   /**
-   * Removes a tab in its place among the clicks and shows the one that follows it: an earlier click cannot open it
-   * again, and its neighbour does not take a later one away.
+   * Removes a tab and shows the one that follows it. This is queued like a click: an earlier click can't open the
+   * removed tab again, and a later click isn't overridden by the tab that follows.
    */
   leave(removeTab: () => Promise<ClosedTab>): Promise<void> {
     return this.enqueue(async () => {
       const { switchToId } = await removeTab();
       const { sessionManager } = this.deps;
       const next = switchToId === undefined ? undefined : sessionManager.findSessionMeta(switchToId);
-      // Told before the lists that lack the removed session: a page whose chat is gone from them shows the composer.
+      // Announce the next session before the lists without the removed one: a page whose chat disappears from them
+      // shows the composer.
       if (next) sessionManager.activate(next);
       emitTabStates(this.deps);
       if (switchToId !== undefined) await this.open(switchToId);
@@ -166,9 +173,9 @@ export class SessionSwitchService {
     return session;
   }
 
-  /** Sends again what is active in a mode. */
+  /** Sends the active session of a mode again. */
   pull(scope: SessionScope): Promise<void> {
-    this.meetPage();
+    this.handleNewPage();
     return this.enqueue(async () => {
       const { sessionManager, sessionStore } = this.deps;
       const id = sessionManager.activeSessionIdForScope(scope);
@@ -178,10 +185,10 @@ export class SessionSwitchService {
     });
   }
 
-  /** Leaves the mode without an active session. Clicks from before, still waiting, do not take the new chat away. */
+  /** Leaves the mode without an active session. Earlier clicks that are still waiting don't replace the new chat. */
   async startNewChat(scope: SessionScope): Promise<void> {
     for (const request of this.waiting) request.isDropped ||= this.scopeOf(request.id) === scope;
-    this.latestWish[scope] = ++this.wishCount;
+    this.latestRequest[scope] = ++this.requestCount;
     await this.opening;
     this.deps.sessionManager.startNewChat(scope);
     emitTabState(this.deps, scope);
@@ -197,7 +204,7 @@ export class SessionSwitchService {
     const { compactions } = this.deps.sessionStatusPolicy;
     const { id, scope } = stored;
     const { session, unsent } = await this.withoutUnsentPrompt(stored);
-    // In a remote workspace its own agent says what it offers.
+    // In a remote workspace, the agent there reports what it offers.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
     const isRunning = () => messageSender.isStreaming(id) || messageSender.startingSessionIds.includes(id);
     const isResumed = this.unseenTurns.delete(id) && isRunning();
@@ -208,24 +215,24 @@ export class SessionSwitchService {
     if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
-    // The first prompt of a session was never sent when the page or the application ended just before.
-    // A terminal begins with it by itself.
+    // If the page or the application ended right after the session was created, its first prompt was never sent. A
+    // terminal sends it by itself.
     const isUnused = conversation.messages.length === 0 && !unsent && !isInTerminal(session);
     const draft = sessionManager.getDraft(id) ?? (isUnused && session.firstPrompt);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
     if (unsent) emit(unsent);
-    // The application has ended in the middle of their turn.
+    // The application ended in the middle of the turn for which these steers were waiting.
     if (session.waitingSteers && !isRunning()) {
       if (!isRemoteSession(session))
         emit({ type: 'steerQueueDropped', sessionId: id, steering: session.waitingSteers });
       await sessionStore.forgetWaitingSteers(id);
     }
-    // Not through the messenger: the user has been notified of them.
+    // Emit these directly instead of through the messenger, which would show their desktop notifications again.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);
     for (const question of messageSender.getPendingElicitationMessages(id)) emit(question);
   }
 
-  /** A prompt that nobody is sending any more leaves the conversation; `unsent` puts it back into the composer. */
+  /** Removes a stored prompt that was never sent from the conversation; `unsent` returns it to the composer. */
   private async withoutUnsentPrompt(
     stored: Session,
   ): Promise<{ session: Session; unsent?: MainEventOf<'steerQueueDropped'> }> {
@@ -239,7 +246,10 @@ export class SessionSwitchService {
     return { session, unsent: { type: 'steerQueueDropped', sessionId: id, steering: [content], attachments } };
   }
 
-  /** To the log a call without a result has failed. Those that still run are announced anew, so that they go on live. */
+  /**
+   * Shows a conversation whose turn is still running. In the log, a tool call without a result looks failed, so open
+   * calls are left out and announced again.
+   */
   private resume(sessionId: string, conversation: MainEventOf<'loadMessages'>): void {
     const { emit, messageSender } = this.deps;
     const calls = messageSender.getOpenToolCallMessages(sessionId);
@@ -254,7 +264,7 @@ export class SessionSwitchService {
     for (const call of calls) emit(call);
   }
 
-  /** A turn reaches its record only when it ends, unless it is asked to. */
+  /** Reads the session again after its running turn was saved, which otherwise happens only at the end of the turn. */
   private async withRunningTurn(session: Session): Promise<Session> {
     await this.deps.messageSender.saveStreamContexts();
     return (await this.deps.sessionStore.get(session.id)) ?? session;
@@ -266,7 +276,7 @@ export class SessionSwitchService {
     return toConversation(session, loaded);
   }
 
-  /** The log of a remote session can take minutes to come, for which neither the user nor the next switch waits. */
+  /** Reading the log of a remote session can take minutes, so neither the user nor the next switch waits for it. */
   private showRemoteLog(session: Session): void {
     const key = `${session.id} ${session.lastUserPromptAt}`;
     if (this.remoteReads.has(key) || this.deps.messageSender.isBusy(session.id)) return;
@@ -277,17 +287,24 @@ export class SessionSwitchService {
       .catch(logUnshown(session.id));
   }
 
-  /** Shown only while the session is on the screen as it was: a turn that has begun since tells more than the log. */
+  /**
+   * Shows the log only if the session is still on the screen and no turn has begun since, because the turn would know
+   * more than the log.
+   */
   private showLog({ id, lastUserPromptAt }: Session, parsed: ParsedSession): Promise<void> {
     return this.enqueue(async () => {
       const session = await this.deps.sessionStore.get(id);
       if (!session || !this.canShowLog(session) || session.lastUserPromptAt !== lastUserPromptAt) return;
-      // Its title stays: one that the user chose while the session was not connected is not in the log.
+      // Keep the session's title: if the user changed it while the session was not connected, the log doesn't contain
+      // the change.
       this.show({ ...toConversation(session, joinWithLog(session, parsed)), source: 'workspace' });
     });
   }
 
-  /** The session is connected with its workspace again. What the agent said and finished meanwhile is in its log. */
+  /**
+   * Called when the session is connected to its workspace again. The log contains what the agent has done in the
+   * meantime.
+   */
   remoteConnected(sessionId: string): void {
     this.catchUp(sessionId).catch(logUnshown(sessionId));
   }
@@ -306,7 +323,7 @@ export class SessionSwitchService {
     if (!parsed) return;
     this.endBackgroundTasks(sessionId, parsed);
     await this.showLog(session, parsed);
-    // Last, since the prompts that wait for it are sent at once.
+    // Must come last, because it immediately sends the prompts that were waiting for the end of the compaction.
     if (isCompacting && endsCompacted(parsed)) endCompaction(sessionId);
   }
 
@@ -315,7 +332,7 @@ export class SessionSwitchService {
     return sessionManager.activeSessionIdForScope(scope) === id && !messageSender.isBusy(id);
   }
 
-  /** Those that have ended while the link was down. */
+  /** Reports the background tasks that have ended while the connection was down. */
   private endBackgroundTasks(sessionId: string, { backgroundSettles }: ParsedSession): void {
     const { emit, sessionStatusPolicy } = this.deps;
     for (const toolCallId of sessionStatusPolicy.backgroundWork(sessionId).toolCallIds) {
@@ -335,20 +352,23 @@ export class SessionSwitchService {
     this.longConversations.clear();
   }
 
-  /** A new page knows nothing of the turns that are running when it first asks. */
-  private meetPage(): void {
+  /**
+   * Called for every request of the page. On the first one after a reload, the page doesn't know of the running turns
+   * yet.
+   */
+  private handleNewPage(): void {
     if (!this.isPageNew) return;
     this.isPageNew = false;
     const { emit, messageSender } = this.deps;
     this.unseenTurns = new Set([...messageSender.streamingSessionIds, ...messageSender.startingSessionIds]);
     this.unseenCompactions = new Set(this.deps.sessionStatusPolicy.compactions.keys());
-    // What subagents ask shows above every conversation, not only above their parent's.
+    // Requests of subagents are shown above every conversation, not only above the one they belong to.
     for (const event of messageSender.getPendingSubagentMessages()) emit(event);
   }
 
   /**
-   * Completes a conversation that lacks a part of the turn, unless its next turn has begun already. To be called also
-   * when a turn could not begin.
+   * Loads a conversation again that lacks a part of the turn that has ended, unless the next turn has already begun.
+   * Also call this when a turn could not begin.
    */
   turnEnded(sessionId: string): void {
     if (!this.incomplete.has(sessionId)) return;
@@ -362,21 +382,21 @@ export class SessionSwitchService {
       this.incomplete.delete(sessionId);
       this.show(conversation);
       this.showRemoteLog(session);
-    }).catch((error: unknown) => log.warn({ sessionId }, 'the conversation could not be completed', error));
+    }).catch((error: unknown) => log.warn({ sessionId }, 'could not reload the conversation after its turn', error));
   }
 }
 
 const logUnshown = (sessionId: string) => (error: unknown) =>
-  log.warn({ sessionId }, 'the log of the remote session could not be shown', error);
+  log.warn({ sessionId }, 'could not show the log of the remote session', error);
 
-/** Null when the log cannot be had, and for a session of this machine. */
+/** Returns null for a local session, or if the log can't be read. */
 async function readRemoteLog(shell: RemoteExec, session: Session): Promise<ParsedSession | null> {
   const { environment, cwd, acpSessionId } = session;
   if (environment.kind !== 'remote' || !cwd || !acpSessionId) return null;
   return makeRemoteSessionTranscriptReader(shell, environment.workspaceId).read(cwd, acpSessionId);
 }
 
-/** The conversation was compacted after its last prompt. */
+/** Whether the conversation was compacted after its last prompt. */
 const endsCompacted = ({ messages }: ParsedSession): boolean =>
   messages.findLastIndex(({ role }) => role === 'compaction') > messages.findLastIndex(({ role }) => role === 'user');
 
@@ -389,7 +409,10 @@ const toConversation = (session: Session, loaded: LoadedTranscript): MainEventOf
   ...(isRemoteSession(session) && { source: 'record' }),
 });
 
-/** On a full disk the record could not tell that the turn had begun, but the agent's log does if it had room. */
+/**
+ * If the disk was full, the record doesn't show that the turn had begun. The agent's log does, if there was room for
+ * it.
+ */
 async function hasReachedAgent(session: Session, { content, timestamp = 0 }: ChatMessage): Promise<boolean> {
   const logged = await loadNonStreamingMessages({ ...session, messages: [] });
   return logged.messages.some(

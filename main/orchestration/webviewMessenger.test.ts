@@ -13,7 +13,7 @@ beforeEach(() => {
   messenger.setEmitter((event) => events.push(event));
 });
 
-it('leaves out what was not given', () => {
+it('leaves out missing fields', () => {
   messenger.agentDone('s');
   messenger.error('s', 'It failed', '');
   messenger.streamCancelling('s', '', [], []);
@@ -26,7 +26,7 @@ it('leaves out what was not given', () => {
   ]);
 });
 
-it('hands to the notifications what can deserve one, also while there is no page', () => {
+it('passes events on to the desktop notifications, even without a page', () => {
   messenger.setEmitter(undefined);
   messenger.streamStart('s');
   messenger.requestApproval('s', { toolCallId: 't', options: [] });
@@ -34,7 +34,7 @@ it('hands to the notifications what can deserve one, also while there is no page
   expect(onEvent.mock.calls.map(([{ type }]) => type)).toEqual(['requestApproval', 'agentDone']);
 });
 
-it('remembers the commands of the folders that were announced last', () => {
+it('remembers the commands of the most recently announced folders', () => {
   const folders = Array.from({ length: MAX_COMMAND_REPLAY_CWDS }, (_, index) => `/${index}`);
   for (const cwd of folders) messenger.cwdAvailableCommands(cwd, []);
   messenger.cwdAvailableCommands('/0', []);

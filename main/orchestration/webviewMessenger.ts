@@ -1,5 +1,5 @@
-// The one writer of session events: one method for each, so that every event has the same fields wherever it comes
-// from. It also remembers the slash commands of each folder, for a page that loads after they were announced.
+// Sends all session events to the page, with one method for each, so that an event always has the same fields. It also
+// remembers the slash commands of each folder for a page that loads after they were announced.
 import type { Emit, MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import { captureMessage } from '@/main/core/diagnostics/crashReports';
 import { createLogger } from '@/main/core/logging';
@@ -15,9 +15,9 @@ const log = createLogger('webviewMessenger');
 
 export const MAX_COMMAND_REPLAY_CWDS = 64;
 
-const EMPTY_CATALOG = 'the harness announced a catalog without models';
+const EMPTY_CATALOG = 'the agent announced a catalog without models';
 
-/** Shows desktop notifications, and decides for itself which events deserve one. */
+/** Shows desktop notifications. It decides itself which events deserve one. */
 export interface NotificationReceiver {
   onEvent(event: NotifiableEvent): void;
 }
@@ -31,13 +31,13 @@ const isNotifiable = (event: MainEvent): event is NotifiableEvent =>
   event.type === 'requestApproval' ||
   event.type === 'elicitationRequest';
 
-/** An event's own fields. */
+/** The fields of an event apart from its type and its session. */
 type Fields<T extends MainEventType> = Omit<MainEventOf<T>, 'type' | 'sessionId'>;
 
 export class WebviewMessenger {
   private emit: Emit | undefined;
   private readonly nativeNotifications: NotificationReceiver | undefined;
-  /** By folder, the least recently announced first. */
+  /** By folder, ordered by their latest announcement, oldest first. */
   private readonly lastAvailableCommands = new Map<string, AvailableCommand[]>();
 
   constructor({ nativeNotifications }: { nativeNotifications?: NotificationReceiver } = {}) {
@@ -53,9 +53,9 @@ export class WebviewMessenger {
     if (this.nativeNotifications && isNotifiable(event)) this.nativeNotifications.onEvent(event);
   }
 
-  // ---- The stream
+  // ---- Streaming
 
-  /** For a prompt that the page did not draw itself; comes before its turn's `streamStart`. */
+  /** For a prompt that the page has not displayed itself. Must be sent before the `streamStart` of its turn. */
   userMessageSent(sessionId: string, text: string, attachments?: FileAttachment[]): void {
     this.post({ type: 'userMessageSent', sessionId, text, attachments });
   }
@@ -92,10 +92,10 @@ export class WebviewMessenger {
     this.post({ type: 'thinkDone', sessionId, messageId, durationMs });
   }
 
-  // ---- Tool calls. Callers hold more than the page may get.
+  // ---- Tool calls. Callers may pass objects with more fields than the page should receive.
 
   toolCall(sessionId: string, { toolCallId, status, ...call }: Fields<'toolCall'> & Partial<ToolCall>): void {
-    // These come with an update.
+    // Diffs are sent with an update.
     const { diffs: _diffs, ...announced } = toolCallFields(call);
     this.post({ type: 'toolCall', sessionId, toolCallId, status, ...announced });
   }
@@ -108,7 +108,7 @@ export class WebviewMessenger {
     this.post({ type: 'toolCallResult', sessionId, toolCallId, success, ...toolCallFields(call) });
   }
 
-  // ---- The turn
+  // ---- Turns
 
   error(sessionId: string, error: string | TurnError, detail?: string): void {
     const failure: TurnError = typeof error === 'string' ? { text: error, detail } : error;
@@ -148,7 +148,7 @@ export class WebviewMessenger {
     this.post({ type: 'approvalCancelled', sessionId, toolCallIds, subagentSessionId });
   }
 
-  /** The session is null while the harness's session belongs to none of the application's. */
+  /** The session id is null if the agent's session doesn't belong to any of the application's. */
   elicitationRequest(request: Omit<MainEventOf<'elicitationRequest'>, 'type'>): void {
     this.post({ type: 'elicitationRequest', ...request });
   }
@@ -157,7 +157,7 @@ export class WebviewMessenger {
     this.post({ type: 'elicitationCancelled', sessionId, subagentSessionId, requestId });
   }
 
-  // ---- What can be chosen, and what was
+  // ---- Models, permission modes and commands
 
   globalCapabilities(models?: ModelInfo[], permissionModes?: PermissionModeInfo[]): void {
     if (models?.length === 0) {
@@ -197,12 +197,15 @@ export class WebviewMessenger {
     this.post({ type: 'cwdAvailableCommands', cwd, commands });
   }
 
-  /** For a page that has just loaded: each pair goes through `cwdAvailableCommands` again, in this order. */
+  /**
+   * Returns the known commands, oldest first. For a page that has just loaded, pass each pair to `cwdAvailableCommands`
+   * again.
+   */
   getLastAvailableCommands(): [cwd: string, commands: AvailableCommand[]][] {
     return [...this.lastAvailableCommands];
   }
 
-  /** Forgets the commands of one folder, or of all. */
+  /** Forgets the commands of one folder, or of all folders. */
   clearAvailableCommands(cwd?: string): void {
     for (const known of cwd === undefined ? [...this.lastAvailableCommands.keys()] : [cwd]) {
       if (this.lastAvailableCommands.delete(known)) this.post({ type: 'availableCommandsInvalidated', cwd: known });
@@ -211,7 +214,7 @@ export class WebviewMessenger {
 
   // ---- Steering, usage, todos
 
-  /** Hands the steers back that the agent has not taken up; the texts are joined in `steerPrompt`. */
+  /** Returns the steers that the agent has not read; `steerPrompt` contains their joined texts. */
   streamCancelling(
     sessionId: string,
     steerPrompt?: string,

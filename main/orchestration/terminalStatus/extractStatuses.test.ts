@@ -7,7 +7,7 @@ const encode = (value: unknown) => `${PREFIX}${Buffer.from(JSON.stringify(value)
 const running: AgentStatus = { type: 'agent_running', sessionId: 'é' };
 const record = encode(running);
 
-/** What each chunk shows, all that was found, and what is held back at the end. */
+/** Returns what each chunk shows, all statuses found, and what is held back at the end. */
 function read(chunks: string[]) {
   let carry = '';
   const statuses: AgentStatus[] = [];
@@ -24,14 +24,14 @@ it.each([
   ['whole, between texts', [`a${record}b${record}c`], ['abc'], 2],
   ['over three chunks', [`a${record.slice(0, 40)}`, record.slice(40, 50), `${record.slice(50)}b`], ['a', '', 'b'], 1],
   ['over two chunks, split in its prefix', ['a\x1b]7', `${record.slice(3)}b`], ['a', 'b'], 1],
-  ['with its end in a chunk of its own', [record.slice(0, -1), '\x07'], ['', ''], 1],
+  ['with its end in a separate chunk', [record.slice(0, -1), '\x07'], ['', ''], 1],
   ['after a sequence that only begins like one', ['a\x1b]7', `77;other\x07${record}`], ['a', '\x1b]777;other\x07'], 1],
-  ['that is no record', [`a${PREFIX}!\x07b${encode({ type: 'agent_running' })}c`], ['abc'], 0],
-])('finds one %s', (_, chunks, shown, found) => {
+  ['that is invalid', [`a${PREFIX}!\x07b${encode({ type: 'agent_running' })}c`], ['abc'], 0],
+])('handles a record %s', (_, chunks, shown, found) => {
   expect(read(chunks)).toEqual({ shown, statuses: Array(found).fill(running), carry: '' });
 });
 
-it('finds each wherever the output is split', () => {
+it('finds every record wherever the output is split', () => {
   const output = `one\x1b[31mtwo${record}\x1b${record}three`;
   for (let size = 1; size < output.length; size += 1) {
     const { shown, statuses } = read(output.match(new RegExp(`[^]{1,${size}}`, 'g')) ?? []);
@@ -39,7 +39,7 @@ it('finds each wherever the output is split', () => {
   }
 });
 
-it('shows what has no end', () => {
+it('shows text that looks like a record without an end', () => {
   const chunks = [`a${PREFIX}`, ...Array<string>(100).fill('x'.repeat(1000))];
   const { shown, carry } = read(chunks);
   expect(shown.join('')).toBe(chunks.join(''));

@@ -1,15 +1,17 @@
-// Finds what an agent in a terminal tells of itself, and takes it out of the text that the terminal shows.
+// Extracts the status records that an agent prints into its terminal, and removes them from the displayed text.
 import { OSC_PREFIX, OSC_TERMINATOR } from '@/shared/acp/agentLifecycle';
 import { type AgentStatus, AgentStatusSchema } from '@/shared/types/agentStatus';
 
-/** A record is far shorter: what has no end by then is none, and must not hold back the terminal's output. */
+/**
+ * A record is far shorter than this. Text that has no end by then is not a record and must not hold back the output.
+ */
 const MAX_CARRY = 64 * 1024;
 
 export interface ExtractedStatuses {
   statuses: AgentStatus[];
-  /** Held back until more output tells what it is; to be given as `carry` with that. */
+  /** An incomplete record at the end; pass it as `carry` together with the next output. */
   remaining: string;
-  /** To be shown. */
+  /** The output without the records. */
   stripped: string;
 }
 
@@ -21,7 +23,7 @@ export function extractOsc777Statuses(data: string, carry: string): ExtractedSta
       ? { statuses, remaining: '', stripped: stripped + tail }
       : { statuses, remaining: tail, stripped };
 
-  // A carry as long as the prefix is a record without its end, which only the new text can hold.
+  // The carry is a record without its end, so search only the new text for the end.
   if (carry.length >= OSC_PREFIX.length && !data.includes(OSC_TERMINATOR)) return endWith(carry + data);
   const text = carry + data;
   let position = 0;
@@ -41,15 +43,15 @@ export function extractOsc777Statuses(data: string, carry: string): ExtractedSta
   }
 }
 
-/** How many of the last characters may be the beginning of a record. */
+/** Returns how many characters at the end may be the beginning of a record. */
 function beginningAtEnd(text: string, from: number): number {
   const tail = text.slice(Math.max(from, text.length - OSC_PREFIX.length + 1));
-  // The prefix has its first character only once.
+  // The first character of the prefix occurs in it only once, so the last occurrence is the only candidate.
   const start = tail.lastIndexOf(OSC_PREFIX.charAt(0));
   return start >= 0 && OSC_PREFIX.startsWith(tail.slice(start)) ? tail.length - start : 0;
 }
 
-/** Anybody can print such a sequence, so one that makes no sense is nothing to report. */
+/** Any program can print such a sequence, so an invalid one is ignored without a message. */
 function readStatus(payload: string): AgentStatus | undefined {
   try {
     return AgentStatusSchema.parse(JSON.parse(Buffer.from(payload, 'base64').toString('utf8')));

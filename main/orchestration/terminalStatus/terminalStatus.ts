@@ -1,5 +1,5 @@
-// Follows the agents that run in terminals by what they tell of themselves there: keeps their sessions' records in
-// step, shows what they do, and hands the rest of their output on to the page.
+// Follows the agents that run in terminals through the status records that they print there: updates their sessions,
+// shows their activity, and passes the rest of their output on to the page.
 import type { Emit } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import type { SessionStore } from '@/main/sessions/sessionStore';
@@ -17,10 +17,13 @@ const log = createLogger('ptyStatusTracking');
 const startLog = createLogger('cliSessionStart');
 
 type SessionStart = Extract<AgentStatus, { type: 'session_start' }>;
-/** Those that tell what the agent does; the others concern the session's record. */
+/** The statuses that describe what the agent is doing; the others concern the session's record. */
 type Activity = Exclude<AgentStatus, { type: 'session_start' | 'session_title' }>;
 
-/** By session, what an agent in a terminal said last: that it runs, or waits for the user. One that is done has no entry. */
+/**
+ * The latest activity of each agent in a terminal, by session: running, or waiting for the user. Agents that are done
+ * have no entry.
+ */
 export type TerminalAttention = Map<string, Activity>;
 
 interface RecordDeps {
@@ -45,7 +48,7 @@ export interface PtyStatusTrackingDeps extends RecordDeps, ActivityDeps {
 
 export function wirePtyStatusTracking(deps: PtyStatusTrackingDeps): void {
   const { terminalAttention, ptyManager, terminalOutput, terminalSessions } = deps;
-  /** By terminal, the end of its output that may belong to a record. */
+  /** By terminal: the end of its output, if it may be the beginning of a status record. */
   const carries = new Map<string, string>();
 
   ptyManager.on('output', ({ ptyKey, attemptId, data }) => {
@@ -54,7 +57,7 @@ export function wirePtyStatusTracking(deps: PtyStatusTrackingDeps): void {
     if (remaining) carries.set(ptyKey, remaining);
     else carries.delete(ptyKey);
     for (const status of statuses) {
-      // An agent speaks for its own session only.
+      // Ignore statuses that an agent reports for another session.
       if (ptyKey === cliPtyKey(status.sessionId)) routePtyAgentStatus(status, deps);
     }
     terminalOutput.send({ type: 'ptyData', ptyKey, data: stripped });
@@ -64,7 +67,7 @@ export function wirePtyStatusTracking(deps: PtyStatusTrackingDeps): void {
     if (!isCliPtyKey(ptyKey) || !terminalSessions.isCurrentAttempt(ptyKey, attemptId)) return;
     carries.delete(ptyKey);
     const sessionId = cliPtyKeySession(ptyKey);
-    // It can no longer say so itself, and would show as running for ever. The user knows: it is no news.
+    // The agent can no longer report its end, and would be shown as running forever. No notification: the user knows.
     if (terminalAttention.has(sessionId)) showActivity({ type: 'agent_done', sessionId, stopReason: 'aborted' }, deps);
   });
 }
@@ -81,7 +84,10 @@ function routePtyAgentStatus(status: AgentStatus, deps: PtyStatusTrackingDeps): 
   }
 }
 
-/** The conversation can go on under the agent's own id, here or there, and in the folder where its log is. */
+/**
+ * Stores the agent's own session id and its folder, so that the conversation can be continued, in a terminal or in the
+ * page.
+ */
 async function persistCliSessionStart(
   { sessionManager, sessionStore }: RecordDeps,
   { sessionId, piSessionId, cwd }: SessionStart,
@@ -89,7 +95,7 @@ async function persistCliSessionStart(
   try {
     const session = await sessionManager.getSession(sessionId);
     if (session?.acpSessionId === piSessionId && session.cwd === cwd) return;
-    // Its folder and its conversation are in the workspace.
+    // Folder and conversation of a remote session are in its workspace.
     if (session?.environment.kind === 'remote') return;
     await sessionStore.update(sessionId, { acpSessionId: piSessionId, cwd });
   } catch (error) {
