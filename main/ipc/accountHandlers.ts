@@ -1,4 +1,4 @@
-// Who is signed in, and for which organization; nothing when that cannot be read.
+// The signed-in user and their organization; undefined if they can't be read.
 import { registerPlainHandler } from './registerHandler';
 import type { IpcServices } from './services';
 

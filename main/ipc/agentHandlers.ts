@@ -1,4 +1,4 @@
-// What the agent may use of a project's folder, and how a session is taken out of its hands.
+// Whether the agent may trust a project's folder, and how a session is released from the agent.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { requireAnswer } from '@/main/core/answeringFolder';
@@ -18,7 +18,7 @@ const projectSchema = z.strictObject({
   projectId: z.string().min(1, { message: 'projectId must be a non-empty string' }),
 });
 
-/** Asked one after the other when the session goes on in a terminal. */
+/** The page calls these two in this order before a session continues in a terminal. */
 export function registerAcpHandlers({
   acpHandler,
   channels,
@@ -30,9 +30,9 @@ export function registerAcpHandlers({
     registerHandler(channels, 'cancelAcpSession', async (payload) => {
       const { sessionId } = validate('cancelAcpSession', sessionTargetSchema, payload);
       await messageSender.saveStreamContexts();
-      // Also ends a send that is still starting, and hands back what the running turn has not taken up.
+      // Also stops a send that is still starting, and returns the steers that the running turn has not read.
       if (messageSender.isBusy(sessionId)) await messageSender.abortSession(sessionId);
-      // A cancel does not reach it, and it would write into the log that the terminal's agent goes on with.
+      // A cancel doesn't stop a compaction, which would write to the log that the terminal's agent continues.
       if (sessionStatusPolicy.compactions.has(sessionId)) await acpHandler.abortCompaction(sessionId).catch(() => {});
       await acpHandler.cancelSession(sessionId);
     }),
@@ -58,14 +58,17 @@ export function registerTrustHandlers(services: TrustServices): OperationName[] 
   ];
 }
 
-/** A repository's sessions also work in worktrees, which lie elsewhere. */
+/**
+ * Returns the folders to trust. The sessions of a repository also work in worktrees, which are outside the project's
+ * folder.
+ */
 async function trustPaths(
   { gitService, projectStore, worktreeService }: TrustServices,
   projectId: string,
 ): Promise<string[]> {
   const folder = await projectFolder(projectStore, projectId);
   if (!folder) throw new Error(`Project not found or has no folderPath: ${projectId}`);
-  // The harness looks into it, and every chat would wait with it.
+  // The agent reads this folder. If the folder doesn't respond, every chat would hang together with the agent.
   await requireAnswer(folder);
   return (await gitService.isRepo(folder)) ? [folder, worktreeService.worktreeAnchorFor(folder)] : [folder];
 }

@@ -22,7 +22,7 @@ const design = (sessionId: string) =>
   );
 const pushes = () => main.events.filter((event) => event.type === 'artifactChanged');
 
-it('shows what the agent of a project designs, outside the project, and keeps nothing of a deleted session', async () => {
+it("shows the designs of a project's agent, stores them outside the project, and deletes them with the session", async () => {
   const { id: projectId } = await main.ask('createProject', { name: 'Harbour', folderPath: repository() });
   const sessionId = await begin(projectId);
   await main.ask('watchArtifact', { sessionId, projectId });
@@ -39,12 +39,12 @@ it('shows what the agent of a project designs, outside the project, and keeps no
   await main.ask('deleteSession', projectId, sessionId);
   const folder = path.join(main.root.host.paths.artifactsDir(), projectId, sessionId);
   expect(fs.existsSync(folder)).toBe(false);
-  // Sent by the page before it heard of that.
+  // The page can send this before it knows of the deletion.
   await expect(main.ask('watchArtifact', { sessionId, projectId })).rejects.toThrow('no longer there');
   expect(fs.existsSync(folder)).toBe(false);
 });
 
-it('begins and ends watches in the order in which the page asks', async () => {
+it('starts and stops watches in the order of the requests', async () => {
   const [first, second] = [await begin(), await begin()];
   const asked = [
     main.ask('watchArtifact', { sessionId: first }),
@@ -59,13 +59,13 @@ it('begins and ends watches in the order in which the page asks', async () => {
   await main.next('artifactChanged', ({ artifacts }) => artifacts.length > 0);
 });
 
-it('stops the watches of a folder or all, and none for a blank folder', async () => {
+it('stops the watches of one folder or all, but none for a blank folder', async () => {
   await expect(main.ask('watchArtifact', { cwd: ' ' })).rejects.toThrow('cwd or sessionId is required');
   await expect(main.ask('watchArtifact', { cwd: '/x' })).rejects.toThrow('sessionId is required to resolve');
   await main.ask('stopWatchArtifact', { cwd: ' ' });
   expect(pushes()).toEqual([]);
   const sessionId = await begin();
-  // The folder of the session that is open, whatever is named.
+  // Watches the folder of the active session, whatever `cwd` says.
   await main.ask('watchArtifact', { cwd: '/x' });
   await main.ask('stopWatchArtifact', { cwd: '/x' });
   await main.ask('stopWatchArtifact');

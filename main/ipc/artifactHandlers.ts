@@ -1,4 +1,4 @@
-// What a design session makes: watched while the page shows it, and read as the page asks.
+// The files that a design session creates: watched while the page shows them, and read on request.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { sessionArtifactDir } from '@/shared/constants/paths';
@@ -21,7 +21,8 @@ type ArtifactServices = Pick<
 export function registerArtifactHandlers(services: ArtifactServices): OperationName[] {
   const { artifactService, artifactWatches, channels, emit } = services;
   return [
-    // These two begin without waiting for anything, so they take effect in the order in which the page sent them.
+    // These two handlers must not wait for anything before they act, so that they take effect in the order of the
+    // requests.
     registerHandler(channels, 'watchArtifact', (payload) => {
       const { sessionId } = validate('watchArtifact', watchSchema, payload);
       const { root, id } = findArtifactDir(services, sessionId);
@@ -43,11 +44,11 @@ export function registerArtifactHandlers(services: ArtifactServices): OperationN
   ];
 }
 
-/** Chosen by the session alone, which is the open one where none is named. */
+/** The folder depends only on the session. Without a session id, the active session is used. */
 function findArtifactDir({ host, sessionManager }: ArtifactServices, sessionId = sessionManager.activeSessionId) {
   if (!sessionId) throw new Error('sessionId is required to resolve design artifacts');
   const session = sessionManager.findSessionMeta(sessionId);
-  // A folder for a deleted one would stay for good.
+  // For a deleted session, the watch would create a folder that nothing ever deletes.
   if (!session) throw new Error('The session is no longer there.');
   const { id, projectId = '' } = session;
   return { root: sessionArtifactDir(host.paths.artifactsDir(), projectId, id), id };

@@ -1,5 +1,5 @@
-// Finds files to mention, and turns those that the user attaches into attachments: short text travels in the message,
-// a file of the session's own folder is referred to, everything else is copied into the blob store.
+// Finds files to mention, and creates attachments from the files that the user chooses. Short text is included in the
+// message, a file in the session's own folder is referenced, and everything else is copied into the blob store.
 import fs from 'node:fs/promises';
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
@@ -20,7 +20,7 @@ import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
 import { resolveAndPersistSessionCwd, resolveDesignRoot, type WorkspaceServices } from './sessionWorkspace';
 
-/** Text that fills more bytes is too long to travel in a message, whatever its characters. */
+/** Text with more bytes than this is too long for a message, whatever its characters. */
 const INLINE_BYTES = 3 * MAX_ATTACHMENT_CONTENT_CHARS;
 
 export interface AttachmentHandlerServices extends WorkspaceServices {
@@ -53,7 +53,7 @@ export function registerFileSearchHandlers(services: AttachmentHandlerServices):
       const { query, cwd } = validate('searchFiles', searchSchema, payload);
       return searchService.searchFiles(query, cwd);
     }),
-    // These two answer with an event, which also reaches a composer that was redrawn meanwhile.
+    // These two reply with an event, so that the attachment also reaches a composer that was replaced in the meantime.
     registerHandler(channels, 'readFileForAttachment', async (payload) => {
       const request = validate('readFileForAttachment', readFileSchema, payload);
       emit({
@@ -111,7 +111,7 @@ const lines = ({ startLine, endLine }: FileRequest) => ({
   ...(endLine !== undefined && { endLine }),
 });
 
-/** The agent reads a file of its own folder by itself; of any other it gets a copy. */
+/** The agent can read files in its own folder itself. Any other file is copied. */
 async function routeReferenceAttachment(
   services: AttachmentHandlerServices,
   request: FileRequest,
@@ -132,7 +132,7 @@ async function routeReferenceAttachment(
   return { path, mimeType, blobId, name, size: copied.length, ...lines(request) };
 }
 
-/** By the real paths: a link does not bring a file into the folder, or out of it. */
+/** Compares the real paths, so that a link can neither add a file to the folder nor remove one from it. */
 async function liesInside(folder: string, file: string): Promise<boolean> {
   try {
     return workspaceRelativePath(await fs.realpath(folder), await fs.realpath(file)) !== null;
@@ -142,7 +142,7 @@ async function liesInside(folder: string, file: string): Promise<boolean> {
 }
 
 async function sessionWorkspaceCwd(services: AttachmentHandlerServices, session: Session): Promise<string> {
-  // A session of a remote workspace has no folder here, so every file of this machine is copied.
+  // A remote session has no folder on this machine, so every local file is copied.
   if (isRemoteSession(session)) return '';
   const stored = session.cwd?.trim();
   if (stored) return stored;

@@ -1,4 +1,5 @@
-// Signing in and out, and whether the first run is behind the user. The harness does the work; these tell the page.
+// Signing in and out, and whether the user has completed the first run. The agent does the work; these handlers inform
+// the page.
 import fs from 'node:fs/promises';
 import { z } from 'zod';
 import { setCrashContext } from '@/main/core/diagnostics/crashReports';
@@ -16,7 +17,7 @@ const ssoRequestSchema = z.object({ requestId: id });
 const ssoSelectOrgSchema = z.object({ requestId: id, orgId: id });
 
 export function registerAuthHandlers({ channels, emit, acpHandler, account }: IpcServices): string[] {
-  /** Grows with each sign-in and sign-out, so that a slow look-up does not speak for a later identity. */
+  /** Incremented by each sign-in and sign-out, so that the result of a slow lookup isn't used for a later identity. */
   let loginGeneration = 0;
 
   /** Never fails. */
@@ -74,12 +75,12 @@ export function registerAuthHandlers({ channels, emit, acpHandler, account }: Ip
 
 const onboardedSchema = z.object({ onboarding: z.object({ tavrinOnboardingSeenAt: z.string().min(1) }) });
 
-/** From the harness's own file, so that the first screen waits for no process. */
+/** Reads the agent's own file, so that the first screen doesn't have to wait for the agent to start. */
 async function readOnboardingFlag(file: string): Promise<string | null> {
   try {
     return onboardedSchema.parse(JSON.parse(await fs.readFile(file, 'utf8'))).onboarding.tavrinOnboardingSeenAt;
   } catch {
-    // A file that is missing or broken just holds no flag.
+    // A missing or damaged file counts as "not seen yet".
     return null;
   }
 }

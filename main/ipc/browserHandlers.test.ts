@@ -11,7 +11,7 @@ beforeEach(async () => {
 });
 afterEach(() => main.stop());
 
-it("opens nothing outside but a page of the session's own folder", async () => {
+it("opens only pages in the session's own folder in the system's browser", async () => {
   const cwd = path.join(dir(), 'site');
   fs.mkdirSync(cwd);
   for (const file of ['site/page.html', 'site/run.sh', 'secret.html']) fs.writeFileSync(path.join(dir(), file), '');
@@ -26,7 +26,7 @@ it("opens nothing outside but a page of the session's own folder", async () => {
   expect(open.mock.calls).toEqual([[path.join(cwd, 'page.html')]]);
 });
 
-it('answers for no view, and ends those of a deleted session', async () => {
+it('replies even without a view, and closes the views of a deleted session', async () => {
   await main.ask('browserReload');
   expect(await main.ask('browserGetNavState')).toEqual({ url: '', canGoBack: false, canGoForward: false });
   await expect(main.ask('browserSetBounds', { x: NaN, y: 0, width: 1, height: 1 })).rejects.toThrow('x:');

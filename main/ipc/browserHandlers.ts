@@ -1,4 +1,5 @@
-// The work panel's browser tabs: their embedded views, and previewed pages that open in the system's browser.
+// The browser tabs of the work panel with their embedded views, and the opening of HTML previews in the system's
+// browser.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { contentTypeFor, realPathWithin } from '@/main/core/schemes/sessionFileScheme';
@@ -47,7 +48,7 @@ export function registerBrowserHandlers(services: BrowserServices): OperationNam
   ];
 }
 
-/** Only a page of the session's own folder: its usual program might run anything else. */
+/** Opens only HTML files inside the session's folder. For other files, the system might start any program. */
 async function openPreview(
   { host, sessionStore }: BrowserServices,
   { sessionId, relPath }: z.output<typeof previewSchema>,

@@ -16,7 +16,7 @@ export interface CapabilityServices {
 export function registerCapabilityHandlers(services: CapabilityServices): OperationName[] {
   const { channels, emit, capabilityReader, getDefaultCwd } = services;
   return [
-    // The answer is the event, which every part of the page that shows models gets.
+    // The result is sent as an event, because it must reach every part of the page that shows models.
     registerPlainHandler(channels, 'getCapabilities', async () => {
       const { models, permissionModes } = await capabilityReader.read(getDefaultCwd());
       emit({ type: 'globalCapabilities', models, permissionModes });
@@ -31,7 +31,7 @@ export function registerCapabilityHandlers(services: CapabilityServices): Operat
 export function registerMemoryResourceHandlers({ channels, acpHandler }: IpcServices): OperationName[] {
   return [
     registerPlainHandler(channels, 'listResources', async () => {
-      // Only a running harness can say what it lacks, and after a sign-in none runs yet.
+      // Only a running agent can report what it doesn't support, and after a sign-in none is running yet.
       await acpHandler.ensureInitialized();
       return acpHandler.listResources();
     }),

@@ -7,18 +7,18 @@ const extension = ['--extension', resolveExtension('agent-lifecycle')];
 
 it.each<[string, Parameters<typeof getCliArgs>[1], string[]]>([
   [
-    'goes on with its own settings',
+    'resumes a conversation with its own settings',
     { acpSessionId: 'a', prompt: 'Hi', model: 'm', systemPrompt: 'Be kind' },
     ['--resume=a'],
   ],
-  ['begins with nothing', { permissionMode: 'default', systemPrompt: '' }, []],
+  ['begins without options', { permissionMode: 'default', systemPrompt: '' }, []],
   [
-    'begins with everything',
+    'begins with all options',
     { prompt: '- fix this', model: 'm', permissionMode: 'plan', systemPrompt: 'Be kind' },
     [' - fix this', '--model', 'm', '--plan', '--append-system-prompt', 'Be kind'],
   ],
-  // There is no such program, so it supports nothing.
-  ['leaves out a model that an old agent does not know', { model: MULTI_MODEL_ID }, []],
+  // This program doesn't exist, so it supports nothing.
+  ['leaves out a model that an older agent does not know', { model: MULTI_MODEL_ID }, []],
 ])('%s', async (_, conversation, args) => {
   expect(await getCliArgs('/nowhere/agent', conversation)).toEqual([...args, ...extension]);
 });

@@ -1,4 +1,4 @@
-// Opens the agent's own interface in the session's terminal, where it goes on with the session's conversation.
+// Opens the agent's own interface in the session's terminal, where it continues the session's conversation.
 import { z } from 'zod';
 import type { CliTerminalOptions, OperationName } from '@/bridge/operations';
 import { createLogger } from '@/main/core/logging';
@@ -25,12 +25,13 @@ type CliTerminalServices = WorkspaceServices &
     'acpHandler' | 'channels' | 'configManager' | 'ptyManager' | 'sessionManager' | 'sessionStore' | 'terminalSessions'
   >;
 
-/** Linux starts no program with a longer argument. */
+/** Linux doesn't start programs with a longer argument. */
 const MAX_PROMPT_BYTES = 128 * 1024 - 2;
 
 /**
- * An agent that tells nothing of its conversation may have got to its prompt after this time. Neither its output nor
- * the way it ends says so: one that was never signed in and one that was at work for hours are stopped alike.
+ * How long to wait before assuming that an agent which reports nothing about its conversation has received its prompt.
+ * Neither its output nor its exit shows this: an agent that was never signed in is stopped in the same way as one that
+ * has worked for hours.
  */
 const PROMPT_KEPT_MS = 10_000;
 
@@ -47,7 +48,7 @@ const createCliSchema = z.object({
 
 export function registerCliTerminalHandlers(services: CliTerminalServices): OperationName[] {
   const { channels, configManager, sessionStore, terminalSessions } = services;
-  /** By session, for the agent that was started last. */
+  /** By session id; belongs to the agent that was started last. */
   const promptTimers = new Map<string, NodeJS.Timeout>();
   return [
     registerHandler(channels, 'ptyCreateCli', async (payload) => {
@@ -55,7 +56,8 @@ export function registerCliTerminalHandlers(services: CliTerminalServices): Oper
       const { cwd, ...conversation } = await takeConversation(services, sessionId);
       const file = configManager.executablePath;
       const args = await getCliArgs(file, { ...beginning, ...conversation });
-      // Getting ready can take minutes, in which the user may have gone back to the chat or deleted the session.
+      // The preparation can take minutes, and the user may have returned to the chat or deleted the session in that
+      // time.
       const meta = sessionStore.findMetaSync(sessionId);
       if (!meta || !isInTerminal(meta)) throw new Error('The session does not run in the terminal any more.');
       await terminalSessions.open(cliPtyKey(sessionId), {
@@ -74,8 +76,8 @@ export function registerCliTerminalHandlers(services: CliTerminalServices): Oper
 }
 
 /**
- * An agent that tells nothing of its conversation would begin with the prompt each time that it is started. The chat
- * still has it for the composer while it knows of no other words.
+ * Marks the prompt as sent. Otherwise, an agent that reports nothing about its conversation would receive it again on
+ * every start. The chat still offers the prompt in its composer while the conversation is empty.
  */
 function markPromptTaken({ ptyManager, sessionStore }: CliTerminalServices, sessionId: string): void {
   if (!ptyManager.has(cliPtyKey(sessionId)) || sessionStore.findMetaSync(sessionId)?.acpSessionId) return;
@@ -86,12 +88,12 @@ function markPromptTaken({ ptyManager, sessionStore }: CliTerminalServices, sess
 
 interface Conversation {
   acpSessionId?: string;
-  /** The prompt that the session was made with, while nothing has been said in it. */
+  /** The prompt with which the session was created, as long as the conversation is empty. */
   prompt?: string;
   systemPrompt?: string;
 }
 
-/** Out of the hands of the application's own agent, if that still has it: two agents would write one log. */
+/** Closes the session in the application's own agent first, because two agents would write to the same log. */
 async function takeConversation(
   services: CliTerminalServices,
   sessionId: string,
@@ -108,12 +110,15 @@ async function takeConversation(
   return { systemPrompt, prompt, cwd };
 }
 
-/** The agent names a conversation before it has a log, and cannot go on with one that never got that far. */
+/**
+ * Whether the agent can resume the conversation. It assigns an id before there is a log, and can't resume a
+ * conversation without one.
+ */
 const hasBegun = async (session: Session | null, cwd: string, acpSessionId: string): Promise<boolean> =>
   session?.messages.some(({ role }) => role === 'assistant') ||
   (await resolveCliSessionPath(cwd, acpSessionId)) !== null;
 
-/** The user may open a session whose folder is still being made. */
+/** The user can open a session while its folder is still being created. */
 async function terminalCwd(services: CliTerminalServices, session: Session | null): Promise<string> {
   if (!session || session.cwd || !session.projectId || session.environment.kind !== 'local')
     return resolveLocalTerminalCwd(services, session);
@@ -122,7 +127,7 @@ async function terminalCwd(services: CliTerminalServices, session: Session | nul
 
 type Beginning = Pick<CliTerminalOptions, 'model' | 'permissionMode'>;
 
-/** A conversation that goes on keeps its own settings. */
+/** A resumed conversation keeps its own settings. */
 export async function getCliArgs(
   executablePath: string,
   { acpSessionId, systemPrompt, prompt, model, permissionMode }: Beginning & Conversation,
@@ -134,7 +139,7 @@ export async function getCliArgs(
   }
   const takesModel = model && (model !== MULTI_MODEL_ID || (await isSupported(executablePath, 'multi-model-flag')));
   return [
-    // The agent would read a dash at its beginning as an option.
+    // The agent would treat a leading dash as the beginning of an option.
     ...(prompt ? [prompt.startsWith('-') ? ` ${prompt}` : prompt] : []),
     ...(takesModel ? ['--model', model] : []),
     ...(permissionMode && permissionMode !== 'default' ? [`--${permissionMode}`] : []),

@@ -1,5 +1,5 @@
-// The connectors of the catalog. A request ends when its work is begun; how a sign-in or sign-out went comes as an
-// event.
+// The connectors of the catalog. A request returns when its work has started; the result of a sign-in or sign-out is
+// reported by an event.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { type ConnectorCatalogEntry, getConnectorCatalog } from '@/main/connectors/catalog/catalog';
@@ -16,7 +16,7 @@ import type { IpcServices } from './services';
 
 const connectorSchema = z.object({ id: z.string().min(1).max(256) });
 
-/** What runs in the main process stays there. */
+/** Omits the fields that only the main process needs. */
 function toConnectorView(entry: ConnectorCatalogEntry): ConnectorCatalogView {
   const { id, name, tagline, description, setupNote, brandColor, serverId, authMode } = entry;
   const hasAuthCommand = authMode === 'harness-managed' || !!entry.authCommand;
@@ -32,7 +32,7 @@ function requestedEntry(operation: OperationName, payload: unknown): ConnectorCa
 
 export function registerConnectorHandlers(services: IpcServices): OperationName[] {
   const { channels, connectorAuth } = services;
-  /** A first connect takes minutes. A page that was reloaded meanwhile may ask for it again, and joins it. */
+  /** The first connection takes minutes. If the page is reloaded and requests it again, it joins the running one. */
   const connecting = new SharedRuns<ConnectorOperationResult>();
   async function connect(entry: ConnectorCatalogEntry): Promise<ConnectorOperationResult> {
     const refuse = (issue: string) => new InvalidIpcPayloadError('connectConnector', [issue]);

@@ -1,4 +1,4 @@
-// Files, folders and links that leave the application: opened, shown or picked with the operating system.
+// Opens, shows and picks files, folders and links with the operating system.
 import os from 'node:os';
 import { z } from 'zod';
 import type { OperationName, PathProbe } from '@/bridge/operations';
@@ -50,10 +50,10 @@ export function registerFilePickerHandlers({
   ];
 }
 
-/** What lies at a path that a text names, and how the path reads from the session's folder. */
+/** Returns the type of the file at a path that a text mentions, and the path relative to the session's folder. */
 async function probePath({ fs }: PlatformHost, given: string, cwd?: string): Promise<PathProbe> {
   const path = inHome(given);
-  // "~/…" says more than a way through a folder that holds the home folder.
+  // If the home folder is inside the session's folder, "~/…" is clearer than the relative path.
   const isAnchoredAbove = path !== given && cwd !== undefined && relativeToCwd(cwd, os.homedir()) !== null;
   const cwdRelative = isAnchoredAbove ? null : relativeToCwd(cwd, path);
   try {

@@ -1,4 +1,4 @@
-// Crash reports and bug reports of the page: whether they go anywhere, their way out, and the log files.
+// Crash reports and bug reports from the page: whether they are enabled, how they are sent, and the log files for them.
 import { z } from 'zod';
 import { relayPageReport, setCrashContext } from '@/main/core/diagnostics/crashReports';
 import { telemetrySettings } from '@/main/core/diagnostics/telemetrySettings';

@@ -1,11 +1,11 @@
-// The one way by which services of the main process tell the page that something happened.
+// Sends events from the services of the main process to the page.
 import { type Emit, MAIN_EVENT_CHANNEL, type MainEvent, type MainEventType } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
 import type { Page } from '@/shell/contract';
 
 const log = createLogger('ipc');
 
-/** These come by the hundred a second; their log lines are for debugging only. */
+/** These events can occur hundreds of times per second, so they are only logged at debug level. */
 const HIGH_FREQUENCY_EVENT_TYPES = new Set<MainEventType>([
   'streamToken',
   'thinkToken',
@@ -15,7 +15,7 @@ const HIGH_FREQUENCY_EVENT_TYPES = new Set<MainEventType>([
   'toolCallUpdate',
 ]);
 
-/** Never throws. What is emitted while there is no page is lost: a page asks for what it needs when it loads. */
+/** Never throws. Events are lost while there is no page: a page requests what it needs when it loads. */
 export function createEmitter(getPage: () => Pick<Page, 'isDestroyed' | 'send'> | null | undefined): Emit {
   return (event) => {
     try {
@@ -26,14 +26,14 @@ export function createEmitter(getPage: () => Pick<Page, 'isDestroyed' | 'send'> 
       log[level]({ dir: 'push', eventType: event.type, ...(sessionId !== undefined && { sessionId }) });
       page.send(MAIN_EVENT_CHANNEL, event);
     } catch {
-      // The page went away between the question and the push.
+      // The page was closed between the check and `send`.
     }
   };
 }
 
 /**
- * A notice is said once, and no page can ask for it. So those of the start wait for the first page. One that is repeated
- * meanwhile shows once.
+ * Holds back notices until `release`. A notice is sent only once and the page can't request it later, so those from
+ * startup have to wait for the first page. Repeated notices are shown once.
  */
 export function holdNotices(emit: Emit): { emit: Emit; release(): void } {
   let held: Map<string, MainEvent> | undefined = new Map();

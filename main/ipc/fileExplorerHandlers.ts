@@ -1,4 +1,4 @@
-// The files of a session's folder, as the tree of files and the viewers read them, and the watch of their changes.
+// The files in a session's folder, for the file tree and the viewers, and the watch for their changes.
 import { z } from 'zod';
 import type { OperationName, OperationReply } from '@/bridge/operations';
 import { registerHandler, validate } from './registerHandler';

@@ -1,4 +1,4 @@
-// What git says of a folder, and the watch that tells when it would say something else.
+// Git queries about a folder, and the watch that reports when their results change.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { GIT_DIFF_SCOPES, MAX_UNTRACKED_PATHS } from '@/shared/types/git';

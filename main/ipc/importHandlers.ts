@@ -1,4 +1,5 @@
-// What other agent applications keep on this computer. The agent finds it, and takes over what the user chose.
+// Imports skills and MCP servers from other agent applications on this computer. The agent finds them and copies the
+// ones that the user selects.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { registerHandler, registerPlainHandler, validate } from './registerHandler';

@@ -1,4 +1,4 @@
-// Attached text that is too long to travel inside a message goes into the blob store, and the message refers to it.
+// Moves attached text that is too long for a message into the blob store, and replaces it with a reference.
 import path from 'node:path';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
@@ -26,9 +26,9 @@ function holdsOversized(value: unknown): boolean {
 }
 
 /**
- * Hands the payload on, with every attachment in it that its schema would refuse turned into a reference. Without such
- * an attachment it does so at once, so that a request that arrived with this one cannot overtake it: a stop its
- * prompt, a newer queue the older.
+ * Calls `handle` with the payload, in which oversized attachments have been replaced with references, because the
+ * schema would reject them. Without such attachments, `handle` is called synchronously, so that a later request can't
+ * overtake this one, e.g. a stop the prompt it belongs to.
  */
 export function withRecoveredAttachments<T>(
   services: AttachmentServices,
@@ -58,8 +58,8 @@ async function inlineContentToBlobReference(
   addAllocBytes('file_attachment', bytes.length);
   const blobId = await attachmentBlobStore.put(bytes, { mimeType, name });
   const reference = { ...attachment, mimeType, name, blobId, size: bytes.length };
-  const isThere = path.isAbsolute(attachment.path) && (await host.fs.exists(attachment.path).catch(() => false));
-  if (isThere) return reference;
-  // The stored copy holds just the excerpt, so the lines of the original mean nothing in it.
+  const exists = path.isAbsolute(attachment.path) && (await host.fs.exists(attachment.path).catch(() => false));
+  if (exists) return reference;
+  // The stored copy contains only the excerpt, so the line numbers of the original don't apply to it.
   return { ...reference, path: attachmentBlobStore.blobPath(blobId), startLine: undefined, endLine: undefined };
 }

@@ -1,4 +1,5 @@
-// The harness's MCP servers: their file, the restart that takes a change up, and probes through the harness.
+// The agent's MCP servers: their configuration file, the restart that applies changes, and connection tests through the
+// agent.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { reloadHarness } from '@/main/connectors/harnessReload';
@@ -52,7 +53,7 @@ export function registerMcpHandlers(services: IpcServices): OperationName[] {
       reloadHarness(services, validate('reloadHarnessForMcpChanges', reloadSchema, payload ?? {})),
     ),
     registerPlainHandler(channels, 'revealHarnessMcpConfig', () => config.revealConfigFile()),
-    // Lasts as long as the user needs in the browser; a forced restart ends a sign-in that was abandoned.
+    // Takes as long as the user needs in the browser; a forced restart ends an abandoned sign-in.
     registerHandler(channels, 'runHarnessMcpAction', async (payload) => {
       const { serverId } = validate('runHarnessMcpAction', actionSchema, payload);
       const raw = await config.getRawServer(serverId);

@@ -1,4 +1,4 @@
-// The conversation's operations as the page calls them, over real files; the services behind them are stand-ins.
+// Calls the conversation's operations as the page does, with real files and test doubles for the services behind them.
 import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
@@ -71,7 +71,7 @@ async function call(channel: string, payload?: unknown): Promise<unknown> {
 describe('send', () => {
   const context = { permissionMode: 'default', modelId: '', cwd: '', scope: 'chat' };
 
-  it('turns attached text that is too long into a reference, to the file itself while that exists', async () => {
+  it('replaces attached text that is too long with a reference, to the original file if that still exists', async () => {
     const there = path.join(dir(), 'notes.txt');
     writeFileSync(there, 'short');
     const send = vi.fn(async () => 'delivered' as const);
@@ -95,7 +95,7 @@ describe('send', () => {
     ]);
   });
 
-  it('gives a session its folder: a design one among the artifacts, without a way out of them', async () => {
+  it('chooses the folder of a session; that of a design session is always inside the artifacts folder', async () => {
     const resolved: string[] = [];
     services.messageSender = {
       send: async (
@@ -127,7 +127,7 @@ describe('send', () => {
 });
 
 describe('newSession', () => {
-  it('names the session after its draft and tells its folder', async () => {
+  it('names the session after its draft and reports its folder', async () => {
     const { sessionId } = (await call('newSession', {
       draft: '\n Fix the loader \nsoon',
       scope: 'code',
@@ -146,7 +146,7 @@ describe('newSession', () => {
     expect(services.sessionManager.getDraft(sessionId)).toBe('\n Fix the loader \nsoon');
   });
 
-  it('leaves nothing behind when the session has nowhere to work', async () => {
+  it('leaves nothing behind if no folder can be found for the session', async () => {
     services.sessionCwdResolver.resolve = () => Promise.reject(new Error('no such branch'));
     expect(await call('newSession', { scope: 'code', isWorktree: true })).toBe('no such branch');
     expect(store.listMeta()).toEqual([]);

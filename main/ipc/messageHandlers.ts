@@ -1,4 +1,5 @@
-// The conversation: prompts, steers and stops, new sessions, model and mode, answers to what the agent asks.
+// The conversation: prompts, steers and stops, new sessions, model and permission mode, and answers to the agent's
+// requests.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
@@ -172,7 +173,7 @@ export function registerCompactHandlers(services: MessageServices): OperationNam
   return [
     registerHandler(channels, 'compactSession', async (payload) => {
       const { sessionId, instructions } = validate('compactSession', compactSessionSchema, payload);
-      // Meanwhile the session takes no prompt, and there is nothing to stop.
+      // Limited in time, because the session accepts no prompt while it opens, and the user can't stop it.
       const opening = resolveBoundAcpSessionId(services, sessionId);
       const late = 'The agent did not open the conversation in time.';
       return acpHandler.compactSession(await withDeadline(COMPACT_OPEN_TIMEOUT_MS, opening, late), instructions);
@@ -191,7 +192,10 @@ export function registerSubmitFeedbackHandler(services: MessageServices): Operat
   });
 }
 
-/** The harness's own id of the session's conversation, which is loaded when it is not open. Never begins a new one. */
+/**
+ * Returns the agent's id of the session's conversation, and loads the conversation if it isn't open. Never begins a new
+ * one.
+ */
 async function resolveBoundAcpSessionId(services: MessageServices, sessionId: string): Promise<string> {
   const { acpHandler, messageSender, sessionManager, getDefaultCwd } = services;
   const bound = acpHandler.getSessionState(sessionId);
@@ -213,7 +217,7 @@ async function resolveBoundAcpSessionId(services: MessageServices, sessionId: st
   });
   const state = result.kind === 'local' ? result.state : null;
   if (state?.acpSessionId === acpSessionId) return acpSessionId;
-  // The harness could not load the conversation and has begun another one, which only a prompt has a use for.
+  // The agent could not load the conversation and has begun a new one, which is useful only for a prompt.
   if (state && !messageSender.isBusy(sessionId)) await acpHandler.closeSession(sessionId, state.acpSessionId);
   throw new Error(`no active ACP session for ${sessionId}`);
 }
@@ -225,7 +229,7 @@ async function createSession(
   const { sessionManager } = services;
   const session = await sessionManager.newSession(scope, {
     ...options,
-    // Written with the record, so that a sudden end does not take the prompt along.
+    // Stored together with the record, so that a crash doesn't lose the prompt.
     ...(draft !== undefined && { title: deriveSessionTitle(draft), firstPrompt: draft }),
   });
   if (!session) throw new Error('Failed to create conversation');

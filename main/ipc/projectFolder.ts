@@ -1,7 +1,7 @@
-// The folder of the project that a session belongs to.
+// Finds the folder of the project that a session belongs to.
 import type { ProjectStore } from '@/main/sessions/projectStore';
 
-/** Nothing for an unknown project, and for one without a folder. */
+/** Returns `undefined` for an unknown project or a project without a folder. */
 export async function projectFolder(
   projectStore: Pick<ProjectStore, 'listProjects'>,
   projectId: string | undefined,

@@ -68,7 +68,7 @@ export function registerProjectHandlers(services: ProjectHandlerServices): Opera
       try {
         await deleteProject(services, id);
       } finally {
-        // Also when it stopped on the way: some sessions may be gone.
+        // Also needed if the deletion failed, because some sessions may be gone.
         emit({ type: 'sessionsChanged', projectId: id });
       }
       emit({ type: 'projectsChanged' });
@@ -76,7 +76,7 @@ export function registerProjectHandlers(services: ProjectHandlerServices): Opera
   ];
 }
 
-/** The project goes last, so that what could not be deleted still has its place. */
+/** Deletes the project last, so that sessions which could not be deleted still belong to it. */
 async function deleteProject(services: ProjectHandlerServices, id: string): Promise<void> {
   const { acpHandler, projectStore, sessionStore, getDefaultCwd } = services;
   const sessions = sessionStore.listProjectSessionMetas(id);
@@ -84,14 +84,15 @@ async function deleteProject(services: ProjectHandlerServices, id: string): Prom
     if (await purgeAndDeleteSession(services, session)) continue;
     throw new Error(`Failed to delete session ${session.id}; project not deleted. Retry to continue.`);
   }
-  // Worktrees can take minutes to go. Without its project, nobody could remove the worktree of a session begun meanwhile.
+  // Deleting worktrees can take minutes, in which a new session may have been created. Without its project, nothing
+  // could remove that session's worktree.
   if (sessionStore.listProjectSessionMetas(id).length > 0) {
     throw new Error('A session was begun in the project meanwhile; project not deleted. Retry to continue.');
   }
   const project = (await projectStore.listProjects()).find((candidate) => candidate.id === id);
   await projectStore.deleteProject(id);
   const folders = new Set([project?.folderPath, ...sessions.map(localCwd)]);
-  // The chats of every project work in the home folder.
+  // The chats of all projects work in the home folder.
   folders.delete(getDefaultCwd());
   for (const cwd of folders) if (cwd?.trim()) acpHandler.disposeDiscoverySession(cwd);
 }

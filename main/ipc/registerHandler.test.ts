@@ -1,4 +1,4 @@
-// The frame around every operation, as any sender meets it.
+// Checks what all operations have in common, with requests from different senders.
 import { afterEach, expect, it, vi } from 'vitest';
 import { z } from 'zod';
 import { PAYLOADS } from '@/bridge/operations';
@@ -19,7 +19,7 @@ const ask = (channel: string, payload?: unknown, frameUrl: string | null = OWN) 
   handlers.get(channel)!({ frameUrl } as ChannelSender, payload) as Promise<unknown>;
 const failure = (code: string, message: string) => ({ ok: false, error: { code, message } });
 
-it('answers the application’s own page and no other', async () => {
+it('replies only to the application’s own page', async () => {
   const handler = vi.fn(() => 'pong');
   registerHandler(registry, 'ping', handler);
   const server = 'http://127.0.0.1:5173/index.html';
@@ -39,7 +39,7 @@ it('answers the application’s own page and no other', async () => {
   expect(await ask('ping', undefined, server)).toEqual({ ok: true, data: 'pong' });
 });
 
-it('turns what a handler throws into the reply', async () => {
+it('turns the error of a handler into the reply', async () => {
   registerHandler(registry, 'ping', () => Promise.reject(GitWorktreeError.from('taken')));
   expect(await ask('ping')).toEqual(failure('GIT_WORKTREE', 'taken'));
   registerPlainHandler(registry, 'ping', () => 'pong');
@@ -50,7 +50,7 @@ it('turns what a handler throws into the reply', async () => {
   });
 });
 
-it('takes a message without a reply from its own page alone, and outlives its trouble', () => {
+it('accepts one-way messages only from its own page, and ignores errors of their listener', () => {
   const listener = vi.fn(() => {
     throw new Error('the terminal has just ended');
   });
@@ -62,15 +62,15 @@ it('takes a message without a reply from its own page alone, and outlives its tr
   expect(listener).toHaveBeenCalledExactlyOnceWith({ input: 'ls' });
 });
 
-it('refuses two families that claim one channel', () => {
+it('refuses two families that register the same channel', () => {
   const services = { sessionStore: { on: () => {} } } as never;
   expect(() => registerIpcHandlers(services, [() => ['ping', 'send'], () => ['ping']])).toThrow(
     'Duplicate IPC channel registered: "ping". Each channel name must be unique across all handler groups.',
   );
 });
 
-it('answers each operation that the page can ask for', () => {
-  // Stands for every service, of which no handler asks anything before it is called.
+it('has a handler for every operation', () => {
+  // Replaces all services, because no handler uses any before it is called.
   const anything: unknown = new Proxy(() => anything, { get: () => anything });
   expect(registerIpcHandlers(anything as never).sort()).toEqual(Object.keys(PAYLOADS).sort());
 });

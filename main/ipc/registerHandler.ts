@@ -1,5 +1,5 @@
-// The frame that every handler family shares: who may ask, what is logged, how a payload is checked and how a
-// value or a failure becomes the reply. A family registers its channels through `registerHandler`.
+// Handles what all operations have in common: checks the sender, logs the request, validates the payload, and turns the
+// result or error into the reply. Handler families register their operations with `registerHandler`.
 import { z } from 'zod';
 import {
   channelOf,
@@ -18,7 +18,7 @@ import type { Channels, ChannelSender } from '@/shell/contract';
 
 const log = createLogger('ipc');
 
-/** What the log says of a request: the names of its fields, never their values. */
+/** Returns what is logged about a request: the names of its fields, but never their values. */
 export function requestProps(channel: string, args: readonly unknown[]): Record<string, unknown> {
   const [payload] = args;
   if (!isRecord(payload)) return { dir: 'request', channel };
@@ -55,7 +55,7 @@ export function validate<Schema extends z.ZodType>(
   );
 }
 
-/** Only the application's own page may ask: `vexel://app/…`, or the development server's page while one is set. */
+/** Accepts only the application's own page: `vexel://app/…`, or the page of the development server if one is set. */
 export function isTrustedRendererUrl(address: string | null): boolean {
   if (!address || !URL.canParse(address)) return false;
   const { protocol, host } = new URL(address);
@@ -66,7 +66,7 @@ export function assertTrustedRenderer(sender: ChannelSender, channel: string): v
   if (!isTrustedRendererUrl(sender.frameUrl)) throw new Error(`Invalid IPC sender for channel "${channel}"`);
 }
 
-/** A sign-in that the user has given up is no failure of the application. */
+/** A sign-in that the user has cancelled is not an error of the application. */
 const CANCELLED: ReadonlySet<string> = new Set(['AUTH_ABORTED', 'SSO_REQUEST_NOT_FOUND']);
 
 type Handler<O extends RequestOperation> = (
@@ -74,7 +74,7 @@ type Handler<O extends RequestOperation> = (
   sender: ChannelSender,
 ) => OperationReply<O> | Promise<OperationReply<O>>;
 
-/** Registers an operation's channel and answers the operation's name. */
+/** Registers the handler of an operation and returns the operation's name. */
 export function registerHandler<O extends RequestOperation>(registry: Channels, operation: O, handler: Handler<O>): O {
   const channel = channelOf(operation);
   registry.handle(channel, async (sender, payload): Promise<IpcResult> => {
@@ -87,7 +87,7 @@ export function registerHandler<O extends RequestOperation>(registry: Channels, 
       const failure = serializeError(error);
       const errorCode = failure.error.code;
       const isTrouble = !CANCELLED.has(errorCode) && !isHarnessGone(error);
-      // The page is not told what exactly was wrong with the agent's answer.
+      // The page doesn't receive the details of an invalid answer from the agent, so log them here.
       const problem = error instanceof InvalidResultError && { problem: error.message };
       log[isTrouble ? 'error' : 'info']({ ...props, errorCode, ...problem });
       return failure;
@@ -98,7 +98,7 @@ export function registerHandler<O extends RequestOperation>(registry: Channels, 
 
 const noPayloadSchema = z.looseObject({});
 
-/** The same for an operation without arguments, whose payload may be missing or any record. */
+/** Like `registerHandler`, for an operation without arguments: its payload may be missing or any object. */
 export function registerPlainHandler<O extends RequestOperation>(
   registry: Channels,
   operation: O,
@@ -110,7 +110,10 @@ export function registerPlainHandler<O extends RequestOperation>(
   });
 }
 
-/** Nobody waits for a reply: what comes from elsewhere, is no such message or fails, is dropped. */
+/**
+ * Registers a listener for an operation without a reply. Messages from other pages, invalid messages and errors are
+ * ignored.
+ */
 export function registerListener<O extends OneWayOperation, Schema extends z.ZodType>(
   registry: Channels,
   operation: O,

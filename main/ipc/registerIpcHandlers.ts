@@ -1,4 +1,4 @@
-// Registers every handler family, once, before the page is loaded.
+// Registers all handler families, once, before the page is loaded.
 import { subscribeToSessionMetaChanges } from '@/main/orchestration/sessionLists';
 import { registerAnalyticsHandlers, registerOrganizationHandlers } from './accountHandlers';
 import { registerAcpHandlers, registerTrustHandlers } from './agentHandlers';
@@ -70,7 +70,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerBrowserHandlers,
 ];
 
-/** Answers the names of all channels. Two families that claim one name end the start. */
+/** Returns the names of all channels. Throws if two families register the same name, so that startup fails. */
 export function registerIpcHandlers(services: IpcServices, families = FAMILIES): string[] {
   subscribeToSessionMetaChanges(services);
   const channels = families.flatMap((register) => register(services));

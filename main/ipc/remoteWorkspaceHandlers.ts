@@ -1,4 +1,4 @@
-// The remote workspaces that the user can choose from.
+// Lists the remote workspaces that the user can choose.
 import type { OperationName } from '@/bridge/operations';
 import { registerPlainHandler } from './registerHandler';
 import type { IpcServices } from './services';

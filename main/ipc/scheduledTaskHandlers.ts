@@ -1,4 +1,4 @@
-// Scheduled tasks and their missed runs. Whoever changes a task tells the page the whole list.
+// Scheduled tasks and their missed runs. Every change sends the complete list to the page.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { scheduledTaskInputSchema } from '@/shared/types/scheduledTask';

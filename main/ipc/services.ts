@@ -1,4 +1,4 @@
-// What the handler families get: every service of the main process under one name each.
+// The services of the main process that the handler families use.
 import type { Emit } from '@/bridge/events';
 import type { HarnessMcpConfigService } from '@/main/connectors/mcpConfig/configService';
 import type { ConnectorAuthService } from '@/main/connectors/signIn/connectorAuthService';
@@ -94,6 +94,6 @@ export interface IpcServices {
   autoUpdater(): Promise<IntervalUpdater>;
   appRelocation: RelocationService;
   prewarmCommandDiscovery: ReturnType<typeof makeCommandDiscoveryPrewarm>;
-  /** The working directory of a request that names none: the user's home. */
+  /** Returns the working directory for requests that don't specify one: the user's home folder. */
   getDefaultCwd(): string;
 }

@@ -1,4 +1,5 @@
-// Deletes sessions at the user's wish, one or a whole archive, and says before what would be lost with their worktrees.
+// Deletes one session or a whole archive when the user requests it, and reports beforehand which work would be lost
+// with the worktrees.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { inBatches } from '@/main/core/inBatches';
@@ -38,7 +39,7 @@ const clearArchiveSchema = z.object({
 });
 const dirtyWorktreesSchema = z.object({ sessionIds: z.array(text).max(500) });
 
-/** Sessions that are deleted, or looked at, at the same time. */
+/** How many sessions are deleted or inspected at the same time. */
 const BATCH_SIZE = 8;
 
 export function registerSessionDeletionHandlers(services: SessionDeletionServices): OperationName[] {
@@ -98,7 +99,7 @@ async function checkDirtyWorktrees(
   const worktrees = sessionStore.listMeta().filter(({ id, isWorktree, cwd }) => isWorktree && cwd && asked.has(id));
   const found = await inBatches(BATCH_SIZE, worktrees, async (session) => {
     const cwd = localCwd(session);
-    // Nobody waits for a workspace here: what lies there is warned of as work that may be nowhere else.
+    // Checking a workspace would take too long, so always warn about work that may exist only there.
     const dirt = cwd
       ? await inspectWorktree(gitService, cwd)
       : { dirtyFiles: 0, unpushedCommits: 0, hasUpstream: false };
@@ -107,7 +108,7 @@ async function checkDirtyWorktrees(
   return found.filter((dirt) => dirt !== null);
 }
 
-/** A record that cannot be read any more still stands in the lists, and that is enough to delete it. */
+/** If the record can't be read any more, its entry in the list is enough to delete the session. */
 async function findInProject(
   { sessionStore }: SessionDeletionServices,
   projectId: string,
@@ -119,7 +120,7 @@ async function findInProject(
   return meta && meta.projectId === projectId ? meta : null;
 }
 
-/** By its id alone only a session may be deleted that no project owns any more. */
+/** Without a project id, only a session whose project no longer exists may be deleted. */
 async function resolveGhostSession(
   services: SessionDeletionServices,
   id: string,

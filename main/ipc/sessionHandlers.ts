@@ -1,4 +1,4 @@
-// Session records as the page lists, reads, creates and changes them.
+// Lists, reads, creates and changes session records for the page.
 import type { FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
@@ -51,7 +51,7 @@ const updateSessionSchema = z.object({ projectId: z.string(), id: text, patch: s
 const queuedMessagesSchema = z.object({ sessionId: text, queuedMessages: z.array(queuedMessageSchema) });
 
 export function registerSessionListHandlers(services: SessionListServices & { channels: Channels }): OperationName[] {
-  // The page's other stores get the same list.
+  // The list is also sent as an event, for the other stores of the page.
   return [registerHandler(services.channels, 'listSessionsMeta', () => emitSessionMetas(services))];
 }
 
@@ -97,7 +97,7 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
       withRecoveredAttachments(services, payload, async (recovered) => {
         const { sessionId, queuedMessages } = validate('updateQueuedMessages', queuedMessagesSchema, recovered);
         const isStored = await sessionManager.persistQueuedMessages(sessionId, queuedMessages);
-        // The queue of a deleted session is not missed.
+        // A deleted session doesn't need its queue.
         if (!isStored && sessionStore.findMetaSync(sessionId)) {
           throw new Error('The waiting prompts could not be stored. Check that the disk has room.');
         }
@@ -143,7 +143,7 @@ const subagentTranscriptVersion = (file: string): Promise<string | null> =>
     return `${ino} ${mtimeMs} ${size}`;
   }).catch(() => null);
 
-/** Only the harness's own logs may be read this way, wherever links lead. */
+/** Opens only the agent's own logs, even if the path contains links. */
 async function withSubagentLog<T>(file: string, use: (log: FileHandle) => Promise<T>): Promise<T | null> {
   const root = harnessSessionsRoot();
   const isLog = /\.jsonl$/i.test(file) && workspaceRelativePath(root, path.resolve(file)) !== null;

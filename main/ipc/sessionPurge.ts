@@ -1,4 +1,5 @@
-// Deletes a session with everything that belongs to it. Services that keep something for a session add a step here.
+// Deletes a session together with everything that belongs to it. A service that stores something for a session needs a
+// step here.
 import fs from 'node:fs/promises';
 import type { TavrinMcpHandle } from '@/main/connectors/tavrinMcp/tavrinMcp';
 import { createLogger } from '@/main/core/logging';
@@ -40,7 +41,7 @@ export type PurgedSession = Pick<SessionMeta, 'id'> &
   Partial<Pick<SessionMeta, 'acpSessionId' | 'projectId' | 'cwd' | 'environment' | 'isWorktree'>>;
 
 export interface PurgeOptions {
-  /** Only false keeps it. */
+  /** The worktree is kept only if this is false. */
   deleteWorktree?: boolean;
 }
 
@@ -49,25 +50,25 @@ interface PurgeStep {
   run(services: PurgeServices, session: PurgedSession, options: PurgeOptions): unknown;
 }
 
-/** Also when its tab is closed. */
+/** Also run when the session's tab is closed. */
 export const TERMINAL_STEPS: PurgeStep[] = [{ name: 'terminal purge', run: endTerminals }];
 
-/** What works for the session ends before its record goes, in this order. */
+/** These stop everything that works for the session. They run before its record is deleted, in this order. */
 export const STOP_STEPS: PurgeStep[] = [...TERMINAL_STEPS, { name: 'session ACP close', run: endAcpSession }];
 
-/** What the page keeps for it. */
+/** These delete what the page stores for the session. */
 export const PAGE_STEPS: PurgeStep[] = [
   { name: 'browser-view purge', run: closeBrowserViews },
   { name: 'tab-state purge', run: purgeSessionTabsState },
 ];
 
 /**
- * It may hold unsaved work, and many files. Until the record was gone, the user could open a terminal there again: the
- * agent may take seconds to let go of the session.
+ * Deleted last, because a worktree may contain unsaved work and many files. The terminals are closed a second time,
+ * because the user could open one there until the record was deleted: the agent may take seconds to close the session.
  */
 export const WORKTREE_STEPS: PurgeStep[] = [...TERMINAL_STEPS, { name: 'worktree purge', run: deleteSessionWorktree }];
 
-/** What it leaves behind goes after its record, in this order. */
+/** These run after the record is deleted, in this order. */
 const CLEANUP_STEPS: PurgeStep[] = [
   { name: 'tavrin MCP token drop', run: ({ tavrinMcp }, { id }) => tavrinMcp.dropSession(id) },
   { name: 'artifact purge', run: deleteSessionArtifacts },
@@ -75,7 +76,7 @@ const CLEANUP_STEPS: PurgeStep[] = [
   ...WORKTREE_STEPS,
 ];
 
-/** A failing step does not keep the next from running. */
+/** Runs all steps, even if one of them fails. */
 export async function runPurgeSteps(
   steps: readonly PurgeStep[],
   services: PurgeServices,
@@ -94,7 +95,9 @@ export async function runPurgeSteps(
 export const undeletedError = ({ title }: Pick<SessionMeta, 'title'>, cause?: unknown): Error =>
   new Error(`“${title}” could not be deleted. Check that its file can be written, then try again.`, { cause });
 
-/** False when the session's file could not be removed; the session then stays, with all that belongs to it. */
+/**
+ * Returns false if the session's file could not be deleted. The session then stays, with everything that belongs to it.
+ */
 export async function purgeAndDeleteSession(
   services: PurgeServices,
   session: PurgedSession,
@@ -102,7 +105,7 @@ export async function purgeAndDeleteSession(
 ): Promise<boolean> {
   await runPurgeSteps(STOP_STEPS, services, session);
   try {
-    // After the clicks from before: one that still waits would open an empty session under this id.
+    // Queued after earlier clicks: one that is still waiting would open an empty session with this id.
     await services.sessionSwitch.enqueue(() => services.sessionManager.deleteSessionTab(session.id));
   } catch (error) {
     log.warn({ sessionId: session.id }, 'session file delete failed', error);
@@ -112,7 +115,10 @@ export async function purgeAndDeleteSession(
   return true;
 }
 
-/** They may have been opened under either of its ids. What still runs would put files into the deleted worktree. */
+/**
+ * Terminals may have been opened with either of the session's ids. A program that is still running could create files
+ * in the deleted worktree.
+ */
 async function endTerminals({ terminalSessions }: PurgeServices, { id, acpSessionId }: PurgedSession): Promise<void> {
   const ids = new Set([id, acpSessionId ?? id]);
   await Promise.all([...ids].map((sessionId) => terminalSessions.closeForSession(sessionId)));
@@ -130,16 +136,19 @@ async function deleteSessionArtifacts(
   { artifactWatches, host }: PurgeServices,
   { id, projectId = '' }: PurgedSession,
 ): Promise<void> {
-  // It would make the folder anew.
+  // The watch would create the folder again.
   artifactWatches.stop({ sessionId: id });
   const root = host.paths.artifactsDir();
-  // Before projects had folders of their own, a session's lay beside them.
+  // Older versions didn't use a subfolder for each project.
   for (const dir of [sessionArtifactDir(root, projectId, id), sessionArtifactDir(root, '', id)]) {
     if (dir !== root) await fs.rm(dir, { recursive: true, force: true });
   }
 }
 
-/** Found by the session's id and its project. The folder on its record may be the user's own checkout. */
+/**
+ * Finds the worktree by the ids of the session and its project. The folder in the session's record may be the user's
+ * own checkout.
+ */
 async function deleteSessionWorktree(
   { acpHandler, projectStore, remoteWorktreeCleanup, worktreeService }: PurgeServices,
   { id, projectId, environment, isWorktree, cwd }: PurgedSession,
@@ -148,7 +157,7 @@ async function deleteSessionWorktree(
   if (deleteWorktree === false || isWorktree === false) return;
   if (environment?.kind === 'remote') {
     const { workspaceId } = environment;
-    // It tells the user itself when it fails, which may take minutes.
+    // This can take minutes, and reports a failure to the user itself.
     if (cwd)
       remoteWorktreeCleanup.delete({ workspaceId, projectId: projectId ?? '', appSessionId: id, sessionCwd: cwd });
     return;
@@ -165,7 +174,7 @@ function closeBrowserViews({ browserViewManager }: PurgeServices, { id, acpSessi
 
 const isSessionTabKey = (key: UiStateKey) => key === 'agentTabs' || key.endsWith('WorkPanelTabs');
 
-/** The panels that were open beside the session, kept under either of its ids. */
+/** Removes the open panels of the session, which may be stored under either of its ids. */
 function purgeSessionTabsState({ uiStateStore }: PurgeServices, session: PurgedSession): void {
   const state = uiStateStore.getState();
   for (const key of UI_STATE_KEYS.filter(isSessionTabKey)) {

@@ -12,7 +12,7 @@ beforeEach(async () => {
 });
 afterEach(() => main.stop());
 
-/** A conversation that was begun without the application. */
+/** Writes the log of a conversation that was begun outside the application. */
 function writeLog(id: string, text: string, cwd?: string): void {
   const folder = path.join(harnessSessionsRoot(), encodeCwdDir(cwd ?? '/lost'));
   fs.mkdirSync(folder, { recursive: true });
@@ -25,7 +25,7 @@ function writeLog(id: string, text: string, cwd?: string): void {
   fs.writeFileSync(path.join(folder, `1_${id}.jsonl`), lines.map((line) => `${JSON.stringify(line)}\n`).join(''));
 }
 
-it('makes one session of a foreign conversation, in its folder’s project, which opens and goes on', async () => {
+it('adopts a foreign conversation once, in the project of its folder, and can open and continue it', async () => {
   const cwd = path.join(dir(), 'harbour');
   fs.mkdirSync(cwd);
   const { id: projectId } = await main.ask('createProject', { name: 'Harbour', folderPath: `${cwd}/` });
@@ -40,7 +40,7 @@ it('makes one session of a foreign conversation, in its folder’s project, whic
     { id: sessionId, title: 'Untitled session', cwd, projectId },
   ]);
   expect((await main.ask('searchSessions', 'lantern')).hits).toMatchObject([{ tavrinSessionId: sessionId }]);
-  // Its name and its draft outlast the application before it gets a new prompt.
+  // Stored before the next prompt, so that its name and draft are not lost.
   expect(fs.existsSync(main.root.sessionStore.filePath(sessionId))).toBe(true);
 
   await main.ask('openSession', sessionId);
@@ -51,7 +51,7 @@ it('makes one session of a foreign conversation, in its folder’s project, whic
   expect((await main.ask('searchSessions', '"and then"')).hits).toMatchObject([{ harnessSessionId: 'foreign-1' }]);
 });
 
-it('leaves the composer empty when the log has gone since', async () => {
+it('leaves the composer empty if the log has been deleted since', async () => {
   writeLog('foreign-2', 'The old lantern', dir());
   const { sessionId } = await main.ask('adoptHarnessSession', 'foreign-2');
   fs.rmSync(harnessSessionsRoot(), { recursive: true });
@@ -61,7 +61,7 @@ it('leaves the composer empty when the log has gone since', async () => {
   ]);
 });
 
-it('refuses what it cannot search or take up', async () => {
+it('refuses invalid searches and conversations that cannot be adopted', async () => {
   writeLog('headless', 'Lantern');
   const [headless] = (await main.ask('searchSessions', 'lantern')).hits;
   await expect(main.ask('searchSessions', ' a ')).rejects.toThrow('Invalid IPC payload');

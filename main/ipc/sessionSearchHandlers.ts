@@ -1,4 +1,4 @@
-// The search over past conversations, and taking up one that only the agent knows.
+// Searches past conversations, and adopts those that only the agent knows.
 import path from 'node:path';
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
@@ -11,7 +11,7 @@ import { sessionDisplayTitle } from '@/shared/utils/sessions';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
 
-/** The start of the application comes first. */
+/** Leaves time for the application's startup. */
 const WARM_UP_DELAY_MS = 3000;
 
 const MAX_QUERY_CHARS = 200;
@@ -30,14 +30,14 @@ interface SessionSearchServices {
 export function registerSessionSearchHandlers(services: SessionSearchServices): OperationName[] {
   const { channels, sessionStore } = services;
   const searches = new KeyedQueue();
-  // Of two who ask for one conversation at the same time, the second gets the first one's session.
+  // If a conversation is adopted twice at the same time, both requests return the same session.
   const adoptions = new KeyedQueue();
-  // A search that comes meanwhile waits for it, rather than reading the same logs beside it.
+  // A search that arrives in the meantime waits in the same queue, so that the logs aren't read twice.
   setTimeout(() => void searches.enqueue('', warmSearchCache).catch(() => {}), WARM_UP_DELAY_MS).unref();
   return [
     registerHandler(channels, 'searchSessions', (payload) => {
       const { query, limit } = validate('searchSessions', searchSchema, payload);
-      // The overlay shows this to whoever pasted a whole page.
+      // Shown in the search overlay, e.g. if the user has pasted a whole page.
       if (query.length > MAX_QUERY_CHARS) throw new Error(`Search for at most ${MAX_QUERY_CHARS} characters.`);
       const metas = sessionStore.listMeta();
       return searches.enqueue('', () => searchSessions(query, limit, { metas }));
@@ -49,7 +49,7 @@ export function registerSessionSearchHandlers(services: SessionSearchServices): 
   ];
 }
 
-/** A code session stands in its project's list; chats have no projects. */
+/** Finds the project in whose list a code session appears; chats have no project. */
 async function projectOf(cwd: string, scope: SessionScope, projectStore: SessionSearchServices['projectStore']) {
   if (scope === 'chat') return undefined;
   const projects = await projectStore.listProjects();
@@ -72,7 +72,8 @@ async function adopt({ sessionStore, projectStore }: SessionSearchServices, acpS
     environment: LOCAL_SESSION_ENVIRONMENT,
     isWorktree: false,
   });
-  // It has a conversation already, and may get a name or a draft before its next prompt. On a full disk it can be read still.
+  // Save the session now, because it may be renamed or receive a draft before its next prompt. If the disk is full, it
+  // can still be read.
   await sessionStore.save(session);
   return { sessionId: session.id, scope: session.scope };
 }

@@ -1,4 +1,5 @@
-// Where a session works. The folder is chosen when the session first needs one, and kept on its record.
+// Chooses the folder in which a session works. This happens when the session first needs one, and the folder is stored
+// in its record.
 import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
 import { isAppQuitting } from '@/main/core/quitting';
@@ -33,7 +34,7 @@ export interface PlacementServices extends WorkspaceServices, PurgeServices {
 
 const hasCwd = (session: Session): session is Session & { cwd: string } => Boolean(session.cwd?.trim());
 
-/** Nothing for a session that has its folder already. */
+/** Returns `undefined` for a session that already has a folder. */
 async function resolveSessionStartDecision(
   { acpHandler }: WorkspaceServices,
   session: Session | null,
@@ -43,32 +44,32 @@ async function resolveSessionStartDecision(
   return acpHandler.resolveSessionStartDecision({ cwd: '', sessionId, acpSessionId, applyMemoryDefault: false });
 }
 
-/** Null when the session is gone. */
+/** Returns null if the session no longer exists. */
 async function keepCwd(
   { emit, sessionStore }: WorkspaceServices,
   session: Session,
   { cwd, isWorktree }: SessionFolder,
 ): Promise<(Session & SessionFolder) | null> {
   if (!(await sessionStore.update(session.id, { cwd, isWorktree }))) return null;
-  // The page needs it to open the files that the conversation names.
+  // The page needs the folder to open the files that are mentioned in the conversation.
   emit({ type: 'cwd', sessionId: session.id, scope: session.scope, cwd });
   return { ...session, cwd, isWorktree };
 }
 
-/** Chooses the folder of a session and keeps it. That may take minutes, in which the user can delete the session. */
+/** Chooses and stores the folder of a session. This may take minutes, in which the user can delete the session. */
 async function resolveSessionCwd(services: WorkspaceServices, session: Session): Promise<Session & SessionFolder> {
   const { projectStore, sessionCwdResolver, worktreeService } = services;
-  // Asked first: the project may go meanwhile.
+  // Look this up first, because the project may be deleted in the meantime.
   const repoPath = await projectFolder(projectStore, session.projectId);
   const folder = await sessionCwdResolver.resolve(session);
   const placed = await keepCwd(services, session, folder);
   if (placed) return placed;
-  // Whoever deleted the session could not know of it yet.
+  // The session was deleted before its worktree existed, so nothing else removes the worktree.
   if (folder.isWorktree && repoPath) await worktreeService.deleteWorktree({ sessionId: session.id, repoPath });
   throw new Error('The session was deleted before it had its folder.');
 }
 
-/** The folder for a prompt of a session that has none yet; empty when it runs in a remote workspace. */
+/** Returns the folder for a prompt of a session that has none yet; empty if the session runs in a remote workspace. */
 export async function resolveSendCwd(
   services: WorkspaceServices,
   session: Session,
@@ -85,20 +86,26 @@ export async function resolveSendCwd(
     return (await resolveSessionCwd(services, session)).cwd;
   } catch (error) {
     const message = `Could not resolve workspace: ${errorMessage(error).replace(/\.$/, '')}.`;
-    // Nobody misses the folder of a deleted session.
+    // Don't report the error for a deleted session.
     if (services.sessionStore.findMetaSync(session.id)) services.emit({ type: 'notify', level: 'error', message });
     throw error;
   }
 }
 
-/** For a new session: chooses its folder, keeps it and tells the page. A design or remote session gets its folder later. */
+/**
+ * Chooses and stores the folder of a new session, and tells the page. Design and remote sessions receive their folder
+ * later.
+ */
 export async function resolveAndPersistSessionCwd(services: WorkspaceServices, session: Session): Promise<Session> {
   if (session.scope === 'design') return session;
   const decision = await resolveSessionStartDecision(services, session);
   return decision?.kind === 'local' ? resolveSessionCwd(services, session) : session;
 }
 
-/** The same for one that is of no use without a folder: it goes again when there is none. */
+/**
+ * Like `resolveAndPersistSessionCwd`, but deletes the new session if no folder can be found, because it would be
+ * useless.
+ */
 export async function placeNewSession(services: PlacementServices, session: Session): Promise<Session> {
   const { sessionManager, sessionSwitch } = services;
   const isOpen = () => sessionManager.findScopeForSessionId(session.id) !== undefined;
@@ -107,16 +114,20 @@ export async function placeNewSession(services: PlacementServices, session: Sess
     return await resolveAndPersistSessionCwd(services, session);
   } catch (error) {
     if (session.environment.kind === 'remote') return session;
-    // Where the page that asked is gone, only the record still has the prompt. Sending that tries again.
+    // If the page that sent the request is gone, only the record still contains the prompt, so keep it. Sending the
+    // prompt again chooses the folder again.
     const isPageGone = isAppQuitting() || sessionSwitch.pageCount !== pageCount;
-    // The user has found it in the lists, and may have written on there.
+    // The user has opened the session from the list, and may have continued writing there.
     const isOpened = !wasOpen && isOpen();
     if (!isPageGone && !isOpened) await purgeAndDeleteSession(services, session);
     throw error;
   }
 }
 
-/** Where the agent of a design session works: in its project's folder, or where it writes what the user sees. */
+/**
+ * Returns the folder in which the agent of a design session works: its project's folder, or the folder for its
+ * artifacts.
+ */
 export async function resolveDesignRoot(
   services: WorkspaceServices,
   session: Session,
@@ -130,7 +141,7 @@ export async function resolveDesignRoot(
   return sessionArtifactDir(artifactsDir, projectId, id);
 }
 
-/** Where a terminal of this machine opens for the session. */
+/** Returns the folder in which a local terminal opens for the session. */
 export async function resolveLocalTerminalCwd(
   services: Pick<WorkspaceServices, 'projectStore' | 'getDefaultCwd'>,
   session: Session | null,

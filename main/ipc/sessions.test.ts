@@ -1,4 +1,4 @@
-// What the page asks about sessions, projects and attached files, answered by the composed main process.
+// Checks the page's requests about sessions, projects and attached files with the complete main process.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout } from 'node:timers/promises';
@@ -36,13 +36,13 @@ async function projectSession(title: string, name = 'Parser'): Promise<string> {
 }
 
 describe('deleting', () => {
-  it('removes a session with all that belongs to it, and shows the next tab', async () => {
+  it('removes a session with everything that belongs to it, and shows the next tab', async () => {
     const [first, second] = [await projectSession('One'), await projectSession('Two')];
     const panels = { instances: [], activeTabId: '' };
     await main.ask('setUiState', 'codeWorkPanelTabs', { [first]: panels, [second]: panels });
     const from = main.events.length;
     await main.ask('deleteSessionTab', second);
-    // A page whose session is gone from the lists shows the composer, unless it has been told what comes next.
+    // If the page's session disappears from the lists before the next one is announced, the page shows the composer.
     const told = () =>
       main.events.slice(from).flatMap((event) => {
         if (event.type === 'sessionMetasChanged') return `${event.sessions.length} listed`;
@@ -61,7 +61,7 @@ describe('deleting', () => {
     expect([await exists(artifacts), await exists(main.root.sessionStore.filePath(first))]).toEqual([false, false]);
   });
 
-  it('empties the archive of one project and mode, and tells when it could not', async () => {
+  it('empties the archive of one project and mode, and reports a failure', async () => {
     const [kept, archived] = [await projectSession('Kept'), await projectSession('Archived')];
     await main.ask('updateSession', 'parser', archived, { archived: true });
     expect(await main.ask('clearArchivedSessions', 'parser', 'chat')).toEqual({ deletedCount: 0 });
@@ -92,7 +92,7 @@ describe('deleting', () => {
   });
 });
 
-it('does not say that a session is being worked on when its turn has ended in the archive', async () => {
+it('does not show a session as working if its turn ended while it was archived', async () => {
   const id = await projectSession('Archived');
   const status = () => main.root.sessionStore.findMetaSync(id)?.status;
   await main.root.sessionStatusPolicy.sendAccepted(id);
@@ -111,7 +111,7 @@ describe('while a conversation is still loading', () => {
   beforeEach(async () => {
     const create = async (title: string) => {
       const id = await projectSession(title);
-      // The rail shows the newest first.
+      // The tab bar shows the newest session first.
       await setTimeout(2);
       return id;
     };
@@ -128,7 +128,9 @@ describe('while a conversation is still loading', () => {
     clicks = [main.ask('openSession', slow)];
   });
 
-  /** Gives each of the user's acts the time to overtake the loading, then lets that end. */
+  /**
+   * Performs the user's actions one after the other, with time for each to overtake the loading, which ends afterwards.
+   */
   async function perform(...acts: (() => Promise<unknown>)[]): Promise<void> {
     for (const act of acts) {
       clicks.push(act());
@@ -141,7 +143,7 @@ describe('while a conversation is still loading', () => {
   const active = () => main.root.sessionManager.activeSessionIdForScope('code');
 
   it.each([
-    ['from the rail', (id: string) => main.ask('deleteSessionTab', id)],
+    ['from the tab bar', (id: string) => main.ask('deleteSessionTab', id)],
     ['from its project', (id: string) => main.ask('deleteSession', 'parser', id)],
   ])('a session that was clicked and then deleted %s does not come back empty', async (_name, remove) => {
     await perform(
@@ -160,7 +162,7 @@ describe('while a conversation is still loading', () => {
     expect(active()).toBe(right);
   });
 
-  it('closing it does not take the next click away', async () => {
+  it('closing it does not override the next click', async () => {
     await perform(
       () => main.ask('openSession', right),
       () => main.ask('closeTab', slow),
@@ -169,7 +171,7 @@ describe('while a conversation is still loading', () => {
   });
 });
 
-it('creates and changes sessions only as far as the page may', async () => {
+it('lets the page set only the fields of a session that it may change', async () => {
   const mode = 'everything' as 'yolo';
   const input = { projectId: 'shop', title: 'Fix', scope: 'design', isWorktree: false, permissionMode: mode } as const;
   const { id, acpSessionId, permissionMode } = await main.ask('createSession', input);
@@ -182,7 +184,7 @@ it('creates and changes sessions only as far as the page may', async () => {
   expect(main.root.sessionStore.findMetaSync(id)?.status).toBe('backlog');
 });
 
-it('tells when a title or a queue could not be stored', async () => {
+it('reports when a title or a queue could not be stored', async () => {
   const id = await projectSession('Full disk');
   vi.spyOn(RecordKeeper.prototype, 'writeSessionFile').mockRejectedValue(new Error('no space left'));
   await expect(main.ask('renameSession', id, 'New')).rejects.toThrow('could not be stored');
@@ -190,7 +192,7 @@ it('tells when a title or a queue could not be stored', async () => {
   await expect(main.ask('updateQueuedMessages', 'deleted', [])).resolves.toBeUndefined();
 });
 
-it('takes nothing here for that of a remote session, whose folder has the same name in its workspace', async () => {
+it('uses no local file for a remote session, even if its folder has the same path in its workspace', async () => {
   const cwd = path.join(dir(), 'Parser');
   const local = await projectSession('Here');
   const { id: remote } = await main.ask('createAndOpenSession', {
@@ -215,7 +217,7 @@ it('takes nothing here for that of a remote session, whose folder has the same n
   expect(await fs.readFile(log, 'utf8')).not.toContain('Over there');
 });
 
-it('reads only the logs of the harness as transcripts of subagents', async () => {
+it("reads only the agent's own logs as transcripts of subagents", async () => {
   const logs = path.join(dir(), '.config/vexel/harness/sessions');
   await fs.mkdir(logs, { recursive: true });
   const line = {
@@ -240,7 +242,7 @@ it('reads only the logs of the harness as transcripts of subagents', async () =>
   expect(await version()).not.toBe(before);
 });
 
-it('says what lies at a path, and how it reads from the session', async () => {
+it('returns the type of the file at a path, and its path relative to the session', async () => {
   await fs.writeFile(path.join(dir(), 'notes.md'), '# Notes');
   expect(await main.ask('probePath', '~/notes.md', dir())).toEqual({
     kind: 'file',
@@ -274,7 +276,7 @@ describe('attaching a file', () => {
     return (await main.next('addAttachment')).attachment;
   }
 
-  it('takes short text into the message and refers to what the agent can read itself', async () => {
+  it('includes short text in the message and refers to files that the agent can read itself', async () => {
     const file = path.join(workspace, 'log.txt');
     expect(await attach(file, 'short')).toEqual({ path: file, content: 'short' });
     expect(await attach(file, 'a\nb\nc\nd'.padEnd(500_000, '\n'), 2, 3)).toEqual({
@@ -289,18 +291,18 @@ describe('attaching a file', () => {
       name: 'log.txt',
       size: 128_000,
     });
-    // The first 192,000 bytes hold one character too few to be called long.
+    // The first 192,000 bytes contain one character less than the limit.
     expect(await attach(file, `\uFEFF${'漢'.repeat(70_000)}`)).toMatchObject({ size: 210_003 });
     expect(await attach(path.join(workspace, 'dot'), png)).toMatchObject({ mimeType: 'image/png', size: png.length });
   });
 
-  it('says why a folder or a missing file cannot be attached', async () => {
+  it('reports why a folder or a missing file cannot be attached', async () => {
     await expect(main.ask('readFileForAttachment', sessionId, workspace)).rejects.toThrow('It is a folder.');
     const gone = path.join(workspace, 'gone.ts');
     await expect(main.ask('readFileForAttachment', sessionId, gone)).rejects.toThrow('The file is no longer there.');
   });
 
-  it('copies what lies elsewhere, also when a link leads there', async () => {
+  it('copies files from other folders, even if a link points to them', async () => {
     const outside = path.join(dir(), 'outside.log');
     const copy = await attach(outside, 'x'.repeat(300_000));
     expect(copy).toMatchObject({ path: outside, mimeType: 'text/plain', name: 'outside.log', size: 300_000 });

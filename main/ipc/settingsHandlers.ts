@@ -1,4 +1,4 @@
-// The desktop configuration and the page's presentation choices.
+// The desktop configuration, and the page's own display settings.
 import { z } from 'zod';
 import { setDebugLogging } from '@/main/core/logging';
 import { updateConfigSchema } from '@/shared/types/config';

@@ -1,4 +1,4 @@
-// The window and the system: full screen, pictures of it, light or dark, the clipboard, and the check that a page can make.
+// The window and the system: full screen, screenshots, the light or dark theme, the clipboard, and a connection test.
 import { z } from 'zod';
 import { CHOSEN_THEME_KEY, getCurrentWindow } from '@/main/core/window/mainWindow';
 import { registerHandler, validate } from './registerHandler';
@@ -33,7 +33,8 @@ export function registerSystemHandlers(services: IpcServices): string[] {
       return window && captureWindow(window, browserViewManager.active());
     }),
     registerHandler(channels, 'getAppearance', () => appearanceTracker.getAppearance()),
-    // The system draws the window's frame here. But embedded pages follow this theme, and the next window opens in it.
+    // The operating system draws the window's frame itself, but embedded pages follow this theme and the next window
+    // opens with it.
     registerHandler(channels, 'setWindowOverlayTheme', async (payload) => {
       const { resolvedTheme } = validate('setWindowOverlayTheme', overlayThemeSchema, payload);
       browserViewManager.setAppearance(resolvedTheme);

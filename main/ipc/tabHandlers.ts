@@ -1,4 +1,4 @@
-// The session tabs: opening, closing, renaming and deleting them, and what a mode shows when the page turns to it.
+// The session tabs: opening, closing, renaming and deleting them, and what the page shows when it switches to a mode.
 import os from 'node:os';
 import { z } from 'zod';
 import type { Emit } from '@/bridge/events';
@@ -71,7 +71,7 @@ export function registerLifecycleHandlers(services: TabHandlerServices): Operati
         await runPurgeSteps(PAGE_STEPS, services, session);
         return closed;
       });
-      // The other tabs do not wait for it.
+      // Not queued, so that the other tabs don't have to wait for it.
       await runPurgeSteps(WORKTREE_STEPS, services, session);
     }),
     registerHandler(channels, 'renameSession', async (payload) => {
@@ -81,7 +81,7 @@ export function registerLifecycleHandlers(services: TabHandlerServices): Operati
   ];
 }
 
-/** The harness keeps the title too, in its log; a live session's log is the harness's to write. */
+/** The agent also stores the title in its log. While a session is open there, only the agent may write to that log. */
 async function renameSession(services: TabHandlerServices, sessionId: string, title: string): Promise<void> {
   const { acpHandler, sessionManager, sessionStore } = services;
   const id = await sessionManager.resolveFileId(sessionId);
@@ -113,10 +113,10 @@ export function registerTabStateHandlers(services: TabHandlerServices): Operatio
       const { scope } = validate('requestTabState', tabStateSchema, payload ?? {});
       sessionManager.setActiveScope(scope);
       messageSender.bootstrapCapabilities(os.homedir()).catch((error: unknown) => {
-        log.warn('the models and permission modes could not be announced', error);
+        log.warn('could not announce the models and permission modes', error);
       });
       await sessionSwitch.pull(scope);
-      // A new page has not heard what the agents in terminals are at.
+      // After a reload, the page doesn't know the status of the agents in terminals.
       for (const [sessionId, status] of terminalAttention) emit({ type: 'agentStatus', sessionId, status });
     }),
     registerHandler(channels, 'readEarlierMessages', (payload) =>

@@ -1,4 +1,4 @@
-// The user's terminals. A session reaches only its own.
+// The user's terminals. A session can only access its own.
 import { z } from 'zod';
 import { channelOf, type OperationName } from '@/bridge/operations';
 import { RemoteWorkspaceUnreachableError } from '@/main/core/errors';
@@ -43,7 +43,7 @@ export function registerTerminalHandlers(services: TerminalServices): OperationN
     registerHandler(channels, 'ptyGetBuffer', (payload) => {
       const { ptyKey } = validate('ptyGetBuffer', keySchema, payload);
       if (isCliPtyKey(ptyKey)) {
-        // A view that shows the agent's interface anew may not have heard of its end, or of what it is at.
+        // A view that was opened again may have missed the agent's exit or its latest status.
         const exit = ptyManager.getExit(ptyKey);
         const status = terminalAttention.get(cliPtyKeySession(ptyKey));
         if (exit) emit({ type: 'ptyExit', ptyKey, ...exit });
@@ -84,7 +84,7 @@ export function registerTerminalHandlers(services: TerminalServices): OperationN
       const terminal = validate('terminalClose', terminalSchema, payload);
       assertOwned('terminalClose', terminal);
       const ended = terminalSessions.close(terminal.ptyKey);
-      // The chat goes on with the log that the agent writes until then. A shell's tab has nothing to wait for.
+      // Wait for the agent to exit, because the chat continues with its log. For a shell, there is nothing to wait for.
       if (isCliPtyKey(terminal.ptyKey)) await ended;
     }),
   ];

@@ -1,4 +1,4 @@
-// The application's version, and what the user asks of the updater. What comes of that is told by events.
+// The application's version, and the user's requests to the updater. Their results are reported by events.
 import { APP_VERSION } from '@/shared/constants/build';
 import { registerHandler, registerPlainHandler } from './registerHandler';
 import type { IpcServices } from './services';

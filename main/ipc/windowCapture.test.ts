@@ -11,7 +11,7 @@ function windowAt(zoom: number) {
   };
 }
 
-it("places an embedded view's picture in the page's own pixels", async () => {
+it("returns the position of an embedded view in the page's own pixels", async () => {
   const bounds = { x: 500, y: 60, width: 250, height: 500 };
   const view = { captureScreenshot: async () => ({ bounds, dataUrl: png('view') }) };
   expect(await captureWindow(windowAt(1.25), view)).toEqual({
@@ -21,7 +21,7 @@ it("places an embedded view's picture in the page's own pixels", async () => {
   });
 });
 
-it('shows the window without a view that is hidden or hangs', async () => {
+it('leaves out a view that is hidden or hangs', async () => {
   vi.useFakeTimers();
   for (const captureScreenshot of [async () => null, () => new Promise<never>(() => {})]) {
     const captured = captureWindow(windowAt(1), { captureScreenshot });

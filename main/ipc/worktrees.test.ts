@@ -1,4 +1,4 @@
-// Sessions in worktrees, from the operations that the page asks for: what they leave in the user's folders.
+// Checks sessions in worktrees through the page's operations: what they create and leave behind in the user's folders.
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -28,7 +28,7 @@ const create = (title: string, fields: { isWorktree?: boolean; baseRef?: string 
     baseRef: 'main',
     ...fields,
   });
-/** The folders of the worktrees, as git and the disk know them. */
+/** Returns the folders of the worktrees, and checks that git and the disk agree on them. */
 const worktrees = async () => {
   const anchor = main.root.worktreeService.worktreeAnchorFor(root());
   const known = [...(await git('worktree', 'list', '--porcelain')).matchAll(/^worktree (.*)$/gm)].slice(1);
@@ -39,7 +39,7 @@ const worktrees = async () => {
 const titles = async () => (await main.ask('listSessionsMeta')).map(({ title }) => title).sort();
 
 describe('deleting', () => {
-  it('takes the worktree along, unless it is to be kept or the session stays', async () => {
+  it('deletes the worktree too, unless the user keeps it or the session stays', async () => {
     const [kept, stuck, tab, last] = [
       await create('Kept'),
       await create('Stuck'),
@@ -63,7 +63,7 @@ describe('deleting', () => {
     expect(fs.readFileSync(path.join(root(), 'a.txt'), 'utf8')).toBe('one');
   });
 
-  it('goes by the choice for each session of an archive', async () => {
+  it('follows the choice for each session of an archive', async () => {
     const [kept, gone] = [await create('Kept'), await create('Gone')];
     for (const { id } of [kept, gone]) await main.ask('updateSession', 'shop', id, { archived: true });
     const choice = { deleteWorktrees: true, deleteWorktreesById: { [kept.id]: false } };
@@ -71,7 +71,7 @@ describe('deleting', () => {
     expect(await worktrees()).toEqual([kept.id]);
   });
 
-  it('can be asked before what it would lose', async () => {
+  it('can report beforehand which work would be lost', async () => {
     const names = ['Fresh', 'Changed', 'Pushed', 'Ahead', 'Gone'];
     const sessions = await Promise.all(names.map((name) => create(name)));
     const [, changed, pushed, ahead, gone] = sessions.map(({ cwd }) => cwd!);
@@ -97,7 +97,7 @@ describe('deleting', () => {
     fs.renameSync(`${root()}-moved`, root());
   });
 
-  it('leaves the worktree of a remote session to its workspace, and looks into no folder here of the same name', async () => {
+  it('leaves the worktree of a remote session to its workspace, and ignores a local folder with the same path', async () => {
     const environment = { kind: 'remote', workspaceId: 'harbour' } as const;
     const remote = async (title: string, isWorktree: boolean) => {
       const input = { projectId: 'shop', title, scope: 'code', environment, isWorktree: false } as const;
@@ -119,9 +119,9 @@ describe('deleting', () => {
   });
 });
 
-describe('while a worktree is being made', () => {
+describe('while a worktree is being created', () => {
   let made: ReturnType<typeof create>;
-  let letGo: () => void;
+  let release: () => void;
 
   beforeEach(async () => {
     const gate = gateIn(dir());
@@ -130,18 +130,18 @@ describe('while a worktree is being made', () => {
     write('.git/hooks/post-checkout', hook, 0o755);
     made = create('Slow');
     made.catch(() => {});
-    letGo = gate.open;
+    release = gate.open;
     await expect.poll(() => fs.existsSync(reached)).toBe(true);
   });
-  afterEach(() => letGo());
+  afterEach(() => release());
 
   const active = () => main.root.sessionManager.activeSessionIdForScope('code');
   const slowId = async () => (await main.ask('listSessionsMeta')).find(({ title }) => title === 'Slow')!.id;
 
-  it('another session that is opened then stays on the screen', async () => {
+  it('another session that is opened in the meantime stays on the screen', async () => {
     const other = await create('Other', { isWorktree: false, baseRef: '' });
     expect(active()).toBe(other.id);
-    letGo();
+    release();
     expect(await made).toMatchObject({ isWorktree: true });
     expect(active()).toBe(other.id);
   });
@@ -152,26 +152,26 @@ describe('while a worktree is being made', () => {
   ])('%s can be deleted, and nothing is left', async (_name, remove) => {
     const removed = remove();
     await expect.poll(titles).toEqual([]);
-    letGo();
+    release();
     await removed;
     await expect(made).rejects.toThrow('deleted');
     expect([await worktrees(), await titles()]).toEqual([[], []]);
   });
 
-  it('a failure leaves nothing either', async () => {
+  it('a failure leaves nothing behind', async () => {
     fs.writeFileSync(path.join(dir(), 'broken'), '');
-    letGo();
+    release();
     await expect(made).rejects.toMatchObject({ code: 'GIT_WORKTREE' });
     expect([await worktrees(), await titles()]).toEqual([[], []]);
   });
 
   it.each([
-    ['no page hears of', () => main.root.sessionSwitch.pageReplaced()],
-    ['comes after the session was opened', async () => main.ask('openSession', await slowId())],
+    ['happens after a reload', () => main.root.sessionSwitch.pageReplaced()],
+    ['happens after the session was opened', async () => main.ask('openSession', await slowId())],
   ])('a failure that %s keeps the prompt, which can be sent again', async (_name, prepare) => {
     await prepare();
     fs.writeFileSync(path.join(dir(), 'broken'), '');
-    letGo();
+    release();
     await expect(made).rejects.toMatchObject({ code: 'GIT_WORKTREE' });
     const id = await slowId();
     await main.ask('openSession', id);
@@ -184,7 +184,7 @@ describe('while a worktree is being made', () => {
   });
 });
 
-it('trusts a project with the worktrees of its sessions', async () => {
+it('trusts a project together with the worktrees of its sessions', async () => {
   write('.vexel/mcp.json', '{}');
   expect(await main.ask('checkProjectTrust', { projectId: 'shop' })).toMatchObject({ trusted: false });
   expect(await main.ask('trustProject', { projectId: 'shop' })).toEqual({
