@@ -1,4 +1,4 @@
-// Builds the services around the harness and joins them: who hears what it reports, and where sessions start.
+// Builds the services around the agent and connects them: which service receives its reports, and where sessions start.
 import type { Emit } from '@/bridge/events';
 import type { ConfigManager } from '@/main/core/config/configManager';
 import type { PlatformHost } from '@/main/core/platformHost';
@@ -31,7 +31,7 @@ export interface AcpCoreDeps {
 
 export type AcpCore = ReturnType<typeof createAcpCore>;
 
-/** Everything that listens to the harness. None of it starts one. */
+/** Creates the services that receive the agent's reports, without starting an agent. */
 export function createAcpCore({
   host,
   sessionStore,
@@ -71,7 +71,7 @@ export interface AcpHandlerDeps extends AcpCoreDeps, Pick<AcpCore, 'sessionRegis
   account: AccountService;
   credentials: Required<CredentialSource>;
   remoteSessions: RemoteSessionServices;
-  /** Somebody has signed in or out, here or in a terminal. */
+  /** Called when the user has signed in or out, here or in a terminal. */
   onIdentityChanged(): void;
 }
 
@@ -94,7 +94,7 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
     onRestarted: () => emit({ type: 'harnessRestarted', restartGeneration: handler.getRestartGeneration() }),
     onRestartFailed: (error) => emit({ type: 'harnessRestartFailed', error }),
     onRestartDeferred: (waitsFor) => emit({ type: 'harnessRestartDeferred', waitsFor }),
-    // A page that loads later must not get the commands of a session that is gone.
+    // A page that loads later must not receive the commands of a discovery session that no longer exists.
     onDiscoveryInvalidated: (cwd) => webviewMessenger.clearAvailableCommands(cwd),
     onAuthenticationChanged: identityChanged,
     getCurrentOrganization: createCurrentOrganizationReader(account, credentials),
@@ -115,7 +115,10 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
   return handler;
 }
 
-/** Commands that an earlier turn left running in the background may have ended while their session was not loaded. */
+/**
+ * Background commands of an earlier turn may have ended while their session was not loaded, so report their results
+ * now.
+ */
 export async function reloadSessionAfterAcpLoad(
   emit: Emit,
   sessionStore: Pick<SessionStore, 'get'>,

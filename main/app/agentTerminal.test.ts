@@ -1,5 +1,5 @@
-// A conversation between the chat and the agent's own interface in a terminal, through the whole main process: only one
-// of them has it at a time, and neither loses what was said in the other.
+// Moves a conversation between the chat and the agent's own interface in a terminal, with the complete main process.
+// Only one of them may use the conversation at a time, and both must see everything that was said.
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -32,7 +32,7 @@ const send = (text: string) =>
 const received = (method: string) =>
   readJsonLines<{ method?: string }>(path.join(dir(), 'record')).filter((entry) => entry.method === method);
 
-/** As the page does it. */
+/** Performs the same steps as the page. */
 async function toTerminal(): Promise<void> {
   await main.ask('updateSession', '', id, { codeMode: 'cli' });
   await main.ask('cancelAcpSession', id);
@@ -48,7 +48,7 @@ const shown = () => main.events.flatMap((event) => (event.type === 'ptyData' ? [
 const nextStatus = (wanted: AgentStatus['type']) => main.next('agentStatus', ({ status }) => status.type === wanted);
 const stored = async () => (await main.root.sessionStore.get(id))!;
 
-it('goes on in the terminal, and back in the chat with what was said there', async () => {
+it('continues in the terminal, and then in the chat with everything that was said there', async () => {
   await send('One');
   const { acpSessionId, cwd } = await stored();
   await toTerminal();
@@ -70,7 +70,7 @@ it('goes on in the terminal, and back in the chat with what was said there', asy
   expect((await stored()).acpSessionId).toBe(acpSessionId);
 });
 
-it('begins in the terminal, which keeps the record and its status in step', async () => {
+it('begins in the terminal, which keeps the record and its status up to date', async () => {
   const begin = async (prompt: string) => {
     id = (await main.ask('newSession', prompt, 'code', { isWorktree: false })).sessionId;
     await toTerminal();
@@ -87,7 +87,7 @@ it('begins in the terminal, which keeps the record and its status in step', asyn
 
   type('/script hang');
   await nextStatus('agent_running');
-  // A view that shows it anew hears so too, and a new page.
+  // The status is also sent to a terminal view that opens later, and after a reload.
   await main.ask('ptyGetBuffer', cliPtyKey(id));
   await nextStatus('agent_running');
   await main.ask('requestTabState', 'code');
@@ -104,9 +104,9 @@ it('begins in the terminal, which keeps the record and its status in step', asyn
   expect((await stored()).acpSessionId).toBe(acpSessionId);
 });
 
-it('tells the lists in which folder the agent works, and in which conversation', async () => {
+it('updates the lists with the folder and the conversation of the agent', async () => {
   await toTerminal();
-  // Belongs to no project, so that only the agent can tell.
+  // The session belongs to no project, so only the agent knows its folder.
   await main.root.sessionStore.update(id, { cwd: '' });
   await openTerminal();
   await expect.poll(async () => (await stored()).cwd).toBeTruthy();
@@ -116,7 +116,7 @@ it('tells the lists in which folder the agent works, and in which conversation',
   );
 });
 
-it('begins with the prompt again when the agent ended before it got to that', async () => {
+it('begins with the prompt again if the agent exited before it received it', async () => {
   const script = path.join(dir(), '.config/vexel/harness/scripted-agent-terminal.json');
   fs.mkdirSync(path.dirname(script), { recursive: true });
   fs.writeFileSync(script, JSON.stringify({ exitAtStart: 1 }));
@@ -129,7 +129,7 @@ it('begins with the prompt again when the agent ended before it got to that', as
   await expect.poll(shown).toContain('You wrote: “Keep me”');
 });
 
-it('begins anew where the first turn was given up before the agent had written a log', async () => {
+it('begins a new conversation if the first turn was stopped before the agent had written a log', async () => {
   setScript({ methods: { 'session/prompt': { never: true } } });
   const sent = send('One');
   await expect.poll(() => received('session/prompt')).toHaveLength(1);
@@ -141,7 +141,7 @@ it('begins anew where the first turn was given up before the agent had written a
   expect(shown()).toContain('You wrote: “Two”');
 });
 
-it('loads nothing here while the terminal has it, and takes the prompt back', async () => {
+it('does not load a conversation that the terminal uses, and returns the prompt', async () => {
   await send('One');
   await toTerminal();
   await expect(send('Two')).rejects.toMatchObject({ code: 'SESSION_IN_TERMINAL' });
@@ -153,7 +153,7 @@ it('loads nothing here while the terminal has it, and takes the prompt back', as
   expect(messages.flatMap(({ role, content }) => (role === 'user' ? [content] : []))).toEqual(['One']);
 
   await main.ask('updateSession', '', id, { codeMode: 'chat' });
-  // The user was back before the terminal had its folder.
+  // The user has returned to the chat before the terminal was ready.
   await expect(openTerminal()).rejects.toThrow('does not run in the terminal');
   expect(await send('Three')).toBe('delivered');
 });
@@ -172,7 +172,7 @@ it('stops a send that is still starting', async () => {
   expect((await main.root.sessionStore.get(id))?.acpSessionId).toBeUndefined();
 });
 
-it('stops a compaction before the terminal has the conversation', async () => {
+it('stops a compaction before the conversation moves to the terminal', async () => {
   await send('One');
   setScript({ compaction: { gate: gateIn(dir()).file } });
   const compacting = main.ask('compactSession', id);

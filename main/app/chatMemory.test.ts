@@ -1,4 +1,4 @@
-// What a chat's agent is told of the auto-memory preference, through the whole main process.
+// Checks how the auto-memory preference reaches the agent of a chat, with the complete main process.
 import { describe, expect, it, vi } from 'vitest';
 import {
   EXT_LIST_RESOURCES_METHOD as RESOURCES,
@@ -31,17 +31,17 @@ async function startWith(defaultAutoMemory: boolean | undefined, script: Script 
   return main;
 }
 
-/** The switches and the prompts that the agent got, in order. */
+/** Returns the switches and prompts that the agent has received, in order. */
 const sequence = () =>
   received(SWITCH, PROMPT).map(({ method, params }) => (method === SWITCH ? params!.enabled : 'prompt'));
 
 it.each<[string, boolean | undefined, Methods, boolean[]]>([
-  ['no choice means on', undefined, status({}), [true]],
-  ['it is on already', true, {}, []],
+  ['the default is on', undefined, status({}), [true]],
+  ['it is already on', true, {}, []],
   ['the organization forces it on', false, resource({ orgPolicy: 'FORCE_ON' }), []],
   ['the resource is off', undefined, { ...resource({ enabled: false }), ...status({}) }, []],
   ['the feature is off', true, status({ featureEnabled: false }), []],
-  ['the chat has a switch of its own', true, status({ sessionOverride: false }), []],
+  ['the chat has its own setting', true, status({ sessionOverride: false }), []],
   ['the resources cannot be read', false, { [RESOURCES]: FAILS }, [false]],
 ])('%s', async (_name, preference, methods, switches) => {
   const main = await startWith(preference, { methods });
@@ -50,7 +50,7 @@ it.each<[string, boolean | undefined, Methods, boolean[]]>([
   expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
 });
 
-it('is pushed before the first prompt of each binding, also after a restart', async () => {
+it('is sent before the first prompt of each binding, even after a restart', async () => {
   const main = await startWith(false);
   await main.send('one');
   await main.send('two');
@@ -59,14 +59,14 @@ it('is pushed before the first prompt of each binding, also after a restart', as
   expect(sequence()).toEqual([false, 'prompt', 'prompt', false, 'prompt']);
 });
 
-it('tells the page what the harness offers, also when none runs', async () => {
+it('reports to the page what the agent offers, even if none was running', async () => {
   const main = await start();
   expect(await main.root.acpHandler.listResources()).toEqual({ supported: false, resources: [] });
   expect(main.root.acpHandler.getProvider()).toBeNull();
   expect(await main.ask('listResources')).toMatchObject({ supported: true, resources: [{ id: MEMORY_RESOURCE_ID }] });
 });
 
-it('lets the prompt go when the agent is slow to list its resources, and goes on behind it', async () => {
+it('sends the prompt if the agent is slow to list its resources, and the preference afterwards', async () => {
   const gate = gateIn(dir());
   const main = await startWith(false, { methods: { [RESOURCES]: { gate: gate.file } } });
   expect(await main.send('Hello')).toBe('delivered');
@@ -77,7 +77,7 @@ it('lets the prompt go when the agent is slow to list its resources, and goes on
 it.each([
   [true, 1],
   [undefined, 0],
-])('a refused switch with the preference %s is told %i times', async (preference, count) => {
+])('a refused switch with the preference %s is reported %i times', async (preference, count) => {
   const main = await startWith(preference, { methods: { ...status({}), [SWITCH]: FAILS } });
   expect(await main.send('Hello')).toBe('delivered');
   expect(main.events.filter(({ type }) => type === 'notify')).toHaveLength(count);
@@ -101,13 +101,13 @@ describe('the pilot', () => {
     [OTHER.id, true, []],
   ])('in %s with the preference %s switches %j', async (orgId, preference, switches) => {
     const main = await signedInTo(orgId, preference, offByDefault);
-    // Read ahead, so that a busy machine keeps the pilot's deadline.
+    // Load this in advance, so that the organization is known in time even on a busy machine.
     await main.ask('getCurrentOrganization');
     await main.send('Hello');
     expect(sequence()).toEqual([...switches, 'prompt']);
   });
 
-  it('writes nothing into a chat that has begun without it', async () => {
+  it('changes nothing in a chat that has begun without it', async () => {
     const gate = gateIn(dir());
     const methods = { ...offByDefault, [STATUS]: { ...offByDefault[STATUS], gate: gate.file } };
     const main = await signedInTo(MAKER.id, true, methods);

@@ -1,5 +1,5 @@
-// Builds every service of the main process once, in order, and hands each its collaborators. The record that
-// comes out owns them until the application ends.
+// Creates all services of the main process, in order, and passes each one the services that it uses. The returned
+// object owns them until the application exits.
 import os from 'node:os';
 import path from 'node:path';
 import type { Emit } from '@/bridge/events';
@@ -59,7 +59,7 @@ export type CompositionRoot = ReturnType<typeof composeApp>;
 export interface ComposeOptions {
   shell: Shell;
   emit: Emit;
-  /** Where the program's own files lie: icons, the harness of a packaged build. */
+  /** The folder with the program's own files, e.g. the icons, and the agent of a packaged build. */
   resourcesPath: string;
 }
 
@@ -152,12 +152,12 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     repeatStartProgress: (sessionId) => remoteSessions.start.repeatProgress(sessionId),
     prewarm: prewarmCommandDiscovery,
   });
-  // The lists of open sessions show which of them are at work.
+  // The lists of open sessions show which of them are running.
   const showRunningTurns = () => emitTabStates({ emit, sessionManager, messageSender });
   webviewMessenger.setEmitter((event) => {
     emit(event);
     if (event.type === 'streamStart') showRunningTurns();
-    // The turn counts as running until its send has returned, which happens before anything else.
+    // The turn counts as running until its `send` has returned, which happens before `setImmediate` calls back.
     if (event.type === 'agentDone') setImmediate(showRunningTurns);
     if (event.type === 'agentDone' || event.type === 'error') sessionSwitch.turnEnded(event.sessionId);
   });
@@ -220,7 +220,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     tavrinMcp,
     ...wireSkills(host, emit),
     ...wireUpdates({ shell, emit, host, configManager }),
-    /** For each main window, the first one too. */
+    /** Called for every main window, including the first one. */
     reattachHarnessMcpFocus: (window: AppWindow) =>
       registerHarnessMcpFocusListener(window, harnessMcpConfigService, emit),
     searchService: new SearchService(getDefaultCwd),
@@ -243,14 +243,14 @@ const getDefaultCwd = (): string => os.homedir();
 const unsavedNotice = (title: string): string =>
   `“${title}” could not be saved. Make room on the disk or make it writable before you quit: until then nothing is lost.`;
 
-/** Also those that are not written to in this run. */
+/** Restricts the application's folders to the current user, including those that are not written to in this run. */
 function closeOwnFolders({ paths }: PlatformHost): void {
   const { dataDir, logsDir, sessionsDir, attachmentsDir, artifactsDir, tavrinSkillsDir } = paths;
   for (const dir of [dataDir, logsDir, sessionsDir, attachmentsDir, artifactsDir, tavrinSkillsDir])
     closeToOthers(dir());
 }
 
-/** Whose sessions the pages of the window and of the browser tabs show, for the memory samples. */
+/** Adds the session that each window page or browser tab shows to the memory samples. */
 function wireSessionTagProviders(
   sessionManager: Pick<SessionManager, 'activeSessionId'>,
   browserViewManager: BrowserViewManager,
@@ -263,7 +263,7 @@ function wireSessionTagProviders(
   setSessionTagProvider('browser-views', () => browserViewManager.getSessionTags());
 }
 
-/** What the agent's own commands print, for the session that they belong to. */
+/** Sends the output of the agent's own commands to the page, with the session that they belong to. */
 function wireTerminalSinks(terminalManager: TerminalManager, emit: Emit): void {
   terminalManager.setSink(({ sessionId, terminalId, chunk }) => {
     if (sessionId !== null) emit({ type: 'terminalOutput', sessionId, terminalId, chunk });
@@ -278,7 +278,7 @@ function initConfigManager(host: PlatformHost): ConfigManager {
   return new ConfigManager(host, resolveHarnessLaunchTarget);
 }
 
-/** The first read of the configuration: the file is loaded, and migrated when it is old. */
+/** Reads the configuration for the first time, which loads the file and migrates it if necessary. */
 function wireDebugLogging(configManager: ConfigManager): void {
   setDebugLogging(configManager.getConfig().debug);
   configManager.onConfigChanged(({ debug }) => setDebugLogging(debug));

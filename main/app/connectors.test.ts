@@ -1,4 +1,5 @@
-// Connectors through the whole main process: what a page is told while they are connected, signed in and signed out.
+// Checks what the page is told while connectors are connected, signed in and signed out, with the complete main
+// process.
 import fs from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
@@ -19,7 +20,7 @@ const states = ({ events }: Main) =>
   );
 const configFile = () => path.join(dir(), 'data', 'harness', 'mcp.json');
 
-it('connects, signs in, and tells a page that loads later; a disconnect takes all of it back', async () => {
+it('connects, signs in, and also informs a page that loads later; disconnecting undoes all of it', async () => {
   const main = await start(signedIn);
   const asked = [main.ask('connectConnector', 'granola'), main.ask('connectConnector', 'granola')];
   const applied = { status: 'applied', reload: { status: 'reloaded' }, view: { servers: [{ id: GRANOLA }] } };
@@ -47,14 +48,14 @@ it('signs out between two sign-ins, however fast the user is', async () => {
   await expect.poll(() => received(PROBE)).toHaveLength(1);
   expect(await main.ask('disconnectConnector', 'granola')).toMatchObject({ reload: { status: 'busy' } });
   await main.ask('connectConnector', 'granola');
-  // Also while it waits, the page offers no other sign-in.
+  // The page offers no second sign-in, even while this one is waiting.
   expect(states(main)).toEqual(['authenticating', 'cancelled', 'authenticating']);
   gate.open();
   await main.next('connectorAuthStateChanged', ({ status }) => status === 'authenticated');
   expect(states(main).slice(3)).toEqual(['forgotten', 'authenticated']);
 });
 
-it('leaves a server its sign-in until the agent has let go of it', async () => {
+it('keeps the sign-in of a server until the agent no longer uses it', async () => {
   const gate = gateIn(dir());
   const main = await start({ methods: { [PROBE]: { ...signedIn.methods[PROBE], gate: gate.file } } });
   const probe = main.ask('probeMcpServer', { serverId: GRANOLA, server: { url: 'https://mcp.example' } });
@@ -91,7 +92,7 @@ it('repeats a failed sign-out before the next sign-in', async () => {
   expect(states(main)).toEqual(['failed', 'failed', 'authenticating', 'forgotten', 'authenticated']);
 });
 
-it('learns once in a run which connectors are signed in', async () => {
+it('checks once per run which connectors are signed in', async () => {
   fs.mkdirSync(path.dirname(configFile()), { recursive: true });
   fs.writeFileSync(configFile(), JSON.stringify({ mcpServers: { [GRANOLA]: { url: 'https://mcp.example' } } }));
   const main = await start(signedIn);
@@ -103,7 +104,7 @@ it('learns once in a run which connectors are signed in', async () => {
   expect(states(main)).toEqual(['authenticated']);
 });
 
-it('changes nothing for a connector that it does not know or cannot run, or when the file cannot be written', async () => {
+it('changes nothing if a connector is unknown or cannot run, or if the file is damaged', async () => {
   const main = await start(signedIn);
   const refused = (text: string) => new RegExp(`^Invalid IPC payload for channel "\\w+": ${text}`);
   await expect(main.ask('connectConnector', 'other')).rejects.toThrow(refused('unknown connector id: other$'));

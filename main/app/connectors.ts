@@ -1,4 +1,4 @@
-// Builds what signs the user in to connectors, and what keeps their traces in the agent's files in order.
+// Creates the services that sign the user in to connectors, and the cleanup of connectors in the agent's files.
 import type { Emit } from '@/bridge/events';
 import { refreshConnectorsAtStart } from '@/main/connectors/connectorStartup';
 import { restartHarness } from '@/main/connectors/harnessReload';

@@ -1,4 +1,4 @@
-// The road of a conversation through the whole main process, with the scripted agent as a child process.
+// Follows conversations through the complete main process, with the scripted agent as a child process.
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -29,7 +29,7 @@ const newChat = async (main: MainProcess) =>
 const stored = (id: string): Session =>
   JSON.parse(fs.readFileSync(path.join(dir(), 'data', 'sessions', `${id}.json`), 'utf8')) as Session;
 
-it('keeps a conversation, its tab and its status over a restart', async () => {
+it('keeps a conversation, its tab and its status after a restart', async () => {
   let main = await start();
   const id = await newChat(main);
   expect(await main.ask('send', { text: 'Hello there' }, context, id)).toBe('delivered');
@@ -52,7 +52,7 @@ it('keeps a conversation, its tab and its status over a restart', async () => {
   expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
 });
 
-it('does not offer a prompt again that the agent has answered, though the disk was too full to note that', async () => {
+it('does not offer an answered prompt again, even if the disk was too full to store the answer', async () => {
   let main = await start();
   const id = await newChat(main);
   await main.ask('send', { text: 'Hello there' }, context, id);
@@ -70,7 +70,7 @@ it('does not offer a prompt again that the agent has answered, though the disk w
   expect(main.events.filter(({ type }) => type === 'steerQueueDropped')).toEqual([]);
 });
 
-it('counts a turn as stopped in whose midst the application was killed', async () => {
+it('treats a turn as stopped if the application was killed during it', async () => {
   const { root, ...main } = await start();
   const { sessionId } = await main.ask('newSession', undefined, 'chat', { isWorktree: false });
   await root.sessionStore.updateStatus(sessionId, { status: 'in-progress' });
@@ -79,7 +79,7 @@ it('counts a turn as stopped in whose midst the application was killed', async (
   expect(stored(sessionId)).toMatchObject({ status: 'review', needsInput: false });
 });
 
-it('offers a prompt again that had not reached the agent when the application ended', async () => {
+it('offers a prompt again that had not reached the agent when the application exited', async () => {
   let main = await start({ methods: { 'session/new': { gate: gateIn(dir()).file } } });
   const id = await newChat(main);
   const attachments = [{ path: '/home/notes.txt' }];
@@ -97,7 +97,7 @@ it('offers a prompt again that had not reached the agent when the application en
   expect(stored(id).messages).toEqual([]);
 });
 
-it('keeps the name that the user gives a conversation while it starts', async () => {
+it('keeps the title that the user gives a conversation while it starts', async () => {
   const gate = gateIn(dir());
   const main = await start({ methods: { 'session/new': { gate: gate.file } } });
   const id = await newChat(main);
@@ -109,7 +109,7 @@ it('keeps the name that the user gives a conversation while it starts', async ()
   expect(stored(id).title).toBe('Greetings');
 });
 
-it('shows a waiting permission request again to a new page, and completes its conversation when the turn ends', async () => {
+it('shows a pending permission request again after a reload, and completes the conversation when the turn ends', async () => {
   const main = await start();
   const id = await newChat(main);
   const sent = main.ask('send', { text: '/script permission' }, context, id);
@@ -134,7 +134,7 @@ it('shows a waiting permission request again to a new page, and completes its co
   });
 });
 
-it('tells a new page which subagent a running call has started', async () => {
+it('reports after a reload which subagent a running call has started', async () => {
   const gate = gateIn(dir());
   const main = await start({ prompts: [[{ subagent: 'Look', steps: [{ gate: gate.file }] }]] });
   const id = await newChat(main);
@@ -151,7 +151,7 @@ it('tells a new page which subagent a running call has started', async () => {
   await sent;
 });
 
-it('completes the conversation of a turn that began while a new page was loading', async () => {
+it('completes the conversation of a turn that began during a reload', async () => {
   const gate = gateIn(dir());
   const main = await start({ prompts: [[{ say: '0 1 ' }, { gate: gate.file }, { say: '2 3 ' }]] });
   const id = await newChat(main);
@@ -167,7 +167,7 @@ it('completes the conversation of a turn that began while a new page was loading
   expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: '0 1 2 3 ' });
 });
 
-it('shows a new page a prompt that is on its way as sent, and gives it to that page when it gets nowhere', async () => {
+it('shows a prompt that is being sent after a reload, and returns it to the new page if it fails', async () => {
   const gate = gateIn(dir());
   const main = await start({ startGate: gate.file, exitAtStart: 3 });
   const { sessionId: id } = await main.ask('newSession', 'Do not lose me', 'chat', { isWorktree: false });
@@ -185,7 +185,7 @@ it('shows a new page a prompt that is on its way as sent, and gives it to that p
   expect(stored(id).messages).toEqual([]);
 });
 
-it('deletes a session whose first prompt is on its way, which then never arrives', async () => {
+it('deletes a session whose first prompt is being sent, and the prompt never arrives', async () => {
   const gate = gateIn(dir());
   const main = await start({ startGate: gate.file });
   const id = await newChat(main);
@@ -199,7 +199,7 @@ it('deletes a session whose first prompt is on its way, which then never arrives
   expect(main.root.sessionStore.listMeta()).toEqual([]);
 });
 
-it('goes on in a new harness after the old one died, and says when the agent has forgotten the conversation', async () => {
+it('continues with a new agent after a crash, and warns if that one cannot load the conversation', async () => {
   const main = await start({ methods: { 'session/load': { error: { code: -32603, message: 'no such log' } } } });
   const id = await newChat(main);
   expect(await main.ask('send', { text: '/script say Half a; die' }, context, id)).toBe('delivered');
@@ -225,7 +225,7 @@ it('keeps the order of requests that arrive together', async () => {
   expect(outcome).toBe('aborted');
 });
 
-it('leaves a prompt the new conversation that it shares with an operation on the lost one', async () => {
+it('keeps a new conversation for the prompt, even if an operation on the lost one shares its start', async () => {
   const gate = gateIn(dir());
   const main = await start({
     methods: { 'session/load': { gate: gate.file, error: { code: -32603, message: 'no such log' } } },
@@ -242,8 +242,8 @@ it('leaves a prompt the new conversation that it shares with an operation on the
   expect(main.root.acpHandler.getSessionState(id)?.acpSessionId).toBe(stored(id).acpSessionId);
 });
 
-// Comes last: an application that quits never comes back from it.
-it('leaves half a reply and an unanswered prompt on the disk when the user quits', async () => {
+// Must be the last test, because the application can't leave the quitting state.
+it('stores half a reply and an unanswered prompt when the user quits', async () => {
   const main = await start({ delayMs: 5 });
   const [streaming, waiting] = [await newChat(main), await newChat(main)];
   void main.ask('send', { text: '/script long 60000 60' }, context, streaming);

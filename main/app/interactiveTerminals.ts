@@ -1,4 +1,4 @@
-// Puts the terminals together: the programs on this machine, those in remote workspaces, and what tells them apart.
+// Creates the terminals for local programs and for remote workspaces, and chooses between the two.
 import type { Emit } from '@/bridge/events';
 import type { UiStateStore } from '@/main/core/uiStateStore';
 import { resolveLocalTerminalCwd } from '@/main/ipc/sessionWorkspace';

@@ -1,4 +1,5 @@
-// MCP servers through the whole main process: what a probe carries to the agent, and when the agent is replaced.
+// Checks MCP servers with the complete main process: what a connection test sends to the agent, and when the agent is
+// restarted.
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
@@ -27,13 +28,13 @@ function writeServers(mcpServers: object): void {
   fs.writeFileSync(path.join(dir(), 'data', 'harness', 'mcp.json'), JSON.stringify({ mcpServers }));
 }
 
-it('looks for the file where the agent does, unless a test has moved both', () => {
+it('uses the same configuration file as the agent, unless a test has moved both', () => {
   const env = { VEXEL_DESKTOP_CONFIG_DIR: '/data' };
   expect(resolveHarnessMcpConfigPath('/home', env)).toBe('/home/.config/vexel/harness/mcp.json');
   expect(resolveHarnessMcpConfigPath('/home', { ...env, VEXEL_E2E: '1' })).toBe('/data/harness/mcp.json');
 });
 
-it('pushes the view at each focus of the window', async () => {
+it('sends the configuration whenever the window receives the focus', async () => {
   const { root, next } = await start();
   const window = fakeWindow({}, {});
   root.reattachHarnessMcpFocus(window);
@@ -44,7 +45,7 @@ it('pushes the view at each focus of the window', async () => {
   expect((await next('harnessMcpConfigChanged')).view.servers).toMatchObject([{ id: 'saved' }]);
 });
 
-it('fills the stored secrets into a probe, under those that were typed, and passes skipAuth on as it came', async () => {
+it('adds the stored secrets to a probe unless new ones were typed, and passes skipAuth on unchanged', async () => {
   const { ask } = await start({ methods: { [PROBE]: { result: connected } } });
   writeServers({ saved });
   const { server } = (await ask('getHarnessMcpConfig')).servers[0]!;
@@ -64,7 +65,7 @@ it('fills the stored secrets into a probe, under those that were typed, and pass
   ]);
 });
 
-it('tells the page no more of a tool than it shows', async () => {
+it('sends only those details of a tool to the page that it shows', async () => {
   const tool = { name: 'search', title: 'Search', description: 'a'.repeat(1000), inputSchema: { type: 'object' } };
   const { ask } = await start({ methods: { [PROBE]: { result: { ...connected, tools: [tool], other: 1 } } } });
   expect(await ask('probeMcpServer', { serverId: 'a', server: remote })).toEqual({
@@ -73,7 +74,7 @@ it('tells the page no more of a tool than it shows', async () => {
   });
 });
 
-it('refuses a server that cannot be run, before the agent or the file is touched', async () => {
+it('refuses an invalid server before it reaches the agent or the file', async () => {
   const { ask } = await start();
   const both = { ...remote, command: 'run' };
   writeServers({ both });
@@ -88,7 +89,7 @@ it('refuses a server that cannot be run, before the agent or the file is touched
   expect(received(PROBE)).toEqual([]);
 });
 
-it('keeps secrets that a failure quotes from the page, the log and the trace, and shortens an endless one', async () => {
+it('removes secrets from the errors in the page, the log and the trace, and shortens long ones', async () => {
   const logged = vi.fn();
   onTestFinished(registerLogSink(logged));
   setAcpLogDir(dir());
@@ -141,7 +142,7 @@ it.each<[string, string, (main: Main) => Promise<unknown>]>([
   expect(await main.ask('getAcpReadiness')).toBe(false);
 });
 
-it('does not wait for a server that never answers when the user asks for the restart', async () => {
+it('does not wait for a server that never answers if the user requests the restart', async () => {
   const gate = gateIn(dir());
   const main = await start({ methods: { [PROBE]: { never: true }, 'session/prompt': { gate: gate.file } } });
   const probed = main.ask('probeMcpServer', { serverId: 'a', server: remote });
@@ -158,7 +159,7 @@ it('does not wait for a server that never answers when the user asks for the res
   expect(await probed).toMatchObject({ error: 'ACP connection closed' });
 });
 
-it('lets a server that never answers put off a restart for five minutes at most', async () => {
+it('delays a restart for at most five minutes because of a server that never answers', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const main = await start({ methods: { [PROBE]: { never: true } } });
@@ -170,7 +171,7 @@ it('lets a server that never answers put off a restart for five minutes at most'
   expect(await probed).toMatchObject({ error: 'ACP connection closed' });
 });
 
-it('ends open probes with a result when the restart is forced, and drops the restart that waited', async () => {
+it('ends open probes with a result if a restart is forced, and drops the restart that was waiting', async () => {
   const { ask, events } = await start({ methods: { [PROBE]: { never: true } } });
   writeServers({ saved });
   const open = Promise.all([

@@ -1,4 +1,5 @@
-// Joins the desktop's notifications to the conversations: what they are called, and how a click opens one.
+// Connects desktop notifications with the conversations: provides their titles, and opens one when its notification is
+// clicked.
 import type { Emit } from '@/bridge/events';
 import type { ConfigManager } from '@/main/core/config/configManager';
 import { loggedMessage } from '@/main/core/errors';
@@ -16,12 +17,12 @@ export interface NotificationDeps {
   emit: Emit;
   configManager: ConfigManager;
   sessionStore: SessionStore;
-  /** Built later than the notifications, which the services around the agent need. */
+  /** A function, because the session switch is created after the notifications. */
   getSessionSwitch(): SessionSwitchService;
   iconPath: string;
 }
 
-/** Undefined where the desktop cannot show notifications. */
+/** Returns `undefined` if the desktop doesn't support notifications. */
 export function createNativeNotifications(deps: NotificationDeps): NativeNotificationService | undefined {
   const { shell, configManager, sessionStore, iconPath } = deps;
   const service = shell.notifications.isSupported()
@@ -42,7 +43,7 @@ export function createNativeNotifications(deps: NotificationDeps): NativeNotific
 async function openConversation(deps: NotificationDeps, sessionId: string): Promise<void> {
   const { shell, emit, sessionStore, getSessionSwitch } = deps;
   showCurrentWindow(shell);
-  // Deleted meanwhile: the switch would make it anew, empty.
+  // For a session that has been deleted in the meantime, the switch would create an empty one.
   if (!sessionStore.findMetaSync(sessionId)) return;
   try {
     const session = await getSessionSwitch().switch(sessionId);

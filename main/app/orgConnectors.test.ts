@@ -1,5 +1,5 @@
-// The organization's connectors through the whole main process: what the gateway is asked, what the agent's file holds
-// afterwards, and when the agent is replaced.
+// Checks the organization's connectors with the complete main process: the requests to the gateway, the entry in the
+// agent's configuration file, and when the agent is restarted.
 import fs from 'node:fs';
 import path from 'node:path';
 import { expect, it, vi } from 'vitest';
@@ -29,7 +29,7 @@ async function startSignedIn(): Promise<Main> {
   return main;
 }
 
-/** Plays the browser: the person consents at the address that was opened last. */
+/** Acts as the browser: the user gives consent at the address that was opened last. */
 async function consent({ opened }: Main, count: number): Promise<void> {
   await expect.poll(() => opened).toHaveLength(count);
   const state = new URL(opened.at(-1)!).searchParams.get('state');
@@ -44,14 +44,14 @@ async function connect(main: Main, id: string): Promise<void> {
   expect(await connected).toEqual({ status: 'ok' });
 }
 
-it('gives the agent the tools of a connector, and takes them away with the last one', async () => {
+it('gives the agent the tools of a connector, and removes them with the last connector', async () => {
   const main = await startSignedIn();
   expect(await main.ask('getOrgConnectors')).toMatchObject({
     status: 'ok',
     connectors: [{ id: 'berths', callerState: 'CONNECTION_STATE_UNSPECIFIED' }, { id: 'dues' }, { id: 'tides' }],
   });
   await connect(main, 'dues');
-  // The settings of MCP servers would else take it for somebody else's change.
+  // Otherwise, the MCP settings would show this as a change by another program.
   expect(main.events).toContainEqual({ type: 'harnessMcpConfigChanged', view: await main.ask('getHarnessMcpConfig') });
   expect(gatewayEntry()).toEqual({
     type: 'http',
@@ -60,7 +60,7 @@ it('gives the agent the tools of a connector, and takes them away with the last 
   });
   await main.send(`/script mcp ${ORG_GATEWAY_MCP_SERVER_ID} berths_search`);
   expect(JSON.stringify(main.events)).toContain('Berth Register: all quiet in the harbour.');
-  // The agent keeps what it has learnt of a server, and asks no more.
+  // The agent caches the list of tools of each server.
   const listTools = () => main.send(`/script mcp list ${ORG_GATEWAY_MCP_SERVER_ID}`);
   await listTools();
   expect(JSON.stringify(main.events)).not.toContain('tides_search');
@@ -79,17 +79,17 @@ it('gives the agent the tools of a connector, and takes them away with the last 
   expect(gatewayEntry()).toBeUndefined();
 });
 
-it('follows what was connected elsewhere', async () => {
+it('follows connections that were made elsewhere', async () => {
   const main = await startSignedIn();
   await main.ask('getOrgConnectors');
   main.api.setScript({ callerStates: TIDES_CONNECTED });
   const before = restarts(main);
   await Promise.all([main.ask('getOrgConnectors'), main.ask('getOrgConnectors')]);
-  // The newest list counts, and that may be the one that is read by itself after the sign-in.
+  // The latest list counts, and that may be the one that is loaded automatically after the sign-in.
   await expect.poll(() => [entryHeaders(), restarts(main)]).toEqual([keyHeaders(), before + 1]);
 });
 
-it('gives the agent the tools of whoever has signed in, and leaves no key of somebody who has signed out', async () => {
+it('gives the agent the tools of the signed-in user, and removes the key when the user signs out', async () => {
   const main = await start({ signedIn: false, sso: 'organizations' });
   main.api.setScript({ callerStates: TIDES_CONNECTED });
   const chooseOrganization = async (id: string) => {
@@ -117,7 +117,7 @@ it('gives the agent the tools of whoever has signed in, and leaves no key of som
   await expect.poll(listedTools).toContain('tides_search');
 });
 
-it('leaves the file alone while a sign-in is under way', async () => {
+it('does not change the file during a sign-in', async () => {
   const main = await startSignedIn();
   const connected = main.ask('connectOrgConnector', 'dues');
   await expect.poll(() => main.opened).toHaveLength(1);
@@ -129,7 +129,7 @@ it('leaves the file alone while a sign-in is under way', async () => {
   expect(await connected).toEqual({ status: 'ok' });
 });
 
-it('ends a sign-in to a connector when the user signs out', async () => {
+it('cancels the sign-in to a connector when the user signs out', async () => {
   const main = await startSignedIn();
   const abandoned = main.ask('connectOrgConnector', 'tides');
   await expect.poll(() => main.opened).toHaveLength(1);

@@ -1,4 +1,4 @@
-// Builds what the application does with the connectors of the user's organization.
+// Creates the services for the connectors of the user's organization.
 import type { Emit } from '@/bridge/events';
 import { restartHarness } from '@/main/connectors/harnessReload';
 import type { HarnessMcpConfigService } from '@/main/connectors/mcpConfig/configService';
@@ -59,5 +59,5 @@ export function wireOrgConnectors(parts: OrgConnectorParts) {
   return { orgConnectors, orgConnectorFlows };
 }
 
-/** Addresses come back only to an installed program; a test can stand in for the installer. */
+/** Only an installed application receives callback addresses. Tests set the variable to simulate an installation. */
 const countsAsPackaged = (): boolean => IS_PACKAGED || process.env.VEXEL_TEST_CALLBACK_ROUTE === '1';

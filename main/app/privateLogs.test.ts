@@ -1,4 +1,4 @@
-// The logs leave with bug reports, and promise to hold nothing of a conversation or of a file.
+// Logs are sent with bug reports, so they must not contain any text of a conversation or a file.
 import fs from 'node:fs';
 import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -11,7 +11,7 @@ import { useScriptedMain } from '@/test/support/scriptedMain';
 
 const { dir, start, setScript } = useScriptedMain();
 
-it('logs a conversation and its failures without a word of them', async () => {
+it('logs a conversation and its errors without any of their text', async () => {
   for (const level of ['debug', 'info', 'warn', 'error'] as const)
     vi.spyOn(console, level).mockImplementation(() => {});
   const main = await start();

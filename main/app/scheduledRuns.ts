@@ -1,4 +1,4 @@
-// Joins what runs scheduled tasks to the services around it.
+// Connects the services that run scheduled tasks with the rest of the application.
 import os from 'node:os';
 import { createLogger } from '@/main/core/logging';
 import { ScheduledRunTicker, WakeWatcher } from '@/main/scheduled/dueChecks';
@@ -34,13 +34,13 @@ export function wireScheduledRunStack({ power, ...deps }: ScheduledRunStackDeps)
     missedRunsTracker,
     scheduledRunTicker,
     wakeWatcher,
-    /** From here on tasks run by themselves; what came due while the application was closed is looked at now. */
+    /** Starts running tasks automatically, beginning with those that became due while the application was closed. */
     startScheduledRuns(): void {
       scheduledRunTicker.start();
       wakeWatcher.start();
       checkNow('scheduled runs: launch due-check failed');
     },
-    /** For the message sender, which does not wait for it. */
+    /** For the message sender, which doesn't wait for the result. */
     runTurnSettled(sessionId: string, outcome: SettledRunOutcome): void {
       scheduledRunService
         .turnSettled(sessionId, outcome)

@@ -1,5 +1,5 @@
-// Ends the application in a fixed order: live turns are saved, then the agent, its terminals, timers and watches
-// stop, then the last writes reach the disk. Whatever fails on the way, the process ends.
+// Exits the application in a fixed order: running turns are saved, then the agent, its terminals, timers and watches
+// are stopped, and then the last writes are completed. The process exits even if a step fails.
 import { stopMemoryMonitor } from '@/main/core/diagnostics/memory/memoryMonitor';
 import { whenAllWritten } from '@/main/core/keyedWriteQueue';
 import { markAppQuitting } from '@/main/core/quitting';
@@ -8,12 +8,12 @@ import { drainPendingUnsubscribes } from '@/main/workspace/watch/nativeWatch';
 import type { CompositionRoot } from './composition';
 
 const WATCHER_DRAIN_TIMEOUT_MS = 1000;
-/** Only a disk that no longer answers takes longer, and that must not keep the application open. */
+/** Only a disk that has stopped responding takes longer, and that must not keep the application from exiting. */
 const WRITE_TIMEOUT_MS = 20_000;
 
 type ShutdownStep = () => unknown;
 
-/** Runs the steps one after the other; a failing step never keeps the next from running. */
+/** Runs the steps one after the other, even if one of them fails. */
 export async function runGracefulShutdown(
   steps: readonly ShutdownStep[],
   exit: (code: number) => Promise<never>,
@@ -24,18 +24,19 @@ export async function runGracefulShutdown(
     try {
       await step();
     } catch {
-      // The process ends anyway; the next step matters more than this one's trouble.
+      // The process exits anyway, so the next step matters more than this error.
     }
   }
   await exit(0);
 }
 
 /**
- * What has to stop, in this order: the agent first, then what it uses, then timers and watches. Child processes that are
- * left end with this one. Whoever asks once more to quit waits no longer for the agent.
+ * Returns everything that has to stop, in this order: first the agent, then the services that it uses, then timers and
+ * watches. Remaining child processes end with this one. If the user tries to quit a second time, the application no
+ * longer waits for the agent.
  */
 export function shutdownSteps(root: CompositionRoot, { isRepeated = false } = {}): ShutdownStep[] {
-  // Once the disk has let one write wait so long, the next ones need not wait again.
+  // If one write has timed out, the following ones don't wait again.
   let writeTimeoutMs = WRITE_TIMEOUT_MS;
   const written = (...writes: Promise<unknown>[]) =>
     withDeadline(writeTimeoutMs, Promise.allSettled(writes), 'no answer').catch(() => {
@@ -59,7 +60,7 @@ export function shutdownSteps(root: CompositionRoot, { isRepeated = false } = {}
     () => root.fileWatcher.disposeAll(),
     () => root.skillsWatcher.stop(),
     () => root.browserViewManager.disposePreviewWatches(),
-    // With what the harness still said as it went.
+    // Save the turns again, with what the agent still streamed while it was stopping.
     saveTurns,
     () => written(root.sessionStore.whenWritten(), whenAllWritten()),
     () => drainPendingUnsubscribes(WATCHER_DRAIN_TIMEOUT_MS),

@@ -1,4 +1,5 @@
-// Signing in and out through the whole main process: who works afterwards, and when the harness may be replaced.
+// Checks signing in and out with the complete main process: which account is used afterwards, and when the agent may be
+// restarted.
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -23,7 +24,7 @@ const REFUSED = { error: { code: -32603, message: 'Not today' } };
 
 afterEach(() => vi.useRealTimers());
 
-/** As the page does at its start. */
+/** Starts like the page, which reads the status first. */
 async function startAndRead(script: Script = {}): Promise<Main> {
   const main = await start(script);
   await main.ask('getAuthStatus');
@@ -33,7 +34,7 @@ async function startAndRead(script: Script = {}): Promise<Main> {
 const restarts = (main: Main) => main.events.filter(({ type }) => type === 'harnessRestarted').length;
 const statuses = (main: Main) => main.events.flatMap((e) => (e.type === 'authStatusChanged' ? [e.status] : []));
 
-/** Needs the script's `sso: 'organizations'`. */
+/** Begins a sign-in that waits for the choice of an organization. Requires `sso: 'organizations'` in the script. */
 async function park(main: Main): Promise<string> {
   const { requestId } = await main.ask('ssoBegin');
   expect(await main.ask('ssoAwait', requestId)).toMatchObject({ status: 'org_selection_required' });
@@ -48,7 +49,7 @@ describe('a change of identity', () => {
     ['a key', {}, (main) => main.ask('authenticate')],
     ['single sign-on', {}, singleSignOn],
     ['a chosen organization', { sso: 'organizations' }, choice],
-  ])('with %s has replaced the harness before the page hears of it', async (_name, script, signIn) => {
+  ])('with %s restarts the agent before the page is notified', async (_name, script, signIn) => {
     const main = await startAndRead(script);
     expect(await main.send('one')).toBe('delivered');
     changeAccount({ method: null });
@@ -56,15 +57,15 @@ describe('a change of identity', () => {
     expect(await main.ask('getAuthStatus')).toMatchObject({ status: 'unauthenticated' });
 
     await signIn(main);
-    const told = main.events.filter(({ type }) => type === 'harnessRestarted' || type === 'authStatusChanged');
-    expect(told).toMatchObject([{ type: 'harnessRestarted' }, { status: 'authenticated' }]);
+    const reported = main.events.filter(({ type }) => type === 'harnessRestarted' || type === 'authStatusChanged');
+    expect(reported).toMatchObject([{ type: 'harnessRestarted' }, { status: 'authenticated' }]);
     expect(await main.send('two')).toBe('delivered');
     const prompts = received('session/prompt');
     expect(prompts.at(-1)!.pid).not.toBe(prompts[0]!.pid);
     expect(await main.ask('getCurrentOrganization')).toEqual(HARBOR);
   });
 
-  it('lets a streaming reply end whole, and the account follows the next sign-in', async () => {
+  it('lets a streaming reply finish, and updates the account with the next sign-in', async () => {
     const main = await startAndRead({ signedIn: false, sso: 'organizations' });
     await choice(main);
     expect(await main.ask('getCurrentOrganization')).toEqual(HARBOR);
@@ -75,7 +76,7 @@ describe('a change of identity', () => {
 
     await main.ask('logout');
     expect([statuses(main), restarts(main)]).toEqual([['authenticated', 'unauthenticated'], 1]);
-    // The models and commands were those of the identity before.
+    // These sessions belong to the models and commands of the previous identity.
     await expect.poll(() => received('session/close')).toHaveLength(1);
     gate.open();
     expect(await sent).toBe('delivered');
@@ -88,7 +89,7 @@ describe('a change of identity', () => {
     expect(await main.ask('getCurrentOrganization')).toEqual(LANTERN);
   });
 
-  it('drops the credential also when the status stays the same', async () => {
+  it('drops the credential even if the status stays the same', async () => {
     const main = await startAndRead({ sso: 'organizations' });
     for (const organization of ORGANIZATIONS) {
       await main.ask('ssoSelectOrg', await park(main), organization.id);
@@ -96,11 +97,11 @@ describe('a change of identity', () => {
     }
   });
 
-  it('is followed by the account and the organization in crash reports', async () => {
+  it('updates the account and the organization in crash reports', async () => {
     vi.stubEnv('NODE_ENV', 'reporting');
     vi.stubEnv('VEXEL_TEST_CRASH_DSN', 'http://key@127.0.0.1:9/1');
-    const told: Record<string, unknown> = {};
-    const tell = (key: string, value: unknown) => void (told[key] = value);
+    const reported: Record<string, unknown> = {};
+    const tell = (key: string, value: unknown) => void (reported[key] = value);
     const client = { setContext: tell, setUser: (user) => tell('user', user) } as Partial<CrashReportClient>;
     provideCrashReportClient(client as CrashReportClient);
     onTestFinished(() => provideCrashReportClient(null));
@@ -109,18 +110,18 @@ describe('a change of identity', () => {
 
     const main = await startAndRead({ signedIn: false, sso: 'organizations' });
     await main.ask('ssoSelectOrg', await park(main), LANTERN.id);
-    await expect.poll(() => told).toMatchObject(signedIn(LANTERN.id));
+    await expect.poll(() => reported).toMatchObject(signedIn(LANTERN.id));
     await main.ask('logout');
-    expect(told).toMatchObject(nobody);
+    expect(reported).toMatchObject(nobody);
     await main.ask('authenticate');
-    await expect.poll(() => told).toMatchObject(signedIn(HARBOR.id));
-    // The configuration still has the key, which speaks for the same account.
+    await expect.poll(() => reported).toMatchObject(signedIn(HARBOR.id));
+    // The configuration still contains the key of the same account.
     changeAccount({ method: null });
     await main.ask('getAuthStatus');
-    await expect.poll(() => told).toMatchObject({ ...signedIn(''), organization: null });
+    await expect.poll(() => reported).toMatchObject({ ...signedIn(''), organization: null });
   });
 
-  it('is found by a read when it was made outside', async () => {
+  it('is detected by reading the status if it happened outside the application', async () => {
     const main = await startAndRead({ signedIn: false });
     await singleSignOn(main);
     expect(await main.root.credentials.current()).toMatchObject({ type: 'oauth', region: 'eu' });
@@ -132,23 +133,23 @@ describe('a change of identity', () => {
     await expect.poll(() => restarts(main)).toBe(2);
   });
 
-  it('is not undone by a read that it has overtaken', async () => {
+  it('is not undone by an earlier status request that is answered later', async () => {
     const main = await startAndRead({ signedIn: false });
-    const heard = vi.fn();
-    main.root.acpHandler.onAuthStatusChanged(heard);
+    const listener = vi.fn();
+    main.root.acpHandler.onAuthStatusChanged(listener);
     const gate = gateIn(dir());
     setScript({ methods: { [EXT_AUTH_STATUS_METHOD]: { gate: gate.file, result: { authenticated: false } } } });
-    // Keeps the harness that owes the answer.
+    // Prevents a restart, so that the agent can still answer the status request.
     main.root.acpHandler.beginAdoptedSessionRun();
     const read = main.ask('getAuthStatus');
     await main.ask('authenticate');
     gate.open();
     expect(await read).toMatchObject({ status: 'unauthenticated' });
-    expect(heard.mock.calls).toEqual([['authenticated']]);
+    expect(listener.mock.calls).toEqual([['authenticated']]);
   });
 });
 
-describe('an attempt that comes to nothing', () => {
+describe('an attempt that fails', () => {
   const begin = (main: Main) => main.ask('ssoBegin');
   const signOn = async (main: Main) => main.ask('ssoAwait', (await begin(main)).requestId);
   const insecure = { requestId: 'r', authorizeUrl: 'http://sign-in.invalid', expiresAt: '2099-01-01T00:00:00Z' };
@@ -159,7 +160,7 @@ describe('an attempt that comes to nothing', () => {
     ['no organization', { sso: 'no organizations' }, signOn, 'belongs to no organization'],
     ['an insecure address', { methods: { [EXT_SSO_BEGIN_METHOD]: { result: insecure } } }, begin, 'nothing was opened'],
     ['a garbled outcome', { methods: { [EXT_SSO_AWAIT_METHOD]: { result: {} } } }, signOn, 'could not be read'],
-  ])('%s gives its reason, changes nothing and holds nothing up', async (_name, script, attempt, reason) => {
+  ])('%s reports its reason, changes nothing and blocks nothing', async (_name, script, attempt, reason) => {
     const main = await startAndRead({ signedIn: false, ...script });
     await expect(attempt(main)).rejects.toThrow(reason);
     expect([statuses(main), restarts(main), main.root.acpHandler.busyBreakdown()]).toEqual([[], 0, []]);
@@ -176,7 +177,7 @@ describe('an attempt that comes to nothing', () => {
       async (main) => main.ask('ssoSelectOrg', await park(main), HARBOR.id),
       'SSO_REQUEST_NOT_FOUND',
     ],
-  ])('a cancel ends the wait for %s', async (method, attempt, code) => {
+  ])('cancelling ends the wait for %s', async (method, attempt, code) => {
     const main = await startAndRead({ signedIn: false, sso: 'organizations', methods: { [method]: { never: true } } });
     const failure = attempt(main).catch((error: unknown) => error);
     await expect.poll(() => received(method)).toHaveLength(1);
@@ -188,7 +189,7 @@ describe('an attempt that comes to nothing', () => {
   it.each([
     ['logout', 'logout', 'may still be logged in'],
     ['ssoBegin', EXT_SSO_BEGIN_METHOD, 'did not begin'],
-  ] as const)('%s ends with a reason when it is never answered', async (operation, method, reason) => {
+  ] as const)('%s fails with a reason if it is never answered', async (operation, method, reason) => {
     const main = await startAndRead({ methods: { [method]: { never: true } } });
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     const failure = expect(main.ask(operation)).rejects.toThrow(reason);
@@ -197,7 +198,7 @@ describe('an attempt that comes to nothing', () => {
     expect([statuses(main), main.root.acpHandler.busyBreakdown()]).toEqual([[], []]);
   });
 
-  it('a harness that cannot start is not taken for a sign-out', async () => {
+  it('an agent that cannot start does not count as a sign-out', async () => {
     const main = await start({ exitAtStart: 2 });
     expect(await main.ask('getAuthStatus')).toMatchObject({
       status: 'unknown',
@@ -223,7 +224,7 @@ describe('a single sign-on between its calls', () => {
     ['begun', 'cancelAuthenticate'],
     ['parked', 'expiry'],
     ['parked', 'ssoCancel'],
-  ] as const)('keeps its harness while %s, until %s', async (stage, ending) => {
+  ] as const)('prevents a restart of the agent while %s, until %s', async (stage, ending) => {
     const main = await startAndRead({ sso: 'organizations' });
     main.root.acpHandler.setPendingRestart();
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -234,7 +235,7 @@ describe('a single sign-on between its calls', () => {
     await main.next('harnessRestarted');
   });
 
-  it('outlives a wrong choice, gives way to a newer one, and ends with its harness', async () => {
+  it('survives a wrong choice, is replaced by a newer sign-in, and ends with its agent', async () => {
     const main = await startAndRead({ sso: 'organizations' });
     const { acpHandler } = main.root;
     const requestId = await park(main);
@@ -250,7 +251,7 @@ describe('a single sign-on between its calls', () => {
   });
 });
 
-it('reads the onboarding flag without a harness, and takes a broken file for none', async () => {
+it('reads the onboarding flag without starting an agent, and treats a damaged file as missing', async () => {
   const main = await start();
   const file = main.root.host.paths.cliConfigFile();
   expect(await main.ask('getOnboardingFlag')).toEqual({ seenAt: null });

@@ -1,4 +1,4 @@
-// Builds what the application does with the agent's skills folder.
+// Creates the services for the agent's skills folder.
 import type { Emit } from '@/bridge/events';
 import { removeLegacyTavrinSkillCopies } from '@/main/connectors/skills/legacySkills';
 import { clearCutOffReplacements } from '@/main/connectors/skills/replaceFolder';

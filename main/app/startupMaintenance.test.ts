@@ -9,7 +9,7 @@ import { runStartupMaintenance } from './startupMaintenance';
 const dir = useTempDir();
 afterEach(() => vi.restoreAllMocks());
 
-it('warns of a failed migration, starts with the sessions that are there, and completes it at the next start', async () => {
+it('warns about a failed migration, starts with the existing sessions, and completes it on the next startup', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const inDir = (name: string) => path.join(dir(), name);
   const { store, projectStore, put } = oldSessions(dir());

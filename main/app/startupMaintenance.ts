@@ -1,5 +1,5 @@
-// The passes over stored data at the start. All but the last must end before a page may ask for that data. A failing one
-// never ends the start.
+// Checks and migrates the stored data at startup. Everything except the last step must be complete before the page can
+// request the data. If a step fails, startup continues.
 import { errorMessage } from '@/main/core/errors';
 import { captureException, captureMessage } from '@/main/core/diagnostics/crashReports';
 import { createLogger } from '@/main/core/logging';
@@ -9,7 +9,7 @@ import type { CompositionRoot } from './composition';
 
 const log = createLogger('startupMaintenance');
 
-/** Filling the lists holds the window's content back, so a long time is worth a look. */
+/** The window's content isn't shown until the index is complete, so a long time is reported. */
 const SLOW_INDEX_MS = 2000;
 
 type MigratedStores = Pick<CompositionRoot, 'sessionStore' | 'projectStore' | 'attachmentBlobStore'> & {
@@ -17,7 +17,7 @@ type MigratedStores = Pick<CompositionRoot, 'sessionStore' | 'projectStore' | 'a
 };
 type Stores = MigratedStores & Pick<CompositionRoot, 'scheduledRunService' | 'sessionStatusPolicy'>;
 
-/** Says that a pass has failed, here and to the makers. */
+/** Logs a failed step and reports it to the publisher. */
 const report = (text: string) => (error: unknown) => {
   log.error(text, error);
   captureException(error);
@@ -37,7 +37,9 @@ export async function runStartupMaintenance(stores: Stores, dialogs: Pick<Dialog
   await sweepRuns(stores).catch(report('orphaned scheduled-run sweep failed:'));
 }
 
-/** In this order, each relying on those before it. Lists and searches read only the form that the last ones leave. */
+/**
+ * The order matters, because each step relies on the earlier ones. Lists and searches can only read the final format.
+ */
 export async function migrateSessions({
   host,
   sessionStore,
@@ -64,7 +66,7 @@ async function bootstrapIndex({ sessionStore }: Stores): Promise<void> {
   captureMessage(`session index exceeds 2s (${Math.round(elapsed)}ms)`, 'warning');
 }
 
-/** Ends the turns that were running when the application was killed. */
+/** Ends the turns that were running when the application was killed or crashed. */
 async function endTurns({ sessionStore, sessionStatusPolicy }: Stores): Promise<void> {
   const interrupted = sessionStore.listMeta().filter(({ status, archived }) => status === 'in-progress' && !archived);
   for (const { id } of interrupted) await sessionStatusPolicy.turnAborted(id);
@@ -75,7 +77,10 @@ async function sweepRuns({ scheduledRunService }: Stores): Promise<void> {
   if (count > 0) log.info(`orphaned scheduled-run sweep settled ${count} run(s)`);
 }
 
-/** Reads every session file, which no page should wait for: called before the first one loads, it begins after it. */
+/**
+ * Deletes unused attachments. Call this before the first page loads; the work begins only after `loaded`, because it
+ * reads every session file.
+ */
 export async function sweepBlobs(
   { sessionStore, attachmentBlobStore }: MigratedStores,
   loaded: Promise<void>,

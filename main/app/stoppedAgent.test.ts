@@ -1,4 +1,4 @@
-// A restart or the quit may stop the agent at any moment, which is no trouble that the log should tell of.
+// The agent may be stopped at any moment by a restart or on exit. That isn't an error, so nothing should be logged.
 import { expect, it, vi } from 'vitest';
 import { EXT_AUTH_STATUS_METHOD, EXT_PROBE_MCP_SERVER_METHOD } from '@/shared/acp/vendor';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -16,9 +16,9 @@ it.each<[string, string[], () => Script]>([
     QUESTIONS,
     () => ({ methods: Object.fromEntries(QUESTIONS.map((name) => [name, never])) }),
   ],
-])('logs no trouble when the agent is stopped %s', async (_, reached, script) => {
+])('logs no error if the agent is stopped %s', async (_, reached, script) => {
   const main = await start(script());
-  const troubles = (['warn', 'error'] as const).map((level) => vi.spyOn(console, level));
+  const logged = (['warn', 'error'] as const).map((level) => vi.spyOn(console, level));
   const asked = [
     main.root.capabilityReader.read(dir()),
     main.ask('getAuthStatus'),
@@ -27,5 +27,5 @@ it.each<[string, string[], () => Script]>([
   await expect.poll(() => received(...reached)).toHaveLength(reached.length);
   await main.root.acpHandler.dispose();
   await Promise.allSettled(asked);
-  expect(troubles.flatMap(({ mock }) => mock.calls)).toEqual([]);
+  expect(logged.flatMap(({ mock }) => mock.calls)).toEqual([]);
 });

@@ -1,4 +1,4 @@
-// What the whole main process leaves on the disk, also on one that cannot be written.
+// Checks what the complete main process stores on the disk, even if the disk can't be written at times.
 import { createHash } from 'node:crypto';
 import fs from 'node:fs';
 import path from 'node:path';
@@ -32,8 +32,8 @@ const inData = (...names: string[]) => path.join(dir(), 'data', ...names);
 const stored = () => JSON.parse(fs.readFileSync(inData('sessions', `${id}.json`), 'utf8')) as Session;
 const storedTexts = () => stored().messages.map(({ content }) => content);
 
-/** Each gives the function that mends the disk. */
-const TROUBLES = {
+/** Each function breaks the disk and returns a function that repairs it. */
+const DISK_ERRORS = {
   'is full'() {
     const full = Object.assign(new Error('no space left on device'), { code: 'ENOSPC' });
     const write = vi.spyOn(fs.promises, 'writeFile').mockRejectedValue(full);
@@ -49,33 +49,33 @@ const TROUBLES = {
   },
 };
 
-describe.each(Object.entries(TROUBLES))('while the disk %s', (_name, spoil) => {
+describe.each(Object.entries(DISK_ERRORS))('while the disk %s', (_name, breakDisk) => {
   beforeEach(async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     await start({ prompts: [[{ say: 'One' }], [{ say: 'Two' }], [{ say: 'Three' }]] });
   });
 
-  it('turns are kept and shown, the user is told once, and the next write or the quit stores them', async () => {
-    let mend = spoil();
+  it('turns are kept and shown, the user is informed once, and they are stored by the next write or on exit', async () => {
+    let repair = breakDisk();
     expect([await send('1'), await send('2')]).toEqual(['delivered', 'delivered']);
     const notices = () => main.events.filter(({ type }) => type === 'notify');
     expect(notices()).toMatchObject([{ level: 'error', message: expect.stringContaining('could not be saved') }]);
     await main.ask('switchTab', id);
     expect((await main.next('loadMessages')).messages).toHaveLength(4);
-    mend();
+    repair();
     await main.ask('renameSession', id, 'Room again');
     expect(storedTexts()).toEqual(['1', 'One', '2', 'Two']);
 
-    mend = spoil();
+    repair = breakDisk();
     await send('3');
     expect(notices()).toHaveLength(2);
-    mend();
+    repair();
     await main.stop();
     expect(storedTexts().slice(4)).toEqual(['3', 'Three']);
   });
 
   it('a change of model or mode fails and leaves no trace, and a deleted chat stays deleted', async () => {
-    let mend = spoil();
+    let repair = breakDisk();
     await send('1');
     await expect(main.ask('setModel', MODELS.at(-1)!.id, id)).rejects.toThrow('stored');
     await expect(main.ask('setPermissionMode', 'yolo', id)).rejects.toThrow('stored');
@@ -83,13 +83,13 @@ describe.each(Object.entries(TROUBLES))('while the disk %s', (_name, spoil) => {
     expect(main.events.findLast(({ type }) => type === 'permissionModeChanged')).toMatchObject({
       permissionMode: 'default',
     });
-    mend();
+    repair();
     await main.root.sessionStore.whenWritten();
     expect(stored()).toMatchObject({ permissionMode: 'default', modelHistory: [] });
 
-    mend = spoil();
+    repair = breakDisk();
     await send('2');
-    mend();
+    repair();
     await main.ask('deleteSession', '', id);
     await main.stop();
     expect(await main.root.sessionStore.listFiles()).toEqual([]);
@@ -130,12 +130,12 @@ it.each<[string, string, string, () => Promise<unknown>]>([
     'Last',
     () => main.ask('stageImageAttachment', new TextEncoder().encode('Last'), 'last.png', 'image/png'),
   ],
-])('waits in the quit for %s that is still being written', async (_what, file, text, change) => {
+])('waits on exit for %s that is still being written', async (_what, file, text, change) => {
   await start();
   await whenAllWritten();
   const { rename } = fs.promises;
   const whenWritten = vi.spyOn(main.root.sessionStore, 'whenWritten');
-  // The disk takes its time: until the quit has seen to the sessions.
+  // The write takes until the shutdown has begun to wait for the sessions.
   vi.spyOn(fs.promises, 'rename').mockImplementationOnce(async (...args) => {
     await awaitValue(() => whenWritten.mock.calls.length > 0);
     return rename(...args);
@@ -146,7 +146,7 @@ it.each<[string, string, string, () => Promise<unknown>]>([
   await saved;
 });
 
-it('stores the folder of a send that does not come from the page, before its turn ends', async () => {
+it('stores the folder of a prompt that does not come from the page, before its turn ends', async () => {
   const gate = gateIn(dir());
   await start({ prompts: [[{ say: 'Hm' }, { gate: gate.file }]] });
   ({ id } = await main.root.sessionStore.createSession({}));
@@ -157,17 +157,17 @@ it('stores the folder of a send that does not come from the page, before its tur
   await sent;
 });
 
-it.each(['its end is told', 'the stop is answered'])(
-  'leaves no trace of a first prompt that is stopped while starting, and takes the next as soon as %s',
+it.each(['its end is reported', 'the stop is answered'])(
+  'leaves no trace of a first prompt that is stopped while starting, and accepts the next as soon as %s',
   async (moment) => {
     const gate = gateIn(dir());
     await start({ startGate: gate.file });
     const sent = send('Not this');
     await expect.poll(storedTexts).toHaveLength(1);
     const stopped = main.ask('abort', id);
-    await (moment === 'its end is told' ? main.next('agentDone') : stopped);
+    await (moment === 'its end is reported' ? main.next('agentDone') : stopped);
     expect.soft(stored()).not.toHaveProperty('lastUserPromptAt');
-    // A request of the page arrives in a later turn of the event loop.
+    // A request of the page always arrives in a later iteration of the event loop.
     await new Promise(setImmediate);
     const next = send('But this');
     gate.open();
@@ -175,14 +175,14 @@ it.each(['its end is told', 'the stop is answered'])(
   },
 );
 
-it.each(['constructor', '__proto__', '../projects'])('makes no session and no tab of "%s"', async (name) => {
+it.each(['constructor', '__proto__', '../projects'])('creates neither a session nor a tab for "%s"', async (name) => {
   await start();
   await expect(main.ask('switchTab', name)).rejects.toThrow('Not a session id');
   expect(main.root.sessionManager.tabs).toEqual([id]);
   expect(await main.root.sessionStore.listFiles()).toEqual([`${id}.json`]);
 });
 
-it.skipIf(process.platform === 'win32')('keeps its own data from other users, and only that', async () => {
+it.skipIf(process.platform === 'win32')('keeps only its own data private', async () => {
   for (const name of ['sessions', 'attachments']) fs.mkdirSync(inData(name), { recursive: true, mode: 0o755 });
   await start();
   await send('Secret');

@@ -1,4 +1,4 @@
-// A session's terminals in the whole main process, as the page reaches them.
+// Checks a session's terminals with the complete main process, through the page's operations.
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -25,7 +25,7 @@ afterEach(async () => {
   vi.unstubAllEnvs();
 });
 
-/** Opens a shell that runs a program, and gives the program's process id. */
+/** Opens a shell that runs a program, and returns the program's process id. */
 async function runInShell(): Promise<number> {
   await main.ask('terminalOpen', id, key, 80, 24);
   main.tell('terminalWrite', id, key, 'sh -c \'echo "pid:$$"; exec sleep 60\'\r');
@@ -36,7 +36,7 @@ async function runInShell(): Promise<number> {
 it.each([
   ['its tab is closed', () => main.ask('closeTab', id)],
   ['it is deleted', () => main.ask('deleteSession', '', id)],
-  ['the application ends', () => main.stop()],
+  ['the application exits', () => main.stop()],
 ])('a program in the terminal of a session ends when %s', async (_name, end) => {
   const pid = await runInShell();
   expect(isRunning(pid)).toBe(true);
@@ -58,7 +58,7 @@ it('a terminal that is opened while its session is being deleted ends with it', 
   expect(await main.ask('ptyList')).toEqual([]);
 });
 
-it('a session reaches its own terminals only, and opens none under the name of its agent', async () => {
+it("a session can only access its own terminals, and cannot open one with its agent's key", async () => {
   await main.ask('terminalOpen', id, key, 80, 24);
   const written = path.join(dir(), 'written');
   main.tell('terminalWrite', 'other', key, `touch ${written}\r`);
@@ -72,13 +72,13 @@ it('a session reaches its own terminals only, and opens none under the name of i
   expect(await main.ask('ptyList')).toEqual([]);
 });
 
-it('a remote workspace that does not answer has a code of its own', async () => {
+it('a remote workspace that does not answer has its own error code', async () => {
   vi.spyOn(main.root.terminalSessions, 'open').mockRejectedValue(new RemoteSessionUnreachableError('No answer.'));
   const failure = { code: 'REMOTE_WORKSPACE_UNREACHABLE', message: 'No answer.' };
   await expect(main.ask('terminalOpen', id, key, 80, 24)).rejects.toMatchObject(failure);
 });
 
-it("the end of the agent's terminal is told again to a view that comes later", async () => {
+it("the exit of the agent's terminal is reported again to a view that opens later", async () => {
   const command = { file: 'sh', args: ['-c', 'echo bye; exit 4'] };
   await main.root.terminalSessions.open(cliPtyKey(id), { kind: 'local', cwd: dir(), cols: 80, rows: 24, command });
   const exit = { type: 'ptyExit', ptyKey: cliPtyKey(id), exitCode: 4 };

@@ -1,4 +1,5 @@
-// What a turn may rely on, through the whole main process: its settings, its permissions, its commands, its harness.
+// Checks the conditions of a turn with the complete main process: its settings, its permissions, its commands and its
+// agent.
 import fs from 'node:fs';
 import path from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
@@ -61,7 +62,7 @@ describe('a changed configuration', () => {
   const withKey = (key: string) => JSON.stringify({ vexel: { env: { KEY: key } } });
   const harnessesPrompted = () => new Set(received('session/prompt').map(({ pid }) => pid)).size;
 
-  it('waits for the running turns, and then holds for open chats too', async () => {
+  it('waits for the running turns, and then also applies to open chats', async () => {
     await start();
     const gate = gateIn(dir());
     const running = send([{ say: 'Working' }, { gate: gate.file }]);
@@ -94,7 +95,7 @@ describe('a changed configuration', () => {
     expect(harnessesPrompted()).toBe(2);
   });
 
-  it('replaces no harness while it cannot be read, nor its settings', async () => {
+  it('neither restarts the agent nor changes its settings while the file is invalid', async () => {
     await start();
     await main.ask('updateConfig', { vexel: { env: { KEY: 'old' } } });
     await send('One');
@@ -107,7 +108,7 @@ describe('a changed configuration', () => {
   });
 });
 
-it('starts no other harness than its own in a packaged build', async () => {
+it('starts only the included agent in a packaged build', async () => {
   main = await startMainProcess(dir());
   const { host, configManager, acpHandler } = main.root;
   const executablePath = configManager.executablePath;
@@ -130,14 +131,14 @@ describe('a conversation that cannot be loaded', () => {
     await main.root.sessionStore.updateSessionId(id, 'old');
   }
 
-  it('is kept when only the sign-in is missing', async () => {
+  it('is kept if only the sign-in is missing', async () => {
     await startWithFailingLoad(ACP_AUTH_ERROR_CODE);
     expect(await send('Hello')).toBe('refused');
     expect(eventsOf('authRequired')).toHaveLength(1);
     expect(await stored()).toMatchObject({ acpSessionId: 'old', messages: [] });
   });
 
-  it('is called forgotten only when a prompt goes on without it', async () => {
+  it('is reported as lost only when a prompt continues without it', async () => {
     await startWithFailingLoad(-32603);
     await expect(main.ask('readModelThinking', id)).rejects.toThrow();
     expect(eventsOf('notify')).toEqual([]);
@@ -146,7 +147,7 @@ describe('a conversation that cannot be loaded', () => {
   });
 });
 
-it('tells every page of a start that failed, not only the one that asked', async () => {
+it('reports a failed start as an event too, not only in the reply', async () => {
   await start({ methods: { 'session/new': { error: { code: -32603, message: 'No room' } } } });
   await expect(send('Hello')).rejects.toThrow('No room');
   expect(eventsOf('error')).toMatchObject([{ sessionId: id, text: 'No room' }]);
@@ -157,8 +158,11 @@ describe('model and permission mode', () => {
 
   it.each([
     ['an error', () => refusal],
-    ['the old values', () => ({ result: { configOptions: main.root.acpHandler.getSessionState(id)?.configOptions } })],
-  ])('stay as they are when the agent answers a change with %s', async (_, answer) => {
+    [
+      'the previous values',
+      () => ({ result: { configOptions: main.root.acpHandler.getSessionState(id)?.configOptions } }),
+    ],
+  ])('stay unchanged if the agent answers a change with %s', async (_, answer) => {
     await start();
     await send('One');
     const { modelId, availableModels } = main.root.acpHandler.getSessionState(id)!;
@@ -183,7 +187,7 @@ describe('model and permission mode', () => {
     expect(await send('Two', { permissionMode: 'plan' })).toBe('refused');
   });
 
-  it('fail when the agent does not answer, and are set anew for the next prompt', async () => {
+  it('fail if the agent does not answer, and are set again for the next prompt', async () => {
     await start();
     await send('One', { permissionMode: 'plan' });
     setScript({ methods: { 'session/set_config_option': { never: true } } });
@@ -203,9 +207,9 @@ describe('model and permission mode', () => {
   });
 
   it.each([
-    ['the one that the window shows', AUTO_MODEL_REF, AUTO_MODEL_REF],
+    ['the model that the window shows', AUTO_MODEL_REF, AUTO_MODEL_REF],
     ['the built-in default', 'retired', CHAT_DEFAULT_MODEL_ID],
-  ])('give way, where the agent offers the model no more, to %s', async (_, shown, modelId) => {
+  ])('switch to %s if the agent no longer offers the model', async (_, shown, modelId) => {
     await start();
     await main.ask('setModel', 'retired', id);
     expect(await send('Hello', { modelId: shown })).toBe('delivered');
@@ -215,7 +219,7 @@ describe('model and permission mode', () => {
     expect(eventsOf('notify')).toMatchObject([{ message: expect.stringContaining('"retired"') }]);
   });
 
-  it('keep no prompt from an agent that offers neither', async () => {
+  it('do not prevent a prompt to an agent that offers neither', async () => {
     await start({
       methods: {
         'session/new': { result: { sessionId: 'plain' } },
@@ -233,7 +237,7 @@ describe('model and permission mode', () => {
   });
 });
 
-it("gives a new conversation its mode's system prompt, and the folder that it names", async () => {
+it("gives a new conversation its mode's system prompt, and creates the folder that it names", async () => {
   await start();
   const { sessionId } = await main.ask('newSession', undefined, 'design', { isWorktree: false });
   await send('Hello', { scope: 'design' }, sessionId);
@@ -254,7 +258,7 @@ describe('permission requests', () => {
     },
   });
 
-  it('share an answer only when they are equal', async () => {
+  it('share an answer only if they are equal', async () => {
     await start();
     const sent = send([{ together: [asking('ls'), asking('rm'), asking('ls')] }]);
     await expect.poll(() => eventsOf('requestApproval')).toHaveLength(3);
@@ -270,12 +274,12 @@ describe('permission requests', () => {
     ]);
   });
 
-  it("of a subagent outlive the parent's turn and the page, whichever chat is on screen", async () => {
+  it("of a subagent outlive the parent's turn and a reload, whichever chat is on the screen", async () => {
     await start();
     const gate = gateIn(dir());
     const child = { sessionUpdate: 'subagent_update', sessionId: 'child', state: { state: 'running' } };
     const late = [{ gate: gate.file }, asking('ls', 'child')];
-    // After a refusal, what the scene says about the answer begins no run of the parent's.
+    // The refusal prevents the text after the permission request from starting a run of the parent agent.
     await send([{ update: child }, { together: [late, { stop: 'refusal' }] }]);
     gate.open();
     const request = await main.next('requestApproval');
@@ -288,7 +292,7 @@ describe('permission requests', () => {
   });
 });
 
-it("shows a new page a subagent's question that outlived the parent's turn, with the subagent's title", async () => {
+it("shows a subagent's question after a reload, even if the parent's turn has ended, with the subagent's title", async () => {
   await start();
   const child = { sessionUpdate: 'subagent_update', sessionId: 'child', title: 'Scout', state: { state: 'running' } };
   const params = { sessionId: 'child', mode: 'form', message: 'Which?', requestedSchema: { type: 'object' } };
@@ -304,7 +308,7 @@ it("shows a new page a subagent's question that outlived the parent's turn, with
   expect(eventsOf('subagentUpdate').at(-1)).toHaveProperty('update', { sessionId: 'child', title: 'Scout' });
 });
 
-it('tells a new page which commands still run in the background', async () => {
+it('reports after a reload which commands are still running in the background', async () => {
   await start();
   const gate = gateIn(dir());
   await send(`/script background ${gate.file}`);
@@ -318,7 +322,7 @@ it('tells a new page which commands still run in the background', async () => {
   expect(eventsOf('loadMessages').at(-1)).not.toHaveProperty('backgroundCallIds');
 });
 
-it("answers the agent's question when its turn is stopped, since the window takes it away", async () => {
+it("answers the agent's question when its turn is stopped, because the window removes it", async () => {
   await start();
   const params = { sessionId: '$SESSION', mode: 'form', message: 'Which?', requestedSchema: { type: 'object' } };
   const sent = send([
@@ -333,11 +337,11 @@ it("answers the agent's question when its turn is stopped, since the window take
 
 it.each([
   ['its turn is stopped', () => main.ask('abort', id)],
-  ['its harness is restarted', () => main.root.acpHandler.restart({ force: true })],
+  ['its agent is restarted', () => main.root.acpHandler.restart({ force: true })],
 ])("ends the agent's command when %s", async (name, end) => {
   await start();
   const command = 'echo begun; sleep 60';
-  // A command that the agent does not wait for is not ended by it either.
+  // Ending the turn doesn't end a command for which the agent isn't waiting.
   const steps = name.includes('turn') ? [{ terminal: command }] : [{ request: 'terminal/create', params: { command } }];
   const sent = send([...steps, 'hang']);
   await main.next('terminalOutput');
@@ -347,7 +351,7 @@ it.each([
   expect([eventsOf('agentDone'), eventsOf('error')]).toMatchObject([[{ aborted: true }], []]);
 });
 
-it('ends a turn whose session goes on in a terminal, and keeps what it has said', async () => {
+it('ends a turn whose session continues in a terminal, and keeps its text', async () => {
   await start();
   const sent = send([{ say: 'Half' }, 'hang']);
   await main.next('streamToken');
@@ -359,8 +363,8 @@ it('ends a turn whose session goes on in a terminal, and keeps what it has said'
   expect((await stored()).messages).toMatchObject([{ role: 'user' }, { content: 'Half' }]);
 });
 
-// Comes last: an application that quits never comes back from it.
-it('ends a turn as aborted while the application quits, and takes no prompt back', async () => {
+// Must be the last test, because the application can't leave the quitting state.
+it('ends a turn as aborted while the application exits, and keeps the prompt', async () => {
   await start();
   const gate = gateIn(dir());
   const sent = send([{ say: 'Done' }, { gate: gate.file }]);

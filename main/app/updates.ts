@@ -1,4 +1,4 @@
-// Builds the updater, and what moves the application where it can update itself.
+// Creates the updater, and the service that moves the application to a folder where it can be updated.
 import os from 'node:os';
 import type { Emit } from '@/bridge/events';
 import type { ConfigManager } from '@/main/core/config/configManager';
@@ -20,7 +20,7 @@ export function wireUpdates(deps: UpdateDeps) {
   const { app } = deps.shell;
   let updater: Promise<IntervalUpdater> | undefined;
   return {
-    /** Loaded and started by its first use, which is the first page: a start pays nothing for it. */
+    /** Loaded on first use, i.e. by the first page, so that it doesn't slow down startup. */
     autoUpdater: () => (updater ??= startUpdater(deps)),
     appRelocation: createRelocationService({
       isPackaged: deps.host.runtime.isPackaged,
