@@ -1,16 +1,16 @@
-// What the application expects of the desktop shell that draws its window.
-// The rest of the application knows these interfaces only, so that another runtime can be put under them.
-// Addresses here are always the application's own (`vexel://app/…`), whatever the window's program calls them.
+// The interfaces of the desktop shell, which shows the application's window. The rest of the application uses only
+// these interfaces, so that the shell can be replaced with one for another runtime. Addresses are always the
+// application's own (`vexel://app/…`), whatever the browser calls them internally.
 
 export type Unsubscribe = () => void;
 
-/** Typed events: each name of `Events` with the record that its listeners get. */
+/** Typed events: `Events` maps each name to the details that its listeners receive. */
 export interface Emits<Events> {
   on<Name extends keyof Events>(event: Name, listener: (details: Events[Name]) => void): Unsubscribe;
   once<Name extends keyof Events>(event: Name, listener: (details: Events[Name]) => void): Unsubscribe;
 }
 
-/** An event whose usual consequence a listener can call off, before it returns. */
+/** An event whose default action a listener can prevent before it returns. */
 export interface Preventable {
   preventDefault(): void;
 }
@@ -27,7 +27,7 @@ export interface Shell {
   readonly dialogs: Dialogs;
   readonly clipboard: Clipboard;
   readonly notifications: Notifications;
-  /** Only where the platform has one. */
+  /** Exists only on platforms with a dock. */
   readonly dock?: Dock;
   readonly power: Power;
   readonly system: SystemOpener;
@@ -39,41 +39,47 @@ export interface Shell {
 // --- Lifecycle
 
 export interface AppEvents {
-  /** The application was asked to quit. Unless a listener prevents it, it ends with status 0. */
+  /** The application was asked to quit. Unless a listener prevents it, the process exits with status 0. */
   'before-quit': Preventable;
-  /** The user opens the application again while it runs without a window. */
+  /** The user has opened the application again while it is running without a window. */
   activate: void;
-  /** Another start was refused the lock; its command line and working directory. */
+  /** Another instance was started and refused the lock; contains its command line and working directory. */
   'second-instance': { argv: string[]; cwd: string };
-  /** The operating system hands over an address of the application's scheme. */
+  /** The operating system passes on an address of the application's scheme. */
   'open-url': Preventable & { url: string };
-  /** The last window closed. Never raised once a quit was requested. */
+  /** The last window was closed. Never emitted after a quit was requested. */
   'window-all-closed': void;
 }
 
 export interface AppLifecycle extends Emits<AppEvents> {
-  /** The folder for the shell's own state: profile, key-value store, lock. Set it before anything else is used. */
+  /**
+   * The folder for the shell's own state: browser profiles, key-value store and lock. Set it before anything else is
+   * used.
+   */
   getUserDataDir(): string;
   setUserDataDir(dir: string): void;
-  /** False: another instance of this user-data directory runs and has received this process's command line. */
+  /**
+   * Resolves with false if another instance with the same user-data directory is running; it has received this
+   * process's command line.
+   */
   requestSingleInstanceLock(): Promise<boolean>;
-  /** Settles when windows can be created and displays and appearance are known. */
+  /** Resolves when windows can be created, and displays and appearance are known. */
   whenReady(): Promise<void>;
-  /** Asks the application to quit: raises `before-quit`. */
+  /** Asks the application to quit, which emits `before-quit`. */
   quit(): void;
-  /** Ends the process without raising anything; windows are closed first, by force if they don't answer. */
+  /** Ends the process without emitting events. Windows are closed first, by force if they don't respond. */
   exit(code: number): Promise<never>;
-  /** Has the application started again once this process has ended: from that executable, or from where it is now. */
+  /** Starts the application again after this process has ended: the given executable, or by default the current one. */
   relaunch(executable?: string): void;
-  /** The program that runs the application, as it was started. */
+  /** The program with which the application was started. */
   getExecutablePath(): string;
-  /** Brings the application to the front, also from behind another one. */
+  /** Brings the application to the front, even from behind another application. */
   focus(): void;
-  /** Whether the operating system now hands this scheme's addresses to the installed application. Never rejects. */
+  /** Whether the operating system passes addresses of this scheme on to the installed application. Never rejects. */
   isSchemeHandler(scheme: string): Promise<boolean>;
 }
 
-// --- Addresses that the application serves
+// --- Addresses served by the application
 
 export interface SchemeDeclaration {
   scheme: string;
@@ -83,21 +89,24 @@ export interface SchemeDeclaration {
     stream?: boolean;
     fetch?: boolean;
     cors?: boolean;
-    /** Embedded views may load from it, and there each top folder is an origin of its own. From no other scheme here. */
+    /**
+     * Embedded views may load addresses of this scheme, and of no other scheme declared here. For them, each top-level
+     * folder is a separate origin.
+     */
     views?: boolean;
   };
 }
 
 export interface SchemeRequest {
-  /** As the page wrote it: `vexel://app/index.html`, `attachment://…`. */
+  /** As written by the page: `vexel://app/index.html`, `attachment://…`. */
   url: string;
   method: string;
   headers: Record<string, string>;
-  /** Of a request from an embedded view. */
+  /** Set for requests from an embedded view. */
   view?: {
-    /** The document that the view showed last, whatever it says of itself; empty before the first. */
+    /** The address of the document that the view showed last, according to the browser; empty before the first one. */
     documentUrl: string;
-    /** It asks for the view's next document. */
+    /** Whether the view is requesting its next document. */
     isNavigation: boolean;
   };
 }
@@ -109,29 +118,29 @@ export interface SchemeResponse {
 }
 
 export interface Schemes {
-  /** Once, before the shell is ready. */
+  /** Call this once, before the shell is ready. */
   declare(declarations: SchemeDeclaration[]): void;
-  /** Answers every request of a declared scheme. A handler that throws fails the request. */
+  /** Handles all requests of a declared scheme. If the handler throws, the request fails. */
   handle(scheme: string, handler: (request: SchemeRequest) => SchemeResponse | Promise<SchemeResponse>): void;
-  /** Rewrites the headers of the documents that come from the development server. */
+  /** Changes the headers of documents that come from the development server. */
   rewriteDevServerHeaders(rewrite: (headers: Record<string, string>, url: string) => Record<string, string>): void;
 }
 
 // --- Messages between the main process and the page
 
-/** Who sent a message, as the shell knows it; nothing of it comes from the message. */
+/** The sender of a message, as determined by the shell and not by the message. */
 export interface ChannelSender {
-  /** Address of the sending frame; null when it has none of its own (a sandboxed frame, a `data:` page). */
+  /** The address of the sending frame; null if it has none of its own (a sandboxed frame, a `data:` page). */
   frameUrl: string | null;
   page: Page;
 }
 
 /**
- * Values are plain data: null, booleans, numbers, text, lists, records, bytes (`Uint8Array`, `ArrayBuffer`) and
- * undefined, each arriving as what it was at any depth.
+ * Values are plain data: null, booleans, numbers, strings, arrays, objects, bytes (`Uint8Array`, `ArrayBuffer`) and
+ * undefined. All of them keep their type at any depth.
  */
 export interface Channels {
-  /** Answers requests; a later handler of the same channel replaces the earlier one. Requests never time out. */
+  /** Handles requests; a later handler for the same channel replaces the earlier one. Requests never time out. */
   handle(channel: string, handler: (sender: ChannelSender, payload: unknown) => unknown): void;
   /** Receives one-way messages. */
   on(channel: string, listener: (sender: ChannelSender, payload: unknown) => void): Unsubscribe;
@@ -154,20 +163,20 @@ export interface Size {
 export interface WindowOptions {
   width: number;
   height: number;
-  /** If the user makes the window smaller, it grows back to this size. */
+  /** If the user makes the window smaller than this, it grows back to this size. */
   minSize?: Size;
-  /** Without a position the desktop places the window. */
+  /** Without a position, the desktop chooses one. */
   x?: number;
   y?: number;
-  /** `#rrggbb`; stands until the page has painted. */
+  /** `#rrggbb`; shown until the page has painted. */
   backgroundColor: string;
   maximized?: boolean;
 }
 
 export interface WindowEvents {
-  /** The first page has painted its first content. */
+  /** The first page has painted for the first time. */
   'ready-to-show': void;
-  /** The window is gone; its last bounds can still be read. */
+  /** The window is closed; its last bounds can still be read. */
   closed: void;
   focus: void;
   blur: void;
@@ -181,8 +190,8 @@ export interface WindowEvents {
 
 export interface Windows {
   /**
-   * Creates a window, one at a time. Until its first page has painted it stands in its background colour, or is hidden
-   * where the platform can hide it.
+   * Creates a window; only one can exist at a time. Until its first page has painted, it shows its background colour,
+   * or is hidden if the platform supports that.
    */
   create(options: WindowOptions): AppWindow;
   getAll(): AppWindow[];
@@ -200,7 +209,7 @@ export interface AppWindow extends Emits<WindowEvents> {
   show(): void;
   focus(): void;
   minimize(): void;
-  /** Back from minimised. */
+  /** Restores the window if it is minimised. */
   restore(): void;
   maximize(): void;
   unmaximize(): void;
@@ -210,30 +219,36 @@ export interface AppWindow extends Emits<WindowEvents> {
   /** The bounds that the window returns to when it is neither maximised, minimised nor full screen. */
   getNormalBounds(): Rectangle;
   setBounds(bounds: Partial<Rectangle>): void;
-  /** Size of the page's area, in its own pixels. */
+  /** The size of the page's area, in CSS pixels. */
   getContentSize(): Size;
 }
 
 export interface PageEvents {
-  /** A new document stands in the window; its address. */
+  /** The window shows a new document with this address. */
   navigated: { url: string };
-  /** A document and all that it needs have loaded. */
+  /** A document has finished loading, including its resources. */
   loaded: { url: string };
-  /** The page's process ended. `clean-exit` is no failure. */
+  /** The page's process has ended. `clean-exit` is not an error. */
   gone: { reason: 'clean-exit' | 'crashed' | 'killed' | 'oom' | 'launch-failed' | 'abnormal-exit'; exitCode: number };
-  /** The page has not answered for some seconds. */
+  /** The page has not responded for several seconds. */
   unresponsive: void;
   responsive: void;
-  /** The page wants to open a window. The shell never opens one. */
+  /** The page has tried to open a window. The shell never opens one. */
   'new-window': { url: string };
-  /** The page wants to go to another document; unless prevented it goes, where the address can be shown. */
+  /**
+   * The page wants to open another document. This happens unless a listener prevents it, provided that the address can
+   * be shown.
+   */
   'will-navigate': Preventable & { url: string };
-  /** The user asked for a context menu, and the page has none of its own there. */
+  /** The user has opened a context menu at a place where the page has none of its own. */
   'context-menu': ContextMenuRequest;
   'zoom-changed': { factor: number };
 }
 
-/** A point and what lies there; the point is one of the window's page, also for a menu within an embedded view. */
+/**
+ * A point in the window's page and what is there. Even for a menu in an embedded view, the coordinates are those of the
+ * window's page.
+ */
 export interface ContextMenuRequest {
   x: number;
   y: number;
@@ -245,9 +260,9 @@ export interface ContextMenuRequest {
   inputKind: 'mouse' | 'keyboard' | 'touch' | 'pen';
 }
 
-/** A key with its modifiers; a modifier that is left out may be held or not. */
+/** A key with its modifiers. If a modifier is not specified, it doesn't matter whether it is pressed. */
 export interface Shortcut {
-  /** As in a key event, letters in lower case: `r`, `i`, `F5`. */
+  /** As in keyboard events, but letters in lower case: `r`, `i`, `F5`. */
   key: string;
   /** Ctrl, or Cmd on macOS. */
   ctrlOrCmd?: boolean;
@@ -257,76 +272,86 @@ export interface Shortcut {
 
 export interface Page extends Emits<PageEvents> {
   isDestroyed(): boolean;
-  /** Its process ended and no document has been loaded since. */
+  /** Its process has ended and no document has been loaded since. */
   isCrashed(): boolean;
   getUrl(): string;
-  /** Settles once the document stands in the window, rejects when it cannot be loaded. */
+  /** Resolves when the window shows the document; rejects if it can't be loaded. */
   load(url: string): Promise<void>;
   reload(): void;
-  /** How many pixels of the desktop one of the page's own is wide and high. */
+  /** The number of screen pixels per CSS pixel. */
   getZoomFactor(): number;
   /**
-   * Pushes a value to the application's page. Values and replies arrive in the order in which they were sent; what comes
-   * before the page's first subscription to the channel waits for it. Without an application page nothing is sent.
+   * Sends a value to the application's page. Values and replies arrive in the order in which they were sent. Values
+   * that arrive before the page's first subscription to the channel wait for it. If no application page is loaded,
+   * nothing is sent.
    */
   send(channel: string, value: unknown): void;
-  /** Runs a script in the page and gives its (plain) value; rejects when it throws or the page goes away. */
+  /** Runs a script in the page and returns its (plain) result. Rejects if the script throws or the page goes away. */
   evaluate(script: string): Promise<unknown>;
-  /** Keeps a key from the page and from the window's program, and calls the handler instead. */
+  /** Calls the handler for a key, which then reaches neither the page nor the browser. */
   interceptKey(shortcut: Shortcut, handler: () => void): Unsubscribe;
-  /** A picture of the page, as PNG. */
+  /** Takes a screenshot of the page, as PNG. */
   capture(): Promise<Uint8Array>;
-  /** Ends the page's process at once, which raises `gone`. */
+  /** Ends the page's process immediately, which emits `gone`. */
   crash(): void;
-  /** Its process, as far as it is known. */
+  /** The id of the page's process, if known. */
   getPid(): number | undefined;
-  /** Hands over a snapshot of the page's heap in parts. The page stands still meanwhile, which counts as no hang. */
+  /**
+   * Takes a snapshot of the page's heap and returns it in chunks. The page is frozen during this, but doesn't count as
+   * unresponsive.
+   */
   takeHeapSnapshot(onChunk: (chunk: string) => void): Promise<void>;
-  /** Tells where the page's program is when it has not answered for so long, once for each time. It goes on at once. */
+  /**
+   * Whenever the page has not responded for `thresholdMs`, reports once which code it is running. The page continues
+   * immediately.
+   */
   watchForBlocks(thresholdMs: number, onBlocked: (frames: CallFrame[]) => void): Unsubscribe;
 }
 
-/** A place in the page's program, the innermost first in a list. */
+/** A position in the page's code. In a list, the innermost call comes first. */
 export interface CallFrame {
   functionName: string;
   url: string;
-  /** Both count from 1. */
+  /** Line and column start at 1. */
   line: number;
   column: number;
 }
 
-// --- Embedded views: pages of others, shown over a part of the window
+// --- Embedded views: external pages that are shown in a part of the window
 
 export interface ViewEvents {
-  /** The page begins or ends to load something. */
+  /** The page starts or finishes loading. */
   loading: { isLoading: boolean };
-  /** A new document stands in the view; its address, also when it could not be loaded. */
+  /** The view shows a new document with this address, or failed to load it. */
   navigated: { url: string };
-  /** The address changed within the document. */
+  /** The address has changed within the same document. */
   'navigated-within': { url: string };
   'title-changed': { title: string };
-  /** The page's process ended, or that of all views. `reload` and `load` begin anew. */
+  /** The page's process, or the browser of all views, has ended. `reload` and `load` start a new one. */
   gone: PageEvents['gone'];
-  /** The user clicked or pressed a key in the view. */
+  /** The user has clicked or pressed a key in the view. */
   gesture: void;
-  /** The page wants to open a window, or a link in one. The shell never opens one. */
+  /** The page has tried to open a window, or a link in one. The shell never opens one. */
   'new-window': { url: string };
-  /** The page itself, not `load`, wants to go to another document; unless prevented it goes. */
+  /** The page itself, not `load`, wants to open another document. This happens unless a listener prevents it. */
   'will-navigate': Preventable & { url: string };
   'context-menu': ContextMenuRequest;
 }
 
 export interface Views {
-  /** A view without a page and without a place, hidden. Its page shares nothing with the window's, and views have cookies in memory only. */
+  /**
+   * Creates a hidden view without a page or bounds. Its page shares nothing with the window's page, and all views keep
+   * their cookies only in memory.
+   */
   create(window: AppWindow): View;
-  /** What the pages are told that the user prefers. */
+  /** Sets the colour scheme that the pages see as the user's preference. */
   setAppearance(appearance: AppearanceName): void;
 }
 
-/** Commands that come before the page is there wait for it, in their order; what is asked is answered at once. */
+/** Commands that are given before the page exists are carried out later, in order; queries are answered immediately. */
 export interface View extends Emits<ViewEvents> {
   isDestroyed(): boolean;
-  /** Empty while it has shown nothing. */
+  /** Empty until the view has shown a page. */
   getUrl(): string;
   getTitle(): string;
   canGoBack(): boolean;
@@ -336,26 +361,26 @@ export interface View extends Emits<ViewEvents> {
   goForward(): void;
   reload(): void;
   stop(): void;
-  /** In whole pixels of the desktop, from the top left of the window's page, whatever its zoom. */
+  /** In whole screen pixels, relative to the top left corner of the window's page, whatever its zoom. */
   setBounds(bounds: Rectangle): void;
   getBounds(): Rectangle;
-  /** A hidden view's page stands nearly still. */
+  /** While a view is hidden, its page is almost completely suspended. */
   show(): void;
   hide(): void;
   isShown(): boolean;
   /**
-   * Moves the focus into the view; if it is hidden, as soon as it is shown. Does nothing if something else in the
-   * window has the focus by then.
+   * Moves the focus into the view, or does so as soon as the view is shown. Does nothing if something else in the
+   * window has received the focus by then.
    */
   focus(): void;
-  /** Keeps a key from the page and calls the handler instead, while the view has the focus. */
+  /** While the view has the focus, calls the handler for a key, which then doesn't reach the page. */
   interceptKey(shortcut: Shortcut, handler: () => void): Unsubscribe;
   openDevTools(): void;
-  /** A picture of the page, as PNG. */
+  /** Takes a screenshot of the page, as PNG. */
   capture(): Promise<Uint8Array>;
-  /** The process of its page, as far as it is known. */
+  /** The id of the page's process, if known. */
   getPid(): number | undefined;
-  /** Ends the page; the view shows nothing more and its events end. */
+  /** Closes the page. After that, the view shows nothing and emits no events. */
   destroy(): void;
 }
 
@@ -363,7 +388,7 @@ export interface View extends Emits<ViewEvents> {
 
 export interface Display {
   bounds: Rectangle;
-  /** Without panels and docks. */
+  /** The bounds without panels and docks. */
   workArea: Rectangle;
   scaleFactor: number;
 }
@@ -394,10 +419,10 @@ export type MenuRole =
   | 'windowMenu';
 
 export interface MenuItem {
-  /** `separator` draws a line and needs nothing else. */
+  /** `separator` draws a line and needs no other fields. */
   type?: 'separator';
   label?: string;
-  /** A standard command or menu, with its usual label, keys and action. */
+  /** A standard command or menu with its usual label, shortcut and action. */
   role?: MenuRole;
   enabled?: boolean;
   checked?: boolean;
@@ -407,9 +432,12 @@ export interface MenuItem {
 }
 
 export interface Menus {
-  /** The application's menu; where the platform shows no menu bar, its keys work all the same. */
+  /** Sets the application's menu. On platforms without a menu bar, its shortcuts still work. */
   setApplicationMenu(template: MenuItem[]): void;
-  /** Shows a context menu at a point of the window's page. With a view, the standard editing commands act on that. */
+  /**
+   * Shows a context menu at a point of the window's page. If a view is given, the standard editing commands apply to
+   * it.
+   */
   popup(window: AppWindow, template: MenuItem[], position: { x: number; y: number }, view?: View): void;
 }
 
@@ -419,79 +447,79 @@ export interface OpenDialogOptions {
   files?: boolean;
   directories?: boolean;
   multiple?: boolean;
-  /** Extensions without the dot. */
+  /** File extensions without the dot. */
   filters?: { name: string; extensions: string[] }[];
 }
 
 export interface Dialogs {
-  /** The chosen paths; empty when the user cancelled. */
+  /** Returns the selected paths; empty if the user cancelled. */
   showOpenDialog(options: OpenDialogOptions): Promise<string[]>;
-  /** Settles when the user has closed the box. Works before the shell is ready and without a window. */
+  /** Resolves when the user has closed the message. Works even before the shell is ready and without a window. */
   showErrorBox(title: string, text: string): Promise<void>;
 }
 
 export interface Clipboard {
   writeText(text: string): Promise<void>;
-  /** False for bytes that are no PNG; the clipboard then keeps what it had. */
+  /** Returns false if the bytes aren't a PNG image; the clipboard then stays unchanged. */
   writeImage(png: Uint8Array): Promise<boolean>;
 }
 
 export interface NotificationOptions {
   title: string;
   body: string;
-  /** Stands below the title, where the platform shows one. */
+  /** Shown below the title on platforms that support it. */
   subtitle?: string;
-  /** A PNG file. */
+  /** The path of a PNG file. */
   iconPath?: string;
 }
 
 export interface NotificationEvents {
-  /** The desktop has it. */
+  /** The desktop has accepted the notification. */
   shown: void;
   click: void;
-  /** It stands on the desktop no more: clicked, dismissed, timed out, or its page was left. */
+  /** The notification has disappeared: clicked, dismissed, timed out, or its page was closed. */
   close: void;
-  /** The desktop did not show it. */
+  /** The desktop has not shown the notification. */
   failed: { reason: string };
 }
 
 export interface Notifications {
   isSupported(): boolean;
-  /** Shows it as soon as an application page stands in the window, and keeps hold of it until it is closed. */
+  /** Shows a notification as soon as the window contains an application page, and keeps it until it is closed. */
   show(options: NotificationOptions): Emits<NotificationEvents>;
 }
 
 export interface Dock {
-  /** Draws the user's eye once. */
+  /** Draws the user's attention once. */
   bounce(): void;
-  /** An empty text takes the badge away. */
+  /** An empty text removes the badge. */
   setBadge(text: string): void;
 }
 
 export type Power = Emits<{ resume: void }>;
 
 export interface SystemOpener {
-  /** Opens a file or folder with its usual application; rejects when there is none. */
+  /** Opens a file or folder with its default application; rejects if there is none. */
   openPath(path: string): Promise<void>;
-  /** Opens an address with the operating system. The caller has checked its scheme. */
+  /** Opens an address with the operating system. The caller must have checked its scheme. */
   openUrl(url: string): Promise<void>;
   /** Shows a file or folder in the file manager. */
   revealItem(path: string): Promise<void>;
 }
 
-/** Keeps small values across runs. */
+/** Stores small values across restarts. */
 export interface KeyValueStore {
   get(key: string): unknown;
-  /** Settles when the value is on disk. */
+  /** Resolves when the value is on disk. */
   set(key: string, value: unknown): Promise<void>;
 }
 
 export interface ProcessFigures {
   type: 'main' | 'window' | 'page' | 'gpu' | 'utility';
-  /** What a utility process is for, as its program calls it. */
+  /** The purpose of a utility process, as named by the browser. */
   name?: string;
   pid: number;
-  /** Bytes in memory, now and at most so far. */
+  /** In bytes: the current memory use and its maximum so far. */
   workingSet: number;
   peakWorkingSet: number;
 }
@@ -507,7 +535,7 @@ export interface UpdaterEvents {
   'update-not-available': void;
   'download-progress': { percent: number };
   'update-cancelled': { version?: string };
-  /** It is staged, and can be installed. */
+  /** The update has been unpacked and can be installed. */
   'update-downloaded': { version?: string };
   error: Error;
 }
@@ -516,27 +544,34 @@ export interface CancellationToken {
   cancel(): void;
 }
 
-/** Present when an update is offered. */
+/** Returned if an update is available. */
 export interface UpdateCheckResult {
   cancellationToken: CancellationToken;
-  /** With automatic download on: settles with the download, and rejects when that fails or is cancelled. */
+  /**
+   * Set if automatic download is enabled. Resolves when the download is complete; rejects if it fails or is cancelled.
+   */
   downloadPromise?: Promise<unknown>;
 }
 
-/** Looks for newer versions at the feed, fetches them, and installs what is staged while the application exits. */
+/**
+ * Looks for newer versions in the feed, downloads them, and installs the downloaded version while the application
+ * exits.
+ */
 export interface Updater extends Emits<UpdaterEvents> {
   logger?: Record<'info' | 'warn' | 'error' | 'debug', (message: unknown) => void>;
   /** Read after the listeners of "update-available" have run. */
   autoDownload: boolean;
-  /** Read at the exit. */
+  /** Read on exit. */
   autoInstallOnAppQuit: boolean;
   setFeedURL(feed: { provider: 'generic'; url: string; channel?: 'canary' }): void;
   checkForUpdates(): Promise<UpdateCheckResult | null>;
-  /** Joins a download that runs. Rejects with a `CancellationError` when it is cancelled. */
+  /** Joins a running download. Rejects with a `CancellationError` if it is cancelled. */
   downloadUpdate(token: CancellationToken): Promise<unknown>;
-  /** Quits, installs what is staged, and starts it. Throws when nothing can be installed. */
+  /** Quits, installs the downloaded version and starts it. Throws if nothing can be installed. */
   quitAndInstall(): void;
-  /** The version that the last exit was to install, when this start still runs an older one. Told once. */
+  /**
+   * Returns the version that the last exit should have installed, if an older one is still running. Reported only once.
+   */
   takeFailedInstall(): string | null;
   removeAllListeners(): void;
 }

@@ -1,44 +1,45 @@
-// What the shell's halves tell each other of embedded views, and what its script within a view's documents tells.
+// The messages about embedded views between the main process and the page, and the messages of the shell's script that
+// runs inside a view's documents.
 import type { ContextMenuRequest, Rectangle, Size } from './contract';
 
-/** Where the window draws a view; without bounds it is hidden. */
+/** Where the window shows a view; without bounds, the view is hidden. */
 export interface ViewPlace {
   id: number;
-  /** In pixels of the desktop. */
+  /** In screen pixels. */
   bounds?: Rectangle;
-  /** How many of these one of the page's own is wide. */
+  /** The number of screen pixels per CSS pixel of the window's page. */
   zoom: number;
-  /** The path under which the next picture can be fetched. */
+  /** The path from which the next image can be fetched. */
   pictures: string;
 }
 
-/** Stands before a picture of a view: the size that the view had, in pixels of the desktop, and a count. */
+/** Sent before an image of a view: the view's size at that time, in screen pixels, and a consecutive number. */
 export interface PictureHead extends Size {
   number: number;
 }
 
-/** A point of a view, in pixels of the desktop. */
+/** A point in a view, in screen pixels. */
 export interface Point {
   x: number;
   y: number;
 }
 
-/** On this channel the window tells what the user does to a view. */
+/** The channel on which the window reports the user's input in a view. */
 export const viewChannel = (id: number): string => `view:${id}`;
-/** And on these a `PickerChoice` and a `BoxAnswer`. */
+/** The channels for a `PickerChoice` and a `BoxAnswer`. */
 export const pickerChannel = (id: number): string => `view-picker:${id}`;
 export const boxChannel = (id: number): string => `view-box:${id}`;
 
-/** What the clipboard holds, by type: `text/plain`, `text/html`. */
+/** The content of the clipboard by MIME type: `text/plain`, `text/html`. */
 export type Clip = Record<string, string>;
 
 export type ViewInput =
-  /** As the browser's protocol takes them: `Input.dispatchMouseEvent`, `Input.dispatchKeyEvent`. */
+  /** Parameters of the browser's protocol: `Input.dispatchMouseEvent`, `Input.dispatchKeyEvent`. */
   | { type: 'mouse'; event: Record<string, unknown> & Point }
   | { type: 'key'; event: Record<string, unknown> }
-  /** With the key that asked for it, if one did. */
+  /** Includes the key event that requested the paste, if there was one. */
   | { type: 'paste'; clip: Clip; event?: Record<string, unknown> }
-  /** Text that an input method is still working on, and text that is complete. */
+  /** Text that an input method is still composing, or text that is complete. */
   | { type: 'compose' | 'insert'; text: string }
   | { type: 'focus'; focused: boolean };
 
@@ -46,15 +47,18 @@ export interface PickerOption {
   label: string;
   isDisabled: boolean;
   isHidden: boolean;
-  /** Of the group that it is in. */
+  /** The label of the group that contains the option. */
   group?: string;
 }
 
-/** A field that offers a choice, a date, a time or a colour in a pop-up, and how it looks. */
+/** A field that opens a pop-up for an option, date, time or colour, and its appearance. */
 export interface Picker extends Size {
-  /** Its top left; a frame may not know where it lies in the view. */
+  /** The top left corner. Unknown if the field is in a frame that can't determine its own position in the view. */
   at?: Point;
-  /** As of an input field; `select` for a list of options, and the number of the chosen one is then the value. */
+  /**
+   * The type of the input field, or `select` for a list of options. For the latter, `value` is the index of the
+   * selected one.
+   */
   type: string;
   value: string;
   min: string;
@@ -64,47 +68,53 @@ export interface Picker extends Size {
   style: Record<string, string>;
 }
 
-/** What the user chose, and the event by which the field tells its page. */
+/** The user's choice, and the event that the field must send to its page. */
 export interface PickerChoice {
   event: 'input' | 'change';
   value: string;
 }
 
-/** A question by which a page holds everything until it is answered. */
+/** A question that blocks the page until it is answered. */
 export interface ViewBox {
   kind: 'alert' | 'confirm' | 'prompt';
-  /** Who asks. */
+  /** The page that asks, as shown to the user. */
   from: string;
   message: string;
-  /** What stands in the field of a prompt at first. */
+  /** The initial text in the field of a prompt. */
   text: string;
-  /** The page has asked so often that the user may want to hear no more of it. */
+  /** Whether the page has asked so often that the user can stop further questions. */
   canStop: boolean;
 }
 
 export interface BoxAnswer {
   accept: boolean;
   text?: string;
-  /** Let the page ask nothing more. */
+  /** Suppress all further questions of the page. */
   stop?: boolean;
 }
 
-/** The world of the shell's script within a view's documents, and its way out. */
+/**
+ * The isolated world in which the shell's script runs inside a view's documents, and the function with which the script
+ * sends messages.
+ */
 export const INSIDE_WORLD = 'vexel.shell';
 export const INSIDE_BINDING = 'vexelShellView';
-/** By this function there the field whose pop-up was asked for last takes a `PickerChoice`. */
+/** The function that passes a `PickerChoice` to the field whose pop-up was opened last. */
 export const INSIDE_CHOOSE = 'vexelShellChoose';
 
-/** What that script tells, by name. */
+/** The messages of that script, by name. */
 export interface InsideMessages {
   title: string;
-  /** The pointer's look, a keyword. */
+  /** The shape of the mouse pointer, as a CSS keyword. */
   cursor: string;
-  /** The page has put something on the clipboard. */
+  /** The page has copied something to the clipboard. */
   copied: null;
-  /** The Tab key has gone beyond the last thing in the page that takes the focus, or back beyond the first. */
+  /** The Tab key has moved the focus past the last focusable element of the page, or back past the first one. */
   left: 'forward' | 'backward';
-  /** The user asked for a context menu, and the page has none of its own there. `at` is missing as in `Picker`. */
+  /**
+   * The user has opened a context menu at a place where the page has none of its own. `at` may be missing, as in
+   * `Picker`.
+   */
   menu: ContextMenuRequest & { at?: Point };
   picker: Picker;
 }

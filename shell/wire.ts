@@ -1,17 +1,19 @@
-// How values travel between the main process and the page. Both are JSON speakers, and JSON knows neither bytes nor
-// undefined: such values become small tagged records, and their bytes travel beside the text.
-// Knows neither Node.js nor the page, since both halves use it.
+// Defines how values travel between the main process and the page. Both sides use JSON, which supports neither bytes
+// nor `undefined`. Such values are replaced with small tagged objects, and their bytes are sent separately. This file
+// must use neither Node.js nor the page, because both sides import it.
 import type { Shortcut, Size } from './contract';
 
 export interface Packed {
-  /** JSON text of the value. */
+  /** The value as JSON text. */
   json: string;
-  /** Whether the text holds tagged records; without them it needs no second look. */
+  /** Whether the text contains tagged objects. Without them, the parsed JSON can be used directly. */
   tagged: boolean;
   bytes: Uint8Array[];
 }
 
-/** What a tagged record looks like; a record of the caller's own that has this key is wrapped in one. */
+/**
+ * The key that identifies a tagged object. If an object of the caller contains this key, it is wrapped in a tagged one.
+ */
 const TAG = '$';
 type Tagged =
   | { [TAG]: 'undefined' }
@@ -25,7 +27,7 @@ export function pack(value: unknown): Packed {
   return { json: JSON.stringify(tag(value, bytes)), tagged: true, bytes };
 }
 
-/** `parsed` is what the JSON text gave. */
+/** Restores a value; `parsed` is the parsed JSON text. */
 export function unpack(parsed: unknown, tagged: boolean | undefined, bytes: Uint8Array[]): unknown {
   return tagged ? untag(parsed, bytes) : parsed;
 }
@@ -88,64 +90,66 @@ function untag(value: unknown, bytes: Uint8Array[]): unknown {
   }
 }
 
-// Object.fromEntries makes own keys of any name, `__proto__` included.
+// `Object.fromEntries` creates own properties for all keys, including `__proto__`.
 function untagRecord(value: object, bytes: Uint8Array[]): Record<string, unknown> {
   return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, untag(item, bytes)]));
 }
 
-// --- The messages themselves
+// --- Messages
 
 interface Value {
   value?: unknown;
   tagged?: boolean;
-  /** Base64 of each part of bytes. */
+  /** Each part of the bytes as base64. */
   bytes?: string[];
 }
 
-/** Main process to page, in the order in which they were sent. */
+/** Messages from the main process to the page, in the order in which they were sent. */
 export type MessageToPage =
   | ({ push: string } & Value)
   | ({ reply: number } & Value)
   | { refuse: number; message: string }
   /**
-   * The message itself is large and waits under this address of the page's origin; `reply` when it is one. Those behind it
-   * may overtake it when it is `unordered`.
+   * The actual message is large and can be fetched from this address on the page's origin. `reply` is set if it is a
+   * reply. If it is `unordered`, later messages may overtake it.
    */
   | { fetch: string; reply?: number; unordered?: boolean };
 
-/** Page to main process. A number asks for a reply. */
+/** Messages from the page to the main process. `ask` contains the number of a request that needs a reply. */
 export type MessageToMain = { channel: string; ask?: number } & Value;
 
-/** The page finds its way to the main process under this global name, and takes it away at once. */
+/** The global function with which the page reaches the main process. The page deletes it immediately. */
 export const BINDING = 'vexelShellPort';
-/** Under this symbol the page leaves the function that receives messages, until the main process has taken hold of it. */
+/** Under this symbol, the page stores the function that receives messages, until the main process has taken it. */
 export const INBOX = 'vexel.shell.inbox';
-/** Large messages wait below this path of the page's origin. */
+/** Large messages are served below this path on the page's origin. */
 export const BODY_PATH = '/.shell/';
 /**
- * They are fetched in parts of this length, with a shorter one at the end: the window stands still while it takes one in,
- * and for 100 MB at once the browser stops listening.
+ * Large messages are fetched in parts of this length, because the window freezes while it receives a part, and the
+ * browser stops responding if it receives 100 MB at once.
  */
 export const BODY_PART_BYTES = 2 * 1024 * 1024;
 
-/** Channels between the shell's own two halves; the application's names never begin like this. */
+/**
+ * The prefix of the channels that the shell's two sides use themselves; the application's channels never begin with it.
+ */
 export const OWN_CHANNEL = '#';
 
-/** A shortcut that the main process acts on, before the page or only where the page leaves the key alone. */
+/** A shortcut that the main process handles, either before the page or only if the page ignores the key. */
 export interface WatchedShortcut extends Shortcut {
   id: number;
   first: boolean;
-  /** Only while this embedded view has the focus. */
+  /** Only while the embedded view with this id has the focus. */
   view?: number;
 }
 
-/** What the page sees of its window. */
+/** What the page knows about its window. */
 export interface WindowReport extends Size {
   focused: boolean;
   dark: boolean;
 }
 
-/** A context menu for the page to draw. */
+/** A context menu that the page should show. */
 export interface MenuView {
   id: number;
   x: number;
@@ -153,31 +157,31 @@ export interface MenuView {
   items: ({ separator: true } | { separator?: false; label: string; enabled: boolean; checked: boolean })[];
 }
 
-/** A notification for the page to show. */
+/** A notification that the page should show. */
 export interface NotificationView {
   id: number;
   title: string;
   body: string;
-  /** A data address. */
+  /** A `data:` URL. */
   icon?: string;
 }
 
-/** What became of one; the reason comes with a failure. */
+/** What has happened to a notification; `reason` is set if it failed. */
 export interface NotificationReport {
   id: number;
   event: 'shown' | 'click' | 'close' | 'failed';
   reason?: string;
 }
 
-/** A folder as the drawn file dialog shows it. */
+/** The content of a folder for the file dialog in the page. */
 export interface FolderView {
   path: string;
-  /** Null at the top. */
+  /** Null for a root folder. */
   parent: string | null;
   entries: { name: string; path: string; isFolder: boolean }[];
 }
 
-/** A large message: length of its text, text, then each part of bytes with its length before it. */
+/** Builds the body of a large message: the text and then each part of the bytes, each preceded by its length. */
 export function joinBody(text: Uint8Array, bytes: Uint8Array[]): Uint8Array {
   const parts = [text, ...bytes];
   const body = new Uint8Array(parts.reduce((sum, part) => sum + 4 + part.byteLength, 0));
@@ -196,7 +200,7 @@ export function splitBody(body: ArrayBuffer): { text: Uint8Array; bytes: Uint8Ar
   const parts: Uint8Array<ArrayBuffer>[] = [];
   for (let at = 0; at < body.byteLength;) {
     const length = view.getUint32(at);
-    // A copy, so that one kept part does not keep the whole message in memory.
+    // Copy the part, so that keeping it doesn't keep the whole message in memory.
     parts.push(new Uint8Array(body.slice(at + 4, at + 4 + length)));
     at += 4 + length;
   }

@@ -1,5 +1,5 @@
-// Light or dark, as the system has it. The window's program knows best, but the colour of the window is needed before
-// it runs: the desktop is asked then.
+// Determines the light or dark appearance of the system. The browser knows it best, but the window's background colour
+// is needed before the browser runs, so the desktop is asked at startup.
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import type { Appearance, AppearanceName } from '../contract';
@@ -7,12 +7,12 @@ import { Emitter } from './emitter';
 
 const run = promisify(execFile);
 
-/** A desktop that does not answer by then is not waited for. */
+/** How long to wait for the desktop's answer. */
 const ASK_MS = 500;
 
 export class SystemAppearance extends Emitter<{ change: AppearanceName }> implements Appearance {
   private current: AppearanceName = 'light';
-  /** Under way at once: the start has other things to do until the answer comes. */
+  /** Asked right away, so that startup can continue until the answer arrives. */
   private readonly answer = askDesktop();
 
   get(): AppearanceName {
@@ -25,7 +25,7 @@ export class SystemAppearance extends Emitter<{ change: AppearanceName }> implem
     this.emit('change', appearance);
   }
 
-  /** Sets what the desktop says; `last` is what it was in the last run, for desktops that say nothing. */
+  /** Sets the desktop's appearance. `last` is the appearance in the previous run, for desktops that don't report it. */
   async ask(last: unknown): Promise<void> {
     this.current = (await this.answer) ?? (last === 'dark' ? 'dark' : 'light');
   }
@@ -37,12 +37,12 @@ async function askDesktop(): Promise<AppearanceName | undefined> {
     const { stdout } = await run(program, args, { timeout: ASK_MS });
     return dark.test(stdout) ? 'dark' : light.test(stdout) ? 'light' : undefined;
   } catch {
-    // macOS has the key only while it is dark.
+    // On macOS, the setting exists only in dark mode.
     return process.platform === 'darwin' ? 'light' : undefined;
   }
 }
 
-/** The program that knows, and what it prints for either appearance. */
+/** Returns the program that reports the appearance, and its output for each one. */
 function question(platform: NodeJS.Platform): { program: string; args: string[]; dark: RegExp; light: RegExp } {
   if (platform === 'darwin') {
     return { program: 'defaults', args: ['read', '-g', 'AppleInterfaceStyle'], dark: /dark/i, light: /light/i };

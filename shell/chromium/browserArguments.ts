@@ -1,4 +1,4 @@
-// How each of the application's browsers is started.
+// The command-line arguments for each of the application's browsers.
 
 export interface WindowArguments {
   headless: boolean;
@@ -9,19 +9,22 @@ export interface WindowArguments {
   position?: { x: number; y: number };
 }
 
-/** Without a display Chromium tells the page that there is no mouse, and the page would look as nobody sees it. */
+/**
+ * Without a display, Chromium reports to the page that there is no mouse, and the page would look different than for
+ * any user.
+ */
 const WITH_MOUSE =
   '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4';
 
 const WITHOUT_DISPLAY = ['--headless=new', '--disable-gpu', WITH_MOUSE];
 
 /**
- * The address that a window starts with. The title bar shows everything after the colon until the page has a title. A
+ * The address with which a window opens. The title bar shows everything after the colon until the page has a title. A
  * web address would fail before the shell could answer the request, and the window would briefly show an error page.
  */
 export const startPage = (title: string): string => `data:${title},`;
 
-/** A blank page with the title and the colour of the application. */
+/** A blank page with the application's title and background colour. */
 export const blankPage = (title: string, color: string): string =>
   `data:text/html,${encodeURIComponent(`<title>${title}</title><body style="background:${color}">`)}`;
 
@@ -33,31 +36,31 @@ export const windowArguments = (options: WindowArguments): string[] => [
   `--window-size=${options.size.width},${options.size.height}`,
   ...(options.position ? [`--window-position=${options.position.x},${options.position.y}`] : []),
   ...(options.headless ? WITHOUT_DISPLAY : []),
-  // A covered window goes on painting replies as they come.
+  // Keep painting replies while the window is covered.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--hide-crash-restore-bubble',
-  // What the page stores is on the disk a second later, not after up to a minute: drafts outlive a sudden end.
+  // Write the page's storage to disk after a second, instead of up to a minute, so that drafts survive a crash.
   '--enable-aggressive-domstorage-flushing',
-  // No page that comes back from memory. And a sandboxed document may not reach a development server on this machine
-  // otherwise.
+  // Don't restore pages from memory. With a development server, also let sandboxed documents connect to this machine.
   `--disable-features=Translate,BackForwardCache${options.hasDevServer ? ',LocalNetworkAccessChecks' : ''}`,
-  // Sandboxed documents share a process otherwise, and one whose script never ends would stop all others. And a frame
-  // can be kept from taking the focus, and what the user types, by itself.
+  // Without the first feature, sandboxed documents would share a process, so that an endless script in one would block
+  // all others. The second one makes it possible to keep a frame from taking the focus, and with it the user's input.
   '--enable-features=IsolateSandboxedIframes:grouping/per-document,BlockingFocusWithoutUserActivation',
   ...(process.platform === 'linux' ? ['--class=vexel-tavrin'] : []),
 ];
 
-/** The embedded views are drawn by the window's page, so their own browser needs no display. */
+/** The window's page draws the embedded views, so their own browser doesn't need a display. */
 export const viewArguments = (scaleFactor: number): string[] => [
   ...WITHOUT_DISPLAY,
-  // The frames of a page ignore a pixel ratio that is only emulated.
+  // Frames in a page ignore a pixel ratio that is only emulated.
   `--force-device-scale-factor=${scaleFactor}`,
-  // Its own first window and the menu of its address bar would each cost a process.
+  // The browser's own first window and the menu of its address bar would each need a process.
   '--no-startup-window',
-  // Asks in a dialog that nobody sees, and until it is answered the page gets no input.
+  // Screen sharing asks for permission in a dialog that nobody can see, and the page receives no input until it is
+  // answered.
   '--disable-blink-features=GetDisplayMedia',
-  // No page that comes back from memory, where the shell's script would not tell of it, or that loads ahead.
+  // Don't restore pages from memory, because the shell's script would not report this, and don't load pages in advance.
   '--disable-features=Translate,BackForwardCache,Prerender2,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
 ];

@@ -1,5 +1,5 @@
-// One running Chromium: that of the window, of the embedded views, or of a view's developer tools. It ends with the main
-// process, whatever that process dies of: its debugging pipe closes then.
+// A running Chromium: for the window, the embedded views, or a view's developer tools. It exits together with the main
+// process, however that ends, because its debugging pipe is closed then.
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -11,44 +11,47 @@ import { provideStartRoom } from './startRoom';
 
 const run = promisify(execFile);
 
-/** How long a browser that was asked to end may take before it is killed. */
+/** How long a browser may take to exit before it is killed. */
 const GRACE_MS = 2000;
 
 export interface BrowserOptions {
   program: string;
   profileDir: string;
-  /** Beside those that every browser of the application gets. */
+  /** In addition to the arguments that all of the application's browsers receive. */
   args: string[];
 }
 
 const SHARED_ARGUMENTS = [
   '--remote-debugging-pipe',
-  // As root Chromium cannot protect itself with its sandbox, and --test-type hides the bar that says so.
+  // As root, Chromium can't use its sandbox, and --test-type hides the warning about this.
   ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-  // Nothing of the browser's own: no questions, no traffic.
+  // Disable the browser's own prompts and network traffic.
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-sync',
   '--disable-quic',
-  // It keeps no passwords, so it need not ask the user to unlock a keyring.
+  // The browser stores no passwords, so it doesn't need to ask the user to unlock a keyring.
   '--password-store=basic',
   '--use-mock-keychain',
 ];
 
 export class BrowserProcess {
   readonly connection: Connection;
-  /** Settles when the process is gone, with the last thing it complained about. */
+  /** Resolves when the process has ended, with the last line of its error output. */
   readonly ended: Promise<string>;
   private complaint = '';
 
-  /** Without a leftover the process is started before this returns, so that it comes up while the caller goes on. */
+  /**
+   * If no earlier browser is left over, the process is started synchronously, so that it starts up while the caller
+   * continues.
+   */
   static async start(options: BrowserOptions): Promise<BrowserProcess> {
     const leftover = leftoverPid(options.profileDir);
     if (leftover !== undefined) await endLeftover(leftover, options.profileDir);
-    // A lock that names this machine by an earlier host name would make Chromium ask whether another computer uses the
-    // profile. Only the one running instance of the application starts browsers here, so nobody holds it any more.
+    // If the lock contains an earlier host name of this machine, Chromium would ask whether another computer is using
+    // the profile. Only one instance of the application can start browsers here, so the lock is never still in use.
     rmSync(profileLock(options.profileDir), { force: true });
     prepareProfile(options.profileDir);
     provideStartRoom(options.profileDir);
@@ -63,8 +66,8 @@ export class BrowserProcess {
       [`--user-data-dir=${options.profileDir}`, ...SHARED_ARGUMENTS, ...options.args],
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-        // A process group of its own: Ctrl+C in the terminal is for the main process, and a frozen browser can be
-        // killed with all its children.
+        // A separate process group, so that Ctrl+C in the terminal reaches only the main process, and a frozen browser
+        // can be killed together with its child processes.
         detached: process.platform !== 'win32',
       },
     );
@@ -84,7 +87,7 @@ export class BrowserProcess {
     return this.child.pid;
   }
 
-  /** Asks it to end, so that it writes what the page has stored, and kills it when it doesn't. */
+  /** Asks the browser to exit, so that it saves the page's storage, and kills it if it doesn't. */
   async end(): Promise<void> {
     this.connection.browser.tell('Browser.close');
     const timeout = new AbortController();
@@ -98,8 +101,8 @@ export class BrowserProcess {
 }
 
 /**
- * Kills the child's process group shortly after the main process has ended, even if that was killed: a shell waits for
- * it. Browsers usually end by themselves when their pipe closes, but one that a page floods with work never notices.
+ * Kills the child's process group shortly after the main process has ended, even if that was killed; a shell process
+ * waits for this. Browsers usually exit by themselves when their pipe is closed, but not if a page keeps them busy.
  */
 export function endWithApplication(child: ChildProcess): void {
   if (process.platform === 'win32' || child.pid === undefined) return;
@@ -110,7 +113,10 @@ export function endWithApplication(child: ChildProcess): void {
   child.once('exit', () => waiting.kill());
 }
 
-/** Settings for which Chromium has no switch: it offers to save no passwords, addresses or translations. */
+/**
+ * Sets preferences for which Chromium has no arguments, so that it doesn't offer to save passwords or addresses, or to
+ * translate pages.
+ */
 function prepareProfile(profileDir: string): void {
   const dir = join(profileDir, 'Default');
   const preferences = {
@@ -124,25 +130,25 @@ function prepareProfile(profileDir: string): void {
     writeFileSync(file, JSON.stringify(preferences), { flag: 'wx', mode: 0o600 });
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') return;
-    // A full disk leaves an empty one, which the next start would take for the browser's own.
+    // On a full disk the file may be left empty, and the next start would take it for the browser's own.
     rmSync(file, { force: true });
     throw error;
   }
 }
 
 /**
- * A browser that still runs in this profile was left by a main process that was killed; a second one would hand its
- * window over to it and end. It is about to end by itself, unless it is frozen.
+ * Ends a browser that is still running in this profile because its main process was killed. A second browser would pass
+ * its window on to that one and exit. The old one usually exits by itself soon, unless it is frozen.
  */
 async function endLeftover(pid: number, profileDir: string): Promise<void> {
-  // The process id may belong to somebody else by now.
+  // Another process may be using this id by now.
   const { stdout } = await run('ps', ['-o', 'args=', '-p', String(pid)]).catch(() => ({ stdout: '' }));
   if (!stdout.includes(profileDir)) return;
   for (const until = Date.now() + GRACE_MS; isRunning(pid) && Date.now() < until;) await delay(50);
   await killGroup(pid);
 }
 
-/** Chromium's own lock, except on Windows: a link that names the machine and the process. */
+/** Chromium's own lock (not used on Windows): a link that contains the names of the machine and the process. */
 const profileLock = (profileDir: string): string => join(profileDir, 'SingletonLock');
 
 function leftoverPid(profileDir: string): number | undefined {
@@ -170,6 +176,6 @@ async function killGroup(pid: number): Promise<void> {
   try {
     process.kill(-pid, 'SIGKILL');
   } catch {
-    // Gone already.
+    // The process group no longer exists.
   }
 }

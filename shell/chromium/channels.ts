@@ -1,4 +1,4 @@
-// The named channels on which the page reaches the main process.
+// The named channels with which the page reaches the main process.
 import type { Channels, ChannelSender, Unsubscribe } from '../contract';
 
 type Handler = (sender: ChannelSender, payload: unknown) => unknown;
@@ -17,7 +17,7 @@ export class ChannelRegistry implements Channels {
     return () => void all.delete(listener);
   }
 
-  /** Gives the handler's answer to a request, and nothing for a one-way message. */
+  /** Returns the handler's result for a request, and `undefined` for a one-way message. */
   receive(channel: string, sender: ChannelSender, payload: unknown, isRequest: boolean): unknown {
     if (!isRequest) {
       for (const listener of [...(this.listeners.get(channel) ?? [])]) listener(sender, payload);

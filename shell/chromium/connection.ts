@@ -1,4 +1,4 @@
-// Chromium's debugging protocol over its two pipes: JSON messages, each ended by a NUL byte.
+// Speaks Chromium's debugging protocol over two pipes: JSON messages, each terminated by a NUL byte.
 import type { Readable, Writable } from 'node:stream';
 
 export type Params = Record<string, unknown>;
@@ -11,7 +11,7 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-/** With an id the answer to a command, without one an event. */
+/** With an id, this is the reply to a command; without one, it is an event. */
 interface Incoming {
   id?: number;
   result?: Params;
@@ -27,7 +27,7 @@ export class Connection {
   private parts: Buffer[] = [];
   private lastId = 0;
   private ended = false;
-  /** Commands and events of the browser itself. */
+  /** For commands and events of the browser itself. */
   readonly browser = new Session(this, '');
 
   constructor(
@@ -37,7 +37,7 @@ export class Connection {
     input.on('data', (chunk: Buffer) => this.read(chunk));
     input.on('close', () => this.end());
     input.on('error', () => this.end());
-    // The pipe breaks when the browser ends; its exit tells the rest.
+    // The pipe breaks when the browser exits; the process's `exit` event handles the rest.
     output.on('error', () => this.end());
   }
 
@@ -81,7 +81,7 @@ export class Connection {
     else call?.resolve(message.result ?? {});
   }
 
-  /** The browser leaves the commands of a page that goes without an answer. */
+  /** The browser doesn't answer the pending commands of a page that was closed. */
   private forget(sessionId: string): void {
     this.sessions.delete(sessionId);
     this.refuse('the page has gone', (call) => call.sessionId === sessionId);
@@ -102,7 +102,7 @@ export class Connection {
   }
 }
 
-/** One page, frame or worker, or the browser itself. */
+/** The connection to a page, a frame, a worker, or the browser itself. */
 export class Session {
   private readonly listeners = new Map<string, Listener>();
 
@@ -115,7 +115,7 @@ export class Session {
     return this.connection.send(method, params, this.id);
   }
 
-  /** For commands whose failure means no more than that the browser or page has gone meanwhile. */
+  /** For commands that can only fail because the browser or page has been closed in the meantime. */
   tell(method: string, params: Params = {}): void {
     this.send(method, params).catch(() => {});
   }
@@ -126,7 +126,7 @@ export class Session {
   }
 
   receive(method: string, params: Params): void {
-    // A failing listener must not cost the messages that came with this one.
+    // An error in a listener must not lose the messages that arrived together with this one.
     try {
       this.listeners.get(method)?.(params);
     } catch (error) {
@@ -136,13 +136,13 @@ export class Session {
     }
   }
 
-  /** Opens a session with one of the browser's pages. */
+  /** Opens a session for one of the browser's pages. */
   async attach(targetId: string): Promise<Session> {
     const { sessionId } = await this.send('Target.attachToTarget', { targetId, flatten: true });
     return this.sibling(String(sessionId));
   }
 
-  /** Another session of the same browser. */
+  /** Returns another session of the same browser. */
   sibling(id: string): Session {
     return this.connection.session(id);
   }

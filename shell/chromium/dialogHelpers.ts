@@ -1,4 +1,4 @@
-// The programs by which each desktop shows a file dialog or an error box, and how they are called.
+// The programs with which each desktop shows a file dialog or an error message, and their arguments.
 import { spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
@@ -14,7 +14,7 @@ interface Helper {
 
 export type TitledDialogOptions = OpenDialogOptions & { title: string };
 
-/** Its output, or nothing when there is no such program. Aborting the signal closes the dialog. */
+/** Returns the program's output, or `undefined` if there is no such program. Aborting the signal closes the dialog. */
 export function runHelper(
   { program, args, env }: Helper,
   signal?: AbortSignal,
@@ -27,7 +27,7 @@ export function runHelper(
     });
     const stop = () => child.kill();
     signal?.addEventListener('abort', stop);
-    // The dialog must not outlive the application, even if that is killed.
+    // The dialog must not outlive the application, even if the application is killed.
     process.once('exit', stop);
     endWithApplication(child);
     let text = '';
@@ -43,7 +43,7 @@ export function runHelper(
   });
 }
 
-/** In the order in which they are tried; none where the platform has no dialog for what is asked. */
+/** Returns the programs in the order in which to try them; none if the platform has no dialog for this request. */
 export function openHelpers(options: TitledDialogOptions): Helper[] {
   const { title, defaultPath, files = false, directories = false, multiple = false, filters = [] } = options;
   if (process.platform === 'darwin') {
@@ -63,7 +63,7 @@ export function openHelpers(options: TitledDialogOptions): Helper[] {
         `--title=${title}`,
         ...(directories ? ['--directory'] : []),
         ...(multiple ? ['--multiple'] : []),
-        // A folder is entered only with a slash at its end.
+        // Only a path with a trailing slash opens the folder itself.
         ...(start
           ? [`--filename=${start}${statSync(start, { throwIfNoEntry: false })?.isDirectory() ? '/' : ''}`]
           : []),
@@ -115,7 +115,7 @@ function run([text]) {
   return ObjC.unwrap(panel.URLs).map((url) => ObjC.unwrap(url.path)).join('\\n');
 }`;
 
-/** What the script needs comes in the environment, so that nothing of it is read as script. */
+/** The script receives its data in an environment variable, so that none of it can be executed as code. */
 function powershell(script: string, data: object): Helper {
   const command = [
     'Add-Type -AssemblyName System.Windows.Forms',

@@ -1,9 +1,9 @@
-// File dialogs and error boxes, drawn by the desktop's own helper programs. Where there is none, the page draws the
-// file dialog, and an error goes to the terminal.
+// Shows file dialogs and error messages with the desktop's own helper programs. If there are none, the page shows the
+// file dialog, and errors are only printed to the terminal.
 //
-// VEXEL_TEST_DIALOGS=<file> lets tests answer instead (unpackaged builds only). The file holds a JSON list of answers:
-// a list of paths for an open dialog, null to cancel it or to close an error box. Each dialog takes the first one off
-// the list, finding none it is cancelled, and adds a line of JSON to <file>.log that tells what it asked.
+// VEXEL_TEST_DIALOGS=<file> lets tests answer the dialogs (unpackaged builds only). The file contains a JSON array of
+// answers: an array of paths for a file dialog, or null to cancel it or to close an error message. Each dialog removes
+// the first answer from the array, or is cancelled if there is none, and appends its request as JSON to <file>.log.
 import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
@@ -14,10 +14,10 @@ import { errorHelpers, openHelpers, runHelper, type TitledDialogOptions } from '
 import type { ChromiumPage } from './page';
 
 export interface DialogContext {
-  /** Whether there is a desktop to show something on. */
+  /** Whether there is a desktop that can show dialogs. */
   hasDisplay: boolean;
   testFile?: string;
-  /** The page that can draw a dialog, if there is one. */
+  /** The page that can show a dialog, if there is one. */
   page(): ChromiumPage | undefined;
 }
 
@@ -30,7 +30,7 @@ export class DesktopDialogs implements Dialogs {
   async showOpenDialog(options: OpenDialogOptions): Promise<string[]> {
     const { testFile } = this.context;
     if (testFile) return (answerOf(testFile, { kind: 'open', ...options }) as string[] | null) ?? [];
-    // The page waits behind its dialog, so this is the other half of a double click.
+    // The page is blocked while a dialog is open, so this must be the second half of a double click.
     if (this.isOpen) return [];
     this.isOpen = true;
     const kinds = options.files ? (options.directories ? 'file or folder' : 'file') : 'folder';
@@ -50,15 +50,15 @@ export class DesktopDialogs implements Dialogs {
     }
   }
 
-  /** Returns nothing if the desktop has no dialog for this. */
+  /** Returns `undefined` if the desktop has no dialog for this request. */
   private async askDesktop(options: TitledDialogOptions): Promise<string[] | undefined> {
     if (!this.context.hasDisplay) return undefined;
     const page = this.context.page();
     const closing = new AbortController();
     const close = () => closing.abort();
-    // The dialog belongs to the page that asked for it.
+    // Close the dialog if its page is closed or replaced.
     const stops = [page?.on('navigated', close), page?.on('gone', close)];
-    // A click on the window can bring it in front of the dialog, which would then stay open unseen.
+    // A click can bring the window in front of the dialog, which would then stay open unnoticed.
     page?.own.set('wait-left', close);
     page?.sendOwn('wait', true);
     try {
@@ -93,7 +93,7 @@ export class DesktopDialogs implements Dialogs {
         page.own.delete('open-dialog-done');
         settle(paths);
       };
-      // A page that goes takes its dialog along.
+      // The dialog disappears together with its page.
       const stop = page.on('navigated', () => finish([]));
       const stopClosed = page.on('gone', () => finish([]));
       page.own.set('list-folder', ({ path }: { path: string }) => readFolder(resolve(path)));
@@ -112,7 +112,7 @@ function answerOf(file: string, question: object): unknown {
   try {
     answers = JSON.parse(readFileSync(file, 'utf8')) as unknown[];
   } catch {
-    // No answers were prepared.
+    // The test has prepared no answers.
   }
   const answer = answers.shift() ?? null;
   writeFileSync(file, JSON.stringify(answers));
@@ -124,7 +124,7 @@ async function readFolder(path: string): Promise<FolderView> {
   const entries = await Promise.all(
     names.map(async (name) => {
       const full = join(path, name);
-      // Links count as what they lead to; broken ones as files.
+      // Links have the type of their target; broken ones count as files.
       const isFolder = await stat(full).then(
         (found) => found.isDirectory(),
         () => false,

@@ -1,11 +1,11 @@
-// Whether this process was started where windows can be shown, and what an earlier run knew of the displays.
+// Whether this process can show windows, and the displays that an earlier run has stored.
 import type { Display, Rectangle } from '../contract';
 
-/** Only on Linux do variables say so; the other systems always have a display. */
+/** Only Linux uses variables for this; the other systems always have a display. */
 export const isDisplayNamed = (): boolean =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 
-/** None when the stored value is damaged: the browser tells of them again as soon as its window is there. */
+/** Returns no displays if the stored value is damaged, because the browser reports them again when its window opens. */
 export const storedDisplays = (value: unknown): Display[] =>
   Array.isArray(value) && value.every(isDisplay) ? value : [];
 

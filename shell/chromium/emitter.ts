@@ -5,7 +5,7 @@ export class Emitter<Events> implements Emits<Events> {
   private readonly listeners = new Map<keyof Events, Set<(details: never) => void>>();
 
   on<Name extends keyof Events>(event: Name, listener: (details: Events[Name]) => void): Unsubscribe {
-    // A wrapper of its own, so that the same function can listen twice and leave once.
+    // Use a separate wrapper for each call, so that the same function can be added twice and removed once.
     const entry = (details: Events[Name]) => listener(details);
     const all = this.listeners.get(event) ?? new Set();
     this.listeners.set(event, all.add(entry));
@@ -26,7 +26,7 @@ export class Emitter<Events> implements Emits<Events> {
 
   protected emit<Name extends keyof Events>(event: Name, details: Events[Name]): void {
     for (const listener of [...(this.listeners.get(event) ?? [])]) {
-      // One failing listener must not keep the others from hearing; its error is as visible as any uncaught one.
+      // An error in one listener must not affect the others; it is reported like any uncaught error.
       try {
         (listener as (details: Events[Name]) => void)(details);
       } catch (error) {
@@ -37,7 +37,7 @@ export class Emitter<Events> implements Emits<Events> {
     }
   }
 
-  /** Raises an event that listeners can prevent; true when nobody did. */
+  /** Emits an event that listeners can prevent, and returns true if none of them did. */
   protected allows<Name extends keyof Events>(event: Name, details: Omit<Events[Name], 'preventDefault'>): boolean {
     let allowed = true;
     this.emit(event, { ...details, preventDefault: () => (allowed = false) } as Events[Name]);

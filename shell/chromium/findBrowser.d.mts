@@ -1,6 +1,6 @@
 type Environment = Readonly<Record<string, string | undefined>>;
 
-/** The path of an installed Chromium, Chrome or Edge; `VEXEL_BROWSER_PATH` comes first. */
+/** Returns the path of an installed Chromium, Chrome or Edge; `VEXEL_BROWSER_PATH` takes precedence. */
 export function findBrowser(env?: Environment, platform?: string): string | undefined;
-/** One line that tells someone without a browser what to do. */
+/** Returns a one-line message for users without a browser. */
 export function howToGetBrowser(env?: Environment, platform?: string): string;

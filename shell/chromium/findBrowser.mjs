@@ -1,5 +1,5 @@
-// Finds the program that draws the window: Chromium, Chrome or Edge. Plain JavaScript without packages, since the
-// set-up script needs it before anything is installed.
+// Finds the browser that shows the window: Chromium, Chrome or Edge. This is plain JavaScript without dependencies,
+// because the setup script uses it before anything is installed.
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
@@ -49,7 +49,7 @@ function isProgram(path) {
 }
 
 export function findBrowser(env = process.env, platform = process.platform) {
-  // A path that was set and leads nowhere is a mistake to be told, not a reason to take another program.
+  // If the variable contains a wrong path, report that instead of silently using another browser.
   if (env.VEXEL_BROWSER_PATH) return isProgram(env.VEXEL_BROWSER_PATH) ? env.VEXEL_BROWSER_PATH : undefined;
   const folders = (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean);
   const onPath = (COMMANDS[platform] ?? COMMANDS.linux).flatMap((command) =>
@@ -58,7 +58,7 @@ export function findBrowser(env = process.env, platform = process.platform) {
   return [...onPath, ...usualPlaces(platform, env)].find(isProgram);
 }
 
-/** What to tell someone who has none. */
+/** Returns a message for users without a browser. */
 export function howToGetBrowser(env = process.env, platform = process.platform) {
   if (env.VEXEL_BROWSER_PATH) return `VEXEL_BROWSER_PATH names no program: ${env.VEXEL_BROWSER_PATH}`;
   const how = platform === 'linux' ? ' (Debian and Ubuntu: sudo apt-get install chromium)' : '';

@@ -1,12 +1,14 @@
-// Notices when the page no longer answers, and when it does again.
+// Notices when the page stops responding, and when it responds again.
 import type { Session } from './connection';
 
-/** How many signs of life are missed until it counts as hung. Few, since each wakes a computer that is idle. */
+/**
+ * The number of missed beats after which the page counts as hung. Kept low, because each beat wakes an idle computer.
+ */
 const MISSED_BEATS = 2;
 
 /**
- * Settles when the page's program is free to answer. A pause that was asked for too late must not stop here, where it
- * would pass for the place that held the page up.
+ * Resolves when the page can run code. With `disableBreaks`, a late pause request can't stop here, which would make
+ * this look like the code that blocked the page.
  */
 export const signOfLife = (session: Session): Promise<unknown> =>
   session.send('Runtime.evaluate', { expression: '1', disableBreaks: true });
@@ -14,7 +16,7 @@ export const signOfLife = (session: Session): Promise<unknown> =>
 export class Heartbeat {
   private beat?: NodeJS.Timeout;
   private missed = 0;
-  /** While it is, the page has good reason not to answer. */
+  /** While this is true, the page has a good reason not to respond. */
   isHeld = false;
 
   constructor(
@@ -36,7 +38,7 @@ export class Heartbeat {
     if (this.isHeld) return;
     const onAlive = () => this.onAlive();
     if (this.missed === 0) signOfLife(session).then(onAlive, onAlive);
-    // Beats are counted, not time, so that a computer that slept does not make the page look hung.
+    // Count beats instead of time, so that the page doesn't look hung after the computer has slept.
     this.missed += 1;
     if (this.missed === MISSED_BEATS + 1) this.onChange(true);
   }

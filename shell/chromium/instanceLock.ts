@@ -1,5 +1,5 @@
-// One running instance for each user-data directory. The running one listens on a socket there; a later start finds
-// it, hands over its command line and is refused.
+// Allows one running instance for each user-data directory. The running instance listens on a socket there. A later one
+// finds the socket, sends its command line and is refused.
 import { createHash } from 'node:crypto';
 import { chmodSync, existsSync, mkdirSync, openSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createConnection, createServer, type Server } from 'node:net';
@@ -12,16 +12,16 @@ export interface CommandLine {
   cwd: string;
 }
 
-/** A running instance that takes longer to answer is busy, but there. */
+/** A running instance that takes longer to answer is busy, but still counts as running. */
 const ANSWER_MS = 3000;
-/** Taking over a dead instance's socket lasts a moment; a guard left for longer was left by a crash. */
+/** Replacing the socket of a dead instance takes only a moment; an older guard file was left behind by a crash. */
 const GUARD_MS = 5000;
-/** The longest command line that another start may send. */
+/** The maximum length of a command line that another instance may send. */
 const MAX_LENGTH = 1024 * 1024;
 
 export class InstanceLock {
   private server?: Server;
-  /** Keeps other starts from the socket while this one replaces it. */
+  /** The path of the guard file that keeps other instances from the socket while this one replaces it. */
   private guard?: string;
 
   constructor(
@@ -29,7 +29,10 @@ export class InstanceLock {
     private readonly isEnding: () => boolean,
   ) {}
 
-  /** False when another instance runs; it has the command line then. One that is ending is waited for. */
+  /**
+   * Returns false if another instance is running; it has received the command line. Waits for an instance that is
+   * exiting.
+   */
   async take(userDataDir: string, commandLine: CommandLine): Promise<boolean> {
     mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
     restrict(userDataDir, 0o700);
@@ -40,10 +43,10 @@ export class InstanceLock {
     }
   }
 
-  /** False when another start was faster. */
+  /** Returns false if another instance was faster. */
   private async claim(path: string): Promise<boolean> {
-    // A pipe of Windows vanishes with its process and cannot be listened on twice. A socket file stays behind, and of
-    // several starts at the same time only one may replace it.
+    // On Windows, a pipe disappears with its process and can't be opened twice. A socket file stays behind, and if
+    // several instances start at the same time, only one of them may replace it.
     if (process.platform === 'win32') return this.listen(path);
     await enter(`${path}.guard`);
     this.guard = `${path}.guard`;
@@ -61,7 +64,7 @@ export class InstanceLock {
   release(): void {
     this.server?.close();
     this.server = undefined;
-    // The start may have been called off half-way.
+    // Startup may have been interrupted while the guard existed.
     this.leaveGuard();
   }
 
@@ -92,18 +95,18 @@ export class InstanceLock {
         error.code === 'EADDRINUSE' ? settle(false) : reject(error),
       );
       server.listen(path, () => settle(true));
-      // The lock alone keeps nobody alive.
+      // The lock alone must not keep the process running.
       server.unref();
     });
   }
 }
 
-/** Keeps other users out; never out of the home folder, or of one that its sticky bit marks as everybody's. */
+/** Removes the access of other users, except for the home folder and for shared folders (those with the sticky bit). */
 function restrict(path: string, mode: number): void {
   try {
     if (resolve(path) !== homedir() && !(statSync(path).mode & 0o1000)) chmodSync(path, mode);
   } catch {
-    // Some disks know no rights.
+    // Some file systems don't support permissions.
   }
 }
 
@@ -113,12 +116,12 @@ function readCommandLine(text: string): CommandLine | undefined {
     const isList = Array.isArray(argv) && argv.every((argument) => typeof argument === 'string');
     if (isList && typeof cwd === 'string') return { argv, cwd };
   } catch {
-    // Nothing that a start of ours would send.
+    // Not a message from another instance of the application.
   }
   return undefined;
 }
 
-/** For a starter that has work to do first: false when no instance runs there that could take the command line. */
+/** For launchers that have work to do first. Returns false if no running instance could receive the command line. */
 export const handOver = async (userDataDir: string, commandLine: CommandLine): Promise<boolean> =>
   existsSync(userDataDir) && isTakenBy(socketPath(userDataDir), commandLine);
 
@@ -130,12 +133,12 @@ async function isTakenBy(path: string, commandLine: CommandLine): Promise<boolea
   }
 }
 
-/** What the instance at that path answers to a command line; nothing when there is none. */
+/** Returns the answer of the instance that listens on this path, or `undefined` if there is none. */
 function ask(path: string, commandLine: string): Promise<'taken' | 'ending' | undefined> {
   return new Promise((settle) => {
     let answer: 'taken' | 'ending' | undefined;
     const socket = createConnection(path, () => {
-      // One that hangs up without a word has just ended.
+      // An instance that closes the connection without an answer has just exited.
       answer = 'ending';
       socket.end(commandLine);
     });
@@ -153,9 +156,9 @@ function socketPath(userDataDir: string): string {
   const inside = join(resolve(userDataDir), 'instance.sock');
   const name = `vexel-tavrin-${createHash('sha256').update(resolve(userDataDir)).digest('hex').slice(0, 16)}`;
   if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`;
-  // The system allows about a hundred characters for a socket's path.
+  // The system allows only about a hundred characters for the path of a socket.
   if (Buffer.byteLength(inside) <= 100) return inside;
-  // The folder for temporary files belongs to everybody on Linux, so another user could take the place there.
+  // On Linux, all users share the folder for temporary files, so another user could create the socket there first.
   if (process.platform === 'linux') return `/proc/self/fd/${openSync(userDataDir, 'r')}/instance.sock`;
   const { uid } = userInfo();
   const dir = join(tmpdir(), `vexel-tavrin-${uid}`);
@@ -167,14 +170,14 @@ function socketPath(userDataDir: string): string {
 async function enter(guard: string): Promise<void> {
   for (;;) {
     try {
-      // An empty file, since a folder would need room that a full disk doesn't have.
+      // Use an empty file, because on a full disk there may be no room for a folder.
       writeFileSync(guard, '', { flag: 'wx' });
       return;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     }
     const since = statSync(guard, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
-    // The clock may have been put back since.
+    // `Math.abs`, because the clock may have been set back since.
     if (Math.abs(Date.now() - since) > GUARD_MS) rmSync(guard, { recursive: true, force: true });
     else await delay(20);
   }

@@ -1,5 +1,5 @@
-// From the start of the process to its end: the folder of its state, the single instance, and everything that asks
-// the application to quit.
+// Manages the application process from startup to exit: the folder for its state, the single-instance lock, and all
+// requests to quit.
 import { spawn, type SpawnOptions } from 'node:child_process';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -8,26 +8,29 @@ import { Emitter } from './emitter';
 import { InstanceLock } from './instanceLock';
 import { isDefaultHandler } from './system';
 
-/** A terminal and the program that started this one may both pass on a signal, and a logout also closes the window. */
+/**
+ * The same request can arrive more than once: a terminal and the parent process may both pass on a signal, and a logout
+ * also closes the window.
+ */
 const SAME_REQUEST_MS = 1000;
-/** However badly the windows end, the process does. */
+/** The process exits after this time, even if closing the windows fails. */
 const LAST_EXIT_MS = 6000;
 /**
- * `process.exit` waits for every thread, also for one that reads a disk that no longer answers. Only a signal ends the
- * process then.
+ * `process.exit` waits for all threads, even for one that is reading from a disk that doesn't respond. Then only a
+ * signal ends the process.
  */
 const KILLER_SCRIPT = '(sleep 10; kill -s KILL "$1") & read -r _; kill 0';
 
 export interface LifecycleContext {
   appName: string;
-  /** Starts the application where it is installed. */
+  /** The program that starts the installed application. */
   launcher?: string;
-  /** Whether an update has taken the place of this version since it was started. */
+  /** Whether an update has replaced this version since it was started. */
   isReplaced(): boolean;
   prepare(): Promise<void>;
   hasWindow(): boolean;
   focusWindow(): void;
-  /** Ends the windows and stores what is left to store. */
+  /** Closes the windows and completes all pending writes. */
   finish(): Promise<void>;
 }
 
@@ -63,7 +66,7 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   async requestSingleInstanceLock(): Promise<boolean> {
     if (!(await this.lock.take(this.userDataDir, { argv: process.argv, cwd: process.cwd() }))) return false;
     if (!this.context.isReplaced()) return true;
-    // This start has waited for an instance that installed the update in its exit.
+    // This instance has waited for an earlier one, which installed an update on exit.
     this.relaunch(this.context.launcher, process.argv.slice(2));
     return false;
   }
@@ -91,7 +94,7 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
     return new Promise<never>(() => {});
   }
 
-  /** The successor waits for the lock by itself, also when this process takes its time to vanish. */
+  /** The new process waits for the lock itself, even if this one takes long to exit. */
   relaunch(executable = this.context.launcher, args: string[] = []): void {
     if (!this.successor) process.once('exit', () => this.startSuccessor());
     this.successor = executable
@@ -111,14 +114,14 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
     return isDefaultHandler(scheme, this.context.appName);
   }
 
-  /** The window closed, or its program ended by itself. Once the application is quitting, that is no news. */
+  /** The window was closed, or its browser has exited. Expected if the application is quitting. */
   onLastWindowClosed(): void {
     if (!this.quitting && !this.exiting) this.emit('window-all-closed', undefined);
   }
 
   private startSuccessor(): void {
     const [program, ...args] = this.successor!;
-    // The folder in which this one was started may be gone by now.
+    // The current working directory may no longer exist.
     spawn(program, args, { cwd: homedir(), detached: true, stdio: 'ignore' }).once('error', () => {});
   }
 
@@ -131,7 +134,7 @@ export const defaultUserDataDir = (appName: string): string => join(configHome()
 
 function endProcess(code: number): never {
   try {
-    // Its input closes when this process has ended, and then it only ends its own group.
+    // Its input is closed when this process has ended; then the script kills only its own process group.
     const killer = ['-c', KILLER_SCRIPT, 'sh', String(process.pid)];
     const options: SpawnOptions = { cwd: '/', detached: true, stdio: ['pipe', 'ignore', 'ignore'] };
     if (process.platform !== 'win32') spawn('/bin/sh', killer, options).once('error', () => {});

@@ -1,5 +1,5 @@
-// Menus. A context menu is drawn by the page's half of the shell. The application's menu has no bar of its own over a
-// Chromium window; its keys work, and Chromium itself does the standard editing and zooming.
+// Shows menus. The shell's script in the page draws context menus. The application's menu has no menu bar in a Chromium
+// window, but its shortcuts work, and Chromium handles the standard editing and zoom commands itself.
 import type { AppWindow, MenuItem, MenuRole, Menus, Shortcut, Unsubscribe, View } from '../contract';
 import type { MenuView } from '../wire';
 import type { ChromiumView } from './views/view';
@@ -15,7 +15,7 @@ const ROLE_LABELS: Partial<Record<MenuRole, string>> = {
   toggleFullScreen: 'Toggle full screen',
 };
 
-/** On macOS Chromium has the usual key itself. */
+/** On macOS, Chromium itself handles the usual shortcut. */
 const FULL_SCREEN_KEY: Shortcut | undefined =
   process.platform === 'darwin' ? undefined : { key: 'F11', ctrlOrCmd: false, shift: false, alt: false };
 
@@ -29,7 +29,7 @@ export class ShellMenus implements Menus {
     for (const window of [...this.windows.keys()]) this.attach(window);
   }
 
-  /** Makes the application menu's keys work in a window. */
+  /** Enables the shortcuts of the application's menu in a window. */
   attach(window: ChromiumWindow): void {
     for (const stop of this.windows.get(window) ?? []) stop();
     const items = flatten(this.template);

@@ -1,4 +1,5 @@
-// What the application's processes cost in memory. The browser knows its processes, the operating system their sizes.
+// Measures the memory use of the application's processes. The browser knows its processes, the operating system knows
+// their sizes.
 import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
@@ -14,14 +15,14 @@ interface BrowserProcessInfo {
   id: number;
 }
 
-/** The processes of a browser; none once it has ended. */
+/** Returns the processes of a browser; none if it has exited. */
 export async function listProcesses(browser: Session | undefined): Promise<BrowserProcessInfo[]> {
   const answer = await browser?.send('SystemInfo.getProcessInfo').catch(() => undefined);
   return (answer?.processInfo as BrowserProcessInfo[] | undefined) ?? [];
 }
 
 export class ProcessMetrics implements Metrics {
-  /** For the systems that don't remember the most that a process used. */
+  /** The maximum so far, for systems that don't record it for each process. */
   private readonly peaks = new Map<number, number>();
 
   constructor(private readonly listProcesses: () => Promise<BrowserProcessInfo[]>) {}

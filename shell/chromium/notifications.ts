@@ -1,5 +1,5 @@
-// Notifications of the desktop. The browser shows them for the document in the window, and only that document hears of
-// a click: so what stands on the desktop is handed to each new document, which shows it again under its old tag.
+// Shows desktop notifications. The browser shows them on behalf of the document in the window, and only that document
+// receives clicks. So every new document shows the open notifications again under the same tag.
 import { readFileSync } from 'node:fs';
 import type { NotificationEvents, NotificationOptions, Notifications } from '../contract';
 import type { NotificationReport, NotificationView } from '../wire';
@@ -8,7 +8,7 @@ import type { ChromiumPage } from './page';
 import { toBase64 } from './pageStream';
 
 class DesktopNotification extends Emitter<NotificationEvents> {
-  /** A living document shows it, and closes it when it is left. */
+  /** Whether the current document shows the notification, and closes it when it is unloaded. */
   isHeld = false;
 
   constructor(readonly view: NotificationView) {
@@ -46,7 +46,7 @@ export class DesktopNotifications implements Notifications {
     });
     page.on('navigated', () => {
       for (const [id, notification] of this.live) {
-        // What a document reports as it is left may come too late to be heard.
+        // The reports of a document that is being unloaded may arrive too late.
         if (notification.isHeld) this.take({ id, event: 'close' });
         else this.hand(notification);
       }
@@ -66,7 +66,7 @@ export class DesktopNotifications implements Notifications {
   }
 }
 
-/** Without its icon a notification still says what it has to. */
+/** Returns `undefined` if the icon can't be read, because the notification is still useful without it. */
 function toDataUrl(file: string): string | undefined {
   try {
     return `data:image/png;base64,${toBase64(readFileSync(file))}`;

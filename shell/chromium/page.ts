@@ -1,4 +1,4 @@
-// The document in the window: loading it, commands for it, and noticing when it dies.
+// The document in the window: loads it, controls it, and notices when its process ends.
 import type { CallFrame, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
 import type { Clip } from '../viewWire';
 import { BINDING, OWN_CHANNEL, type WatchedShortcut } from '../wire';
@@ -11,10 +11,10 @@ import { PageInspection } from './pageInspection';
 import { PagePort, type PageMessage } from './pagePort';
 import { PageStream } from './pageStream';
 
-/** Among the modifiers of a key. */
+/** The value of Shift in the modifiers of a key event. */
 const WITH_SHIFT = 8;
 
-/** Why a page's process ended, by Chromium's words. */
+/** The reasons why a page's process ended, by Chromium's names for them. */
 export const GONE_REASONS: Record<string, PageEvents['gone']['reason']> = {
   normal: 'clean-exit',
   abnormal: 'abnormal-exit',
@@ -38,9 +38,9 @@ export interface PageContext {
 }
 
 export class ChromiumPage extends Emitter<PageEvents> implements Page {
-  /** Messages of the shell's page half that the window, the menus and the dialogs take care of. */
+  /** Handlers for messages from the shell's own script in the page, set by the window, menus, dialogs and others. */
   readonly own = new Map<string, (payload: never) => unknown>();
-  /** The next picture of each embedded view, by the path under which the page asks for it. */
+  /** The next image of each embedded view, by the path under which the page requests it. */
   readonly pictures = new Map<string, () => Promise<Uint8Array>>();
   private session?: Session;
   private attach!: (session: Session) => void;
@@ -51,7 +51,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   private crashed = false;
 
   private readonly port: PagePort;
-  /** For the application's page that is being loaded. */
+  /** For the application page that is currently being loaded. */
   private nextStream?: PageStream;
 
   private readonly shortcuts = new Map<number, { watched: WatchedShortcut; handler: () => void }>();
@@ -74,7 +74,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   /**
-   * The browser's page is there. No document may be answered before this has settled: it would begin without the bridge.
+   * Called when the browser's page exists. No document request may be answered before this has resolved; otherwise, the
+   * document would load without the bridge.
    */
   async connect(session: Session, targetId: string): Promise<void> {
     this.session = session;
@@ -84,7 +85,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       if (frameId === this.mainFrame) this.browserUrl = String(url);
     });
     session.on('Page.loadEventFired', () => {
-      // The blank pages before the first one and after a crash are nobody's business.
+      // Ignore the blank pages at the beginning and after a crash.
       if (this.browserUrl && !this.crashed) this.emit('loaded', { url: this.getUrl() });
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
@@ -103,12 +104,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     await prepared;
   }
 
-  /** The process of the page ended. */
+  /** Called when the page's process has ended. */
   onCrashed(status: string, exitCode: number): void {
     this.crashed = true;
     this.inspection.end();
     this.port.stream.close();
-    // The browser would show a page of its own about the crash.
+    // Otherwise, the browser would show its own error page.
     this.session?.tell('Page.navigate', { url: this.startPage });
     this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
   }
@@ -157,12 +158,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     else if (this.isAppPage()) this.port.stream.push(channel, value);
   }
 
-  /** Whether one of the application's pages stands in the window. */
+  /** Whether the window shows one of the application's pages. */
   isAppPage(): boolean {
     return !this.crashed && isAppPage(this.browserUrl, this.context.devServerUrl);
   }
 
-  /** For the shell's own features, which work on every document of the window. */
+  /** For the shell's own features, which work in every document of the window. */
   sendOwn(name: string, value: unknown): void {
     this.port.stream.push(OWN_CHANNEL + name, value);
   }
@@ -197,8 +198,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   /**
-   * `first`: before the page, which then never sees the key; otherwise only where the page leaves the key alone. With an
-   * embedded view, only while that has the focus.
+   * With `first`, the page never receives the key; otherwise, the shortcut works only if the page ignores the key. With
+   * an embedded view, it works only while that view has the focus.
    */
   watchShortcut(shortcut: Shortcut, first: boolean, handler: () => void, view?: number): Unsubscribe {
     const id = ++this.lastShortcut;
@@ -231,12 +232,12 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     return this.inspection.watchForBlocks(thresholdMs, onBlocked);
   }
 
-  /** One of the standard editing commands, on whatever has the focus. */
+  /** Runs one of the standard editing commands on the element that has the focus. */
   edit(command: string): void {
     this.session?.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
 
-  /** To what comes next, as by the Tab key. */
+  /** Moves the focus to the next or previous element, like the Tab key. */
   moveFocus(direction: 'forward' | 'backward'): void {
     const modifiers = direction === 'backward' ? WITH_SHIFT : 0;
     this.session?.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Tab', modifiers });
@@ -246,7 +247,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     await copyClip(await this.attached, clip);
   }
 
-  /** False for bytes that are no PNG. */
+  /** Returns false if the bytes aren't a PNG image. */
   async copyImage(png: Uint8Array): Promise<boolean> {
     return copyPng(await this.attached, png);
   }
@@ -255,7 +256,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.session?.tell('Page.bringToFront');
   }
 
-  /** The page wants a window of its own for this address. */
+  /** Called when the page has tried to open a window with this address. */
   requestWindow(browserUrl: string): void {
     this.emit('new-window', { url: toAppUrl(browserUrl) });
   }
@@ -284,7 +285,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   private receive({ channel, payload, isRequest, origin }: PageMessage): unknown {
     if (channel.startsWith(OWN_CHANNEL)) return this.onOwnMessage(channel.slice(OWN_CHANNEL.length), payload);
-    // A document without an origin of its own (`data:`, sandboxed) may carry any address.
+    // A document without its own origin (`data:`, sandboxed) could claim any address.
     const hasOrigin = URL.canParse(this.browserUrl) && new URL(this.browserUrl).origin === origin;
     const sender = { frameUrl: hasOrigin ? this.getUrl() : null, page: this };
     return this.context.channels.receive(channel, sender, payload, isRequest);
@@ -309,7 +310,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     }
   }
 
-  /** The page wants to go to this address. */
+  /** Called when the page wants to open this address. */
   private follow(url: string): void {
     const canShow = /^https?:/.test(toBrowserUrl(url));
     if (!this.allows('will-navigate', { url }) || !canShow) return;

@@ -1,4 +1,4 @@
-// Puts things on the desktop's clipboard, by way of the window's page.
+// Writes to the desktop's clipboard with the help of the window's page.
 import type { Clip } from '../viewWire';
 import type { Session } from './connection';
 import { toBase64 } from './pageStream';
@@ -24,12 +24,12 @@ export async function copyClip(page: Session, clip: Clip): Promise<void> {
   await run(page, 'text', `(${WRITE_CLIP})(${JSON.stringify(clip)})`);
 }
 
-/** False for bytes that are no PNG. */
+/** Returns false if the bytes aren't a PNG image. */
 export async function copyPng(page: Session, png: Uint8Array): Promise<boolean> {
   return (await run(page, 'image', `(${WRITE_PNG})("${toBase64(png)}")`)) === true;
 }
 
-/** Chromium opens the clipboard only to a focused page that the user acts on. */
+/** Chromium allows access to the clipboard only if the page has the focus and the user has just interacted with it. */
 async function run(page: Session, what: string, expression: string): Promise<unknown> {
   await page.send('Emulation.setFocusEmulationEnabled', { enabled: true });
   try {

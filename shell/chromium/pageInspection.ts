@@ -1,15 +1,18 @@
-// What is to be known of the page's program from outside: whether it answers, where it is stuck when it does not, which
-// process runs it, and what its heap holds.
+// Observes the page from outside: whether it responds, where its code is stuck if it doesn't, which process runs it,
+// and what its heap contains.
 import type { CallFrame, Unsubscribe } from '../contract';
 import { toAppUrl } from './addresses';
 import type { Session } from './connection';
 import { Heartbeat, signOfLife } from './heartbeat';
 import { PageProcess } from './pageProcess';
 
-/** Whoever recovers a hung page gives it half a minute more, and each sign of life wakes a computer that is idle. */
+/**
+ * Not shorter, because the page gets another half minute before it is recovered anyway, and each heartbeat wakes an
+ * idle computer.
+ */
 const HUNG_AFTER_MS = 10_000;
 
-/** As the browser tells it, lines and columns counted from 0. */
+/** As reported by the browser: lines and columns start at 0. */
 interface PausedFrame {
   functionName: string;
   location: { scriptId: string; lineNumber: number; columnNumber?: number };
@@ -21,9 +24,9 @@ export class PageInspection {
   private readonly process = new PageProcess();
   private readonly heartbeat: Heartbeat;
   private readonly blockWatches = new Set<Heartbeat>();
-  /** Those who wait to hear where the page is stuck. */
+  /** The callbacks that are waiting for the position at which the page is stuck. */
   private readonly blocked = new Set<(frames: CallFrame[]) => void>();
-  /** The addresses of the page's scripts. */
+  /** The addresses of the page's scripts, by script id. */
   private readonly scripts = new Map<string, string>();
   private snapshot: Promise<unknown> = Promise.resolve();
   private onChunk?: (chunk: string) => void;
@@ -41,9 +44,9 @@ export class PageInspection {
       if (url) this.scripts.set(String(scriptId), toAppUrl(String(url)));
     });
     session.on('Debugger.paused', ({ callFrames }) => {
-      // Also where the program itself asks for a pause: nobody is there who could end it.
+      // Even if the code itself contains a `debugger` statement, because nobody else could resume it.
       session.tell('Debugger.resume');
-      // Nobody waits for a pause that came too late, either.
+      // A pause that came too late has no callbacks left.
       if (this.blocked.size === 0) return;
       this.holdBlockWatches(session);
       const frames = (callFrames as PausedFrame[]).map((frame) => this.toCallFrame(frame));
@@ -54,14 +57,14 @@ export class PageInspection {
     this.begin();
   }
 
-  /** A page is there, the first one or one after a crash. */
+  /** Called when there is a page: the first one, or one after a crash. */
   begin(): void {
     this.isAlive = true;
     for (const heartbeat of this.heartbeats) heartbeat.begin(this.session!);
     if (this.blockWatches.size > 0) this.session!.tell('Debugger.enable');
   }
 
-  /** The page's process has ended. */
+  /** Called when the page's process has ended. */
   end(): void {
     this.isAlive = false;
     this.process.forget();
@@ -73,11 +76,12 @@ export class PageInspection {
     return this.isAlive ? this.process.read() : undefined;
   }
 
-  /** One after the other, since the parts don't tell whose they are. */
+  /** Snapshots are taken one after the other, because the chunks don't contain the request that they belong to. */
   takeHeapSnapshot(onChunk: (chunk: string) => void): Promise<void> {
     const taken = this.snapshot.then(async () => {
       if (!this.session || !this.isAlive) throw new Error('There is no page to take a heap snapshot of.');
-      // A page that hangs would not begin, and must go on counting as hung. No timer runs before it is free.
+      // A hung page could not start the snapshot and must continue to count as hung. Timers run only when the page is
+      // free.
       const whenFree = 'new Promise((resolve) => setTimeout(resolve))';
       await this.session.send('Runtime.evaluate', { expression: whenFree, awaitPromise: true, disableBreaks: true });
       this.onChunk = onChunk;
@@ -102,7 +106,7 @@ export class PageInspection {
     this.blockWatches.add(heartbeat);
     if (this.isAlive) {
       heartbeat.begin(this.session!);
-      // Now, since a page that is stuck would not hear it any more.
+      // Must be enabled in advance, because a page that is stuck would not receive the command any more.
       this.session!.tell('Debugger.enable');
     }
     return () => {
@@ -115,7 +119,7 @@ export class PageInspection {
     return [this.heartbeat, ...this.blockWatches];
   }
 
-  /** A page that is paused answers, though its program is as stuck as before: only a new answer tells that it is free. */
+  /** A paused page responds although its code is still stuck. Only another response shows that it is free again. */
   private holdBlockWatches(session: Session): void {
     const hold = (isHeld: boolean) => {
       for (const heartbeat of this.blockWatches) heartbeat.isHeld = isHeld;

@@ -1,10 +1,10 @@
-// Where the document in the window and the main process talk: takes what the document sends, if it may, and gives the
-// stream to the document a way in.
+// Connects the document in the window with the main process: receives the document's messages, if it is allowed to send
+// any, and connects the message stream to the document.
 import { BINDING, INBOX, OWN_CHANNEL, unpack, type MessageToMain } from '../wire';
 import type { Params, Session } from './connection';
 import type { PageStream } from './pageStream';
 
-/** Takes the page's inbox off its global object. */
+/** Removes the page's inbox from its global object and returns it. */
 const TAKE_INBOX = `(() => {
   const key = Symbol.for(${JSON.stringify(INBOX)});
   const inbox = globalThis[key];
@@ -22,7 +22,7 @@ export interface PageMessage {
   channel: string;
   payload: unknown;
   isRequest: boolean;
-  /** Of the document that sent it. */
+  /** The origin of the document that sent the message. */
   origin: string;
 }
 
@@ -33,9 +33,9 @@ export class PagePort {
   private inbox = '';
 
   constructor(
-    /** What the main process sends to the document. */
+    /** The messages from the main process to the document. */
     public stream: PageStream,
-    /** Gives the answer to a request. */
+    /** Returns the reply to a request. */
     private readonly onMessage: (message: PageMessage) => unknown,
     private readonly onOpened: () => void,
   ) {}
@@ -53,14 +53,14 @@ export class PagePort {
     });
   }
 
-  /** Another document stands in the window. */
+  /** Called when the window shows another document. */
   begin(stream: PageStream): void {
     this.stream.close();
     this.stream = stream;
     this.inbox = '';
   }
 
-  /** Where the file lies that the page was given by the user. */
+  /** Returns the path of a file that the user has given to the page. */
   async pathOf(fileId: number): Promise<string> {
     const session = this.session!;
     const { result } = await callOn(session, this.inbox, 'function (id) { return this.file(id); }', fileId, false);
@@ -73,7 +73,7 @@ export class PagePort {
 
   private receive(text: string, contextId: number): void {
     const context = this.contexts.get(contextId);
-    // Documents inside the page have no part in this, whatever they send.
+    // Ignore messages from frames inside the page.
     if (context?.auxData.frameId !== this.mainFrame || !context.auxData.isDefault) return;
     const { channel, ask, value, tagged, bytes = [] } = JSON.parse(text) as MessageToMain;
     if (channel === `${OWN_CHANNEL}hello`) {
@@ -105,7 +105,7 @@ export class PagePort {
       stream.open((batch) => callOn(session, objectId, 'function (batch) { return this.take(batch); }', batch, true));
       this.onOpened();
     } catch {
-      // The document went away in the meantime.
+      // The document was unloaded in the meantime.
     }
   }
 }

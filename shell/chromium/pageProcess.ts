@@ -1,5 +1,5 @@
-// Which process of the operating system runs a page. Only a short trace of the page tells it, so it is looked for
-// in the background, when somebody asks.
+// Finds the operating system process that runs a page. Only a short trace of the page reveals it, so this happens in
+// the background when the process id is requested.
 import type { Session } from './connection';
 
 const TRACE = {
@@ -12,7 +12,7 @@ interface TraceEvent {
   args: { data?: { frames?: { frame: string; processId: number }[] } };
 }
 
-/** The browser takes one trace at a time. */
+/** The browser supports only one trace at a time. */
 let traces: Promise<unknown> = Promise.resolve();
 
 export class PageProcess {
@@ -29,7 +29,7 @@ export class PageProcess {
       this.pid = start?.args.data?.frames?.find(({ frame }) => frame === mainFrame)?.processId ?? this.pid;
     });
     session.on('Tracing.tracingComplete', () => this.endTrace?.());
-    // Another document may have another process.
+    // A new document may run in a different process.
     session.on('Page.frameNavigated', ({ frame }) => {
       if ((frame as { id: string }).id === mainFrame) this.isLookedFor = false;
     });
@@ -41,12 +41,12 @@ export class PageProcess {
     this.endTrace?.();
   }
 
-  /** The last one known. */
+  /** Returns the last known process id. */
   read(): number | undefined {
     const { session } = this;
     if (session && !this.isLookedFor) {
       this.isLookedFor = true;
-      // Without an answer the next question asks again.
+      // If this fails, the next call tries again.
       traces = traces.then(() => this.trace(session)).catch(() => (this.isLookedFor = false));
     }
     return this.pid;

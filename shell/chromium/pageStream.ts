@@ -1,23 +1,23 @@
-// Everything that the main process sends to one document: pushes and replies in one stream, delivered in the order in
-// which they were sent. A message that is large for the pipe waits for the page to fetch it, and the ones behind it
-// wait with it. Only a reply that carries bytes lets them pass: it is a file, which no other message depends on.
+// The stream of everything that the main process sends to a document: pushed values and replies, delivered in the order
+// in which they were sent. The page fetches messages that are too large for the pipe, and later messages wait for them.
+// Only replies with bytes can be overtaken: they are files, and no other message depends on them.
 import { randomUUID } from 'node:crypto';
 import { BODY_PART_BYTES, BODY_PATH, joinBody, pack } from '../wire';
 
-/** A longer message is fetched by the page, which takes a third of the time. */
+/** The page fetches longer messages itself, which takes a third of the time. */
 const LARGE = 256 * 1024;
-/** Messages that queue up behind a busy page travel together, up to this length. */
+/** Messages that are waiting for a busy page are sent together, up to this length. */
 const BATCH = 256 * 1024;
-/** Batches under way at a time; the next one leaves when the page has taken one. */
+/** The number of batches that are sent before the page has processed the first of them. */
 const WINDOW = 2;
-/** A page that falls this far behind is worth a warning, and again at each doubling. */
+/** A warning is logged if the page falls this far behind, and again each time the amount has doubled. */
 const BEHIND = 64 * 1024 * 1024;
 
 export const toBase64 = (bytes: Uint8Array): string =>
   Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64');
 
 export interface StreamOptions {
-  /** Hands a text to the document's inbox; settles when the page has taken all of it. */
+  /** Passes a text to the document's inbox; resolves when the page has processed it. */
   deliver(batch: string): Promise<unknown>;
   warn(message: string, properties: Record<string, unknown>): void;
 }
@@ -45,20 +45,22 @@ export class PageStream {
     this.enqueue(JSON.stringify({ refuse: id, message }), 0);
   }
 
-  /** The document can receive now. */
+  /** Called when the document is ready to receive messages. */
   open(deliver: StreamOptions['deliver']): void {
     this.deliver = deliver;
     this.flush();
   }
 
-  /** The document is gone, and what was meant for it with it. */
+  /** Called when the document is gone; discards the messages for it. */
   close(): void {
     this.closed = true;
     this.queue = [];
     this.bodies.clear();
   }
 
-  /** The next part of the large message that the page asks for by this path; each is handed out once. */
+  /**
+   * Returns the next part of the large message that the page requests with this path. Each part is returned only once.
+   */
   takeBody(path: string): Uint8Array | undefined {
     const body = this.bodies.get(path);
     const part = body?.subarray(0, BODY_PART_BYTES);
@@ -107,7 +109,7 @@ export class PageStream {
         if (this.waitingBytes < BEHIND) this.warnAt = BEHIND;
         this.flush();
       };
-      // A failure means that the document is going; what it should have got goes with it.
+      // Delivery fails only if the document is being unloaded, and its messages are no longer needed then.
       this.deliver(`[${batch.map(({ text }) => text).join(',')}]`).then(done, done);
     }
   }

@@ -1,4 +1,4 @@
-// Answers the page's requests for the application's own addresses. No network and no certificate is involved.
+// Answers the page's requests for the application's own addresses, without any network access or certificate.
 import type { SchemeDeclaration, SchemeRequest, SchemeResponse, Schemes } from '../contract';
 import { BODY_PATH } from '../wire';
 import { requestPatterns, toAppUrl } from './addresses';
@@ -11,7 +11,7 @@ type HeaderRewrite = (headers: Record<string, string>, url: string) => Record<st
 interface PausedRequest {
   requestId: string;
   request: { url: string; method: string; headers: Record<string, string> };
-  /** Present when the answer of the network is being held. */
+  /** Set if the request is paused after the server's response has arrived. */
   responseStatusCode?: number;
   responseHeaders?: { name: string; value: string }[];
 }
@@ -40,7 +40,7 @@ export class SchemeRegistry implements Schemes {
     const handler = this.handlers.get(scheme);
     if (!handler) return { status: 404, headers: { 'content-type': 'text/plain' }, body: 'Not found' };
     const response = await handler(request);
-    // Documents without an origin of their own may load from such a scheme too.
+    // Documents without their own origin may load from such a scheme too.
     if (!this.declared.get(scheme)?.cors) return response;
     return { ...response, headers: { 'access-control-allow-origin': '*', ...response.headers } };
   }
@@ -52,7 +52,7 @@ export class RequestServer {
   constructor(
     private readonly schemes: SchemeRegistry,
     devServerUrl: string | undefined,
-    /** Requests are answered after it has settled; the page may begin to load before. */
+    /** Requests are answered only after this has resolved; the page may begin to load before. */
     private readonly ready: Promise<unknown>,
     private readonly takeBody: (path: string) => Uint8Array | undefined | Promise<Uint8Array | undefined>,
     private readonly warn: (message: string, properties: Record<string, unknown>) => void,
@@ -88,7 +88,8 @@ export class RequestServer {
     if (responseStatusCode !== undefined) {
       const { body, base64Encoded } = await session.send('Fetch.getResponseBody', { requestId });
       const headers = Object.fromEntries((responseHeaders ?? []).map(({ name, value }) => [name, value]));
-      // Answered anew, since the browser has read the policy of the passing answer already.
+      // The response must be replaced completely, because the browser has already read the policy in the original
+      // headers.
       session.tell('Fetch.fulfillRequest', {
         requestId,
         responseCode: responseStatusCode,
@@ -110,7 +111,7 @@ export class RequestServer {
   }
 }
 
-/** Answers a request that is being held. */
+/** Answers a request that is paused. */
 export function fulfill(session: Session, requestId: string, { status, headers, body }: SchemeResponse): void {
   session.tell('Fetch.fulfillRequest', {
     requestId,

@@ -1,6 +1,7 @@
-// The desktop shell over an installed Chromium, Chrome or Edge: Node.js is the main process, the browser is the window.
+// Implements the desktop shell with an installed Chromium, Chrome or Edge: Node.js runs the main process, and the
+// browser shows the window.
 //
-// Variables that it honours: VEXEL_BROWSER_PATH names the browser. In unpackaged builds also VEXEL_HEADLESS=1 (no
+// Environment variables: VEXEL_BROWSER_PATH sets the browser. Unpackaged builds also support VEXEL_HEADLESS=1 (no
 // display needed), VEXEL_DEBUG_PORT=<port> (the browser's debugging port on 127.0.0.1) and VEXEL_TEST_DIALOGS=<file>
 // (see dialogs.ts).
 import { readFileSync, realpathSync } from 'node:fs';
@@ -24,24 +25,24 @@ import { ChromiumViews } from './views/views';
 import { ChromiumWindow } from './window';
 
 export interface ChromiumShellOptions {
-  /** Shown in dialogs, and the name of the default user-data directory. */
+  /** Shown in dialogs, and used as the name of the default user-data directory. */
   appName: string;
   isPackaged: boolean;
-  /** Path of the compiled bridge script, which runs in the page before any other script. */
+  /** The path of the compiled bridge script, which runs in the page before any other script. */
   bridgeScriptPath: string;
-  /** Path of the compiled script that runs in the documents of embedded views. */
+  /** The path of the compiled script that runs in the documents of embedded views. */
   insideScriptPath: string;
-  /** The page may also come from here (unpackaged builds). */
+  /** The page may also be loaded from here (unpackaged builds only). */
   devServerUrl?: string;
-  /** Of an installation that updates itself. */
+  /** Set for an installation that can update itself. */
   updates?: Installation & {
-    /** The running program, where Node.js has found it behind all links. */
+    /** The path of the running program, with all links resolved. */
     program: string;
   };
   log?: (level: 'info' | 'warn' | 'error', message: string, properties?: Record<string, unknown>) => void;
 }
 
-/** What the shell itself remembers across runs, beside the application's values. */
+/** The keys under which the shell stores its own values, next to the application's. */
 const DISPLAYS_KEY = 'shell.displays';
 const APPEARANCE_KEY = 'shell.appearance';
 
@@ -57,14 +58,14 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const app = new ShellLifecycle({
     appName: options.appName,
     launcher: options.updates && join(options.updates.installDir, LAUNCHER),
-    // The path by which it was started leads to another version by now.
+    // The path with which the application was started leads to another version now.
     isReplaced: () => options.updates !== undefined && realpathSync(process.argv[1]!) !== options.updates.program,
     prepare,
     hasWindow: () => openWindow() !== undefined,
     focusWindow: () => openWindow()?.focus(),
     finish: async () => {
       await Promise.all([window?.browser.end(), views.end(), updater.finish()]);
-      // A window that closes may still have its place stored.
+      // The application may still be storing the position of the window that was closed.
       await store.settled();
     },
   });
@@ -97,9 +98,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     warn,
   });
 
-  /** A start without a window has nothing to show but one line. */
+  /** Reports that no window can be opened, and exits. */
   async function fail(message: string): Promise<never> {
-    // Started from the desktop, the application has no terminal that anybody reads.
+    // If the application was started from the desktop, nobody sees the terminal output.
     if (options.isPackaged && hasDisplay) await dialogs.showErrorBox(options.appName, message);
     else console.error(message);
     return app.exit(1);
@@ -153,7 +154,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     window = created;
     menus.attach(created);
     notifications.attach(created.page);
-    // The window's own listeners come first: they may have to store its place.
+    // The window's own listeners must run first, because they may have to store its position.
     created.once('closed', () => queueMicrotask(() => app.onLastWindowClosed()));
     return created;
   }
@@ -183,7 +184,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   };
 }
 
-/** A clock that jumps between two ticks was stopped: the computer slept. */
+/** Detects that the computer has slept by a jump of the clock between two ticks. */
 class PowerWatch extends Emitter<{ resume: void }> implements Power {
   private static readonly TICK_MS = 5000;
   private static readonly SLEPT_MS = 30_000;

@@ -1,10 +1,11 @@
-// A browser that finds the disk full when it starts throws away all that its pages have stored, such as the drafts of the
-// user. So each profile holds some room, of which a start on a full disk gives its browser a part.
+// If a browser finds the disk full when it starts, it deletes everything that its pages have stored, including the
+// user's drafts. So each profile contains a file that reserves some space. If the disk is full at startup, a part of
+// this space is freed for the browser.
 import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import { join } from 'node:path';
 
-/** A start needs some 64 KB, and is not alone on the disk. */
+/** A start needs about 64 KB, but other programs are writing to the disk too. */
 const START_BYTES = 256 * 1024;
 /** Enough for several starts. */
 const HELD_BYTES = 4 * START_BYTES;
@@ -17,10 +18,10 @@ export function provideStartRoom(profileDir: string): void {
     const free = bavail * bsize;
     if (free < START_BYTES) fs.truncateSync(file, Math.max(held - START_BYTES, 0));
     else if (held < HELD_BYTES && free > 2 * HELD_BYTES) {
-      // Random, since some disks keep no room for what they can compress.
+      // Random data, because some disks compress files and would not reserve the full size.
       fs.promises.writeFile(file, randomBytes(HELD_BYTES), { mode: 0o600 }).catch(() => {});
     }
   } catch {
-    // Then the browser starts with the room that there is.
+    // The browser then starts with the space that is available.
   }
 }

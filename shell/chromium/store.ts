@@ -1,4 +1,4 @@
-// Small values that outlive the process, in one JSON file.
+// Stores small values across restarts, in a JSON file.
 import { mkdirSync, readFileSync, renameSync } from 'node:fs';
 import { rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
@@ -8,7 +8,7 @@ export class FileStore implements KeyValueStore {
   private values?: Map<string, unknown>;
   private writing: Promise<void> = Promise.resolve();
 
-  /** The file is read at the first use, when its folder is settled. */
+  /** `file` is called on first use, because its folder may change before. */
   constructor(private readonly file: () => string) {}
 
   get(key: string): unknown {
@@ -20,12 +20,12 @@ export class FileStore implements KeyValueStore {
     if (value === undefined) values.delete(key);
     else values.set(key, value);
     const write = this.writing.then(() => this.write());
-    // A write that failed is its caller's to hear of; the next one goes on.
+    // The caller handles the error; the next write continues anyway.
     this.writing = write.catch(() => {});
     return write;
   }
 
-  /** Settles when everything that was set so far is on disk. */
+  /** Resolves when all values that were set so far are on disk. */
   settled(): Promise<void> {
     return this.writing;
   }
@@ -37,7 +37,7 @@ export class FileStore implements KeyValueStore {
 
   private async write(): Promise<void> {
     const file = this.file();
-    // Always the same name: what a killed write left is replaced by the next.
+    // Always use the same name, so that the next write replaces what a killed one has left behind.
     const temporary = `${file}.tmp`;
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     try {
@@ -57,11 +57,11 @@ function read(file: string): Map<string, unknown> {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return new Map();
   }
-  // Broken: kept aside for whoever wants to look, and begun anew.
+  // If the file is damaged, keep it under another name and start with an empty store.
   try {
     renameSync(file, `${file}.broken`);
   } catch {
-    // Then the next write replaces it.
+    // The next write then replaces the damaged file.
   }
   return new Map();
 }

@@ -1,4 +1,5 @@
-// Handing things to the operating system. Programs are started with their arguments as a list, never through a shell.
+// Opens files, folders and addresses with the operating system. Programs receive their arguments as a list, never
+// through a shell.
 import { execFile, spawn } from 'node:child_process';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -11,12 +12,12 @@ export const systemOpener: SystemOpener = {
   revealItem: async (path) => {
     const item = resolve(path);
     if (process.platform === 'darwin') return start('open', ['-R', item]);
-    // Explorer gives a failure status even when it has shown the item.
+    // Explorer returns an error status even if it has shown the item.
     if (process.platform === 'win32') return start('explorer.exe', [`/select,${item}`]).catch(() => {});
     const manager = ['--dest', 'org.freedesktop.FileManager1', '--object-path', '/org/freedesktop/FileManager1'];
     const items = `['${pathToFileURL(item).href.replaceAll("'", '%27')}']`;
     const call = ['call', '--session', ...manager, '--method', 'org.freedesktop.FileManager1.ShowItems', items, ''];
-    // Without a file manager that can show one item, its folder will do.
+    // If the file manager can't show a single item, open its folder instead.
     return start('gdbus', call).catch(() => open(dirname(item)));
   },
 };
@@ -27,7 +28,7 @@ function open(target: string): Promise<void> {
   return start('xdg-open', [target]);
 }
 
-/** An opener that still runs after this time shows what it was asked for. */
+/** If the program is still running after this time, it has probably opened the item. */
 const OPENED_MS = 5000;
 
 function start(program: string, args: string[]): Promise<void> {
@@ -49,7 +50,9 @@ function start(program: string, args: string[]): Promise<void> {
 
 const ASKED_MS = 5000;
 
-/** Whatever keeps the desktop from answering, the addresses do not come here then. */
+/**
+ * Returns false if the desktop doesn't answer for any reason, because then the addresses don't reach the application.
+ */
 export async function isDefaultHandler(scheme: string, appName: string): Promise<boolean> {
   const ask = async (program: string, args: string[]) =>
     (await promisify(execFile)(program, args, { timeout: ASKED_MS })).stdout.trim();
@@ -62,7 +65,7 @@ export async function isDefaultHandler(scheme: string, appName: string): Promise
       const command = await ask('reg', ['query', `HKCR\\${scheme}\\shell\\open\\command`, '/ve']);
       return command.toLowerCase().includes(process.execPath.toLowerCase());
     }
-    // On macOS such an address would reach this process only as an event that it cannot receive.
+    // On macOS, such addresses are sent as an event that this process can't receive.
     return false;
   } catch {
     return false;

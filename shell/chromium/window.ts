@@ -1,5 +1,5 @@
-// The window around the page: its place and state, and the commands that change them. Chromium reports hardly anything
-// of its window by itself, so it is asked for both regularly, and whenever the page sees a change.
+// The window around the page: its position and state, and the commands that change them. Chromium reports hardly
+// anything about its window, so the window is queried regularly, and whenever the page notices a change.
 import { setTimeout as delay } from 'node:timers/promises';
 import type { AppWindow, Display, Rectangle, Size, WindowEvents, WindowOptions } from '../contract';
 import type { WindowReport } from '../wire';
@@ -8,20 +8,20 @@ import { Emitter } from './emitter';
 import type { ChromiumPage } from './page';
 import { WindowBrowser, type WindowBrowserContext } from './windowBrowser';
 
-/** The page sees all changes but a move to another place. Each question wakes a computer that is idle. */
+/** The page notices every change except a new position. Each query wakes an idle computer. */
 const POLL_MS = 2000;
 /** If the size has not changed for this long, the user has stopped dragging. */
 const SETTLED_MS = 300;
 
-/** Chromium counts here how often each of its accessibility modes has been turned on. */
+/** In this histogram, Chromium counts how often each of its accessibility modes has been turned on. */
 const AX_MODE_HISTOGRAM = 'Accessibility.ModeFlag';
-/** Screen readers need this mode. A password manager, for example, makes do with the first two. */
+/** Screen readers need this mode. Other programs, such as password managers, use only the first two. */
 const EXTENDED_PROPERTIES_MODE = 3;
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 export interface WindowContext extends WindowBrowserContext {
-  /** What the page sees of the system's appearance, and the displays as the browser knows them. */
+  /** Called with the system's appearance as seen by the page, and with the displays as reported by the browser. */
   onAppearance(dark: boolean): void;
   onDisplays(displays: Display[]): void;
 }
@@ -29,7 +29,7 @@ export interface WindowContext extends WindowBrowserContext {
 export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   readonly browser: WindowBrowser;
   readonly page: ChromiumPage;
-  /** The browser's side of the window, once that is there. */
+  /** The browser's side of the window, once it exists. */
   private target?: { browser: Session; session: Session; windowId: unknown };
   private poll?: NodeJS.Timeout;
   private growing?: NodeJS.Timeout;
@@ -37,13 +37,13 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   private shown = false;
 
   private state: State = 'normal';
-  /** What a minimised or full-screen window goes back to. */
+  /** The state to which a minimised or full-screen window returns. */
   private stateBefore: State = 'normal';
   private bounds: Rectangle;
   private normalBounds: Rectangle;
   private contentSize: Size;
   private focused = false;
-  /** Commands that came before the window was there, or while an earlier one is being carried out. */
+  /** The commands given before the window exists or while an earlier one is running, in order. */
   private commands: Promise<unknown>;
 
   constructor(
@@ -84,7 +84,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   private showReady(): void {
-    // The start page paints too, and has no address.
+    // The start page also paints, but has no address.
     if (this.shown || !this.page.getUrl()) return;
     this.shown = true;
     this.emit('ready-to-show', undefined);
@@ -96,7 +96,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.emit('closed', undefined);
   }
 
-  // --- What is known of it
+  // --- State
 
   isDestroyed(): boolean {
     return this.page.isDestroyed();
@@ -119,7 +119,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   async hasScreenReader(): Promise<boolean> {
-    // The histogram doesn't exist until a mode is turned on, and asking for it fails.
+    // The histogram doesn't exist until a mode is turned on, and the query fails until then.
     const question = this.target?.browser.send('Browser.getHistogram', { name: AX_MODE_HISTOGRAM });
     const answer = await question?.catch(() => undefined);
     const { buckets = [] } = (answer?.histogram ?? {}) as { buckets?: { low: number }[] };
@@ -150,14 +150,14 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   private async refresh(): Promise<void> {
-    // In the middle of a command the window passes through states that are nobody's business.
+    // Ignore the intermediate states during a command.
     if (!this.target || this.isDestroyed() || this.commanding) return;
     try {
       const { left: x, top: y, width, height, windowState } = await this.readBounds();
-      // A minimised window has no place of its own.
+      // A minimised window has no position of its own.
       this.take(windowState === 'minimized' ? this.bounds : { x, y, width, height }, windowState);
     } catch {
-      // The window is going; the next events tell.
+      // The window is closing; other events report that.
     }
   }
 
@@ -174,7 +174,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   private async readDisplays(session: Session): Promise<void> {
-    // Older browsers don't tell.
+    // Older browsers don't support this command.
     const { screenInfos } = await session.send('Emulation.getScreenInfos').catch(() => ({ screenInfos: undefined }));
     if (screenInfos) this.context.onDisplays((screenInfos as ScreenInfo[]).map(toDisplay));
   }
@@ -201,7 +201,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     }
   }
 
-  /** The browser has no setting for the smallest size of its windows. */
+  /** The browser has no setting for the minimum size of its windows. */
   private growToMinSize(): void {
     clearTimeout(this.growing);
     const { width, height } = this.bounds;
@@ -257,8 +257,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.command(async (set) => {
       if (state === this.state) return;
       let now = this.state;
-      // From minimised and full screen Chromium goes elsewhere only by way of the normal state, and the desktop takes
-      // its time; it may also bring back a maximised window at once.
+      // Chromium can leave the minimised and full-screen states only via the normal one, and the desktop takes some
+      // time for this. The desktop may also restore a maximised window directly.
       if (now === 'minimized' || now === 'fullscreen') {
         const before = now;
         await set({ windowState: 'normal' });

@@ -1,4 +1,5 @@
-// The browser that runs the window: its process, the application's page in it, and whatever else opens there.
+// The browser that runs the window: its process, the application's page, and the handling of other pages that open in
+// it.
 import type { WindowOptions } from '../contract';
 import { appOrigins, isAppPage } from './addresses';
 import { blankPage, startPage, windowArguments, type WindowArguments } from './browserArguments';
@@ -8,23 +9,23 @@ import { listProcesses } from './metrics';
 import { ChromiumPage, type PageContext } from './page';
 import { RequestServer, type SchemeRegistry } from './requests';
 
-/** A browser that has not opened its window by then never will, however busy the machine is. */
+/** A browser that has not opened its window after this time never will, even on a busy machine. */
 const START_MS = 60_000;
 
 export interface WindowBrowserContext extends PageContext {
   schemes: SchemeRegistry;
-  /** Lets the page speak to servers on this machine, as far as its policy names them. */
+  /** Whether the page may connect to servers on this machine, if its policy allows them. */
   reachesLoopback: boolean;
   browser: Pick<BrowserOptions, 'program' | 'profileDir'> & Pick<WindowArguments, 'headless' | 'debugPort'>;
-  /** Stands in the title bar until the first page is there. */
+  /** Shown in the title bar until the first page has loaded. */
   title: string;
-  /** The browser ended before its window was there, or never opened one. */
+  /** Called if the browser exits before its window is open, or never opens one. */
   onFailedStart(complaint: string): void;
 }
 
 export class WindowBrowser {
   readonly page: ChromiumPage;
-  /** Settles when the browser's window is there and can be commanded. */
+  /** Resolves when the browser's window is open and accepts commands. */
   readonly opened: Promise<void>;
   private readonly process: Promise<BrowserProcess>;
   private readonly startLimit: NodeJS.Timeout;
@@ -69,14 +70,14 @@ export class WindowBrowser {
         const { targetId, type, url, openerId } = targetInfo as TargetInfo;
         if (type !== 'page' || targetId === this.targetId) return;
         if (!this.targetId) {
-          // Some browsers have pages of their own from the start.
+          // Some browsers open pages of their own at startup.
           if (!url.startsWith('data:')) return;
           this.targetId = targetId;
           this.attach(browser).then(resolve, (error: unknown) => {
             if (!this.ending && !this.page.isDestroyed()) this.context.onFailedStart(String(error));
           });
         } else if (openerId === this.targetId) {
-          // The page opened a window past all that keeps it from doing so.
+          // The page has managed to open a window despite all measures against it.
           browser.tell('Target.closeTarget', { targetId });
           this.page.requestWindow(url);
         } else if (isStrayWindow(url)) {
@@ -112,13 +113,16 @@ export class WindowBrowser {
     requests.serve(session);
     this.watchInnerDocuments(session, requests);
     const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'];
-    // With the others: what a call leaves out, it denies.
+    // Must be requested together with the others, because every permission that is left out gets denied.
     if (this.context.reachesLoopback) permissions.push('loopbackNetwork');
     for (const origin of appOrigins(devServerUrl)) browser.tell('Browser.grantPermissions', { origin, permissions });
     await Promise.all([connected, this.onOpened(browser, session, this.targetId)]);
   }
 
-  /** Documents of other origins and workers are targets of their own, and wait until their requests can be answered. */
+  /**
+   * Documents of other origins and workers are separate targets. They have to wait until their requests can be
+   * answered.
+   */
   private watchInnerDocuments(session: Session, requests: RequestServer): void {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const inner = session.sibling(String(sessionId));
@@ -138,18 +142,18 @@ export class WindowBrowser {
     clearTimeout(this.startLimit);
     if (this.page.isDestroyed()) return;
     this.page.destroy();
-    // On macOS a browser lives on without a window.
+    // On macOS, a browser continues to run without windows.
     void this.end();
     this.onClosed();
   }
 
-  /** As the user does it. */
+  /** Closes the window like the user does. */
   close(): void {
     if (this.targetId) this.browser?.tell('Target.closeTarget', { targetId: this.targetId });
     else void this.end();
   }
 
-  /** Ends the window and its processes, by force if they don't answer. */
+  /** Closes the window and ends its processes, by force if they don't respond. */
   async end(): Promise<void> {
     this.ending = true;
     await (await this.process).end();
@@ -161,8 +165,8 @@ export class WindowBrowser {
 }
 
 /**
- * The browser opens a window of its own when the user clicks on a notification whose page has crashed, for the "Settings"
- * that some desktops offer on each notification, and for a file that is dropped before a new page can refuse it.
+ * The browser opens a window of its own if the user clicks on a notification whose page has crashed, chooses "Settings"
+ * on a notification (some desktops offer this), or drops a file before a new page can refuse it.
  */
 const isStrayWindow = (url: string): boolean => isAppPage(url, undefined) || /^(\w+:\/\/settings\/|file:)/.test(url);
 
