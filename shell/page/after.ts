@@ -1,8 +1,9 @@
-// Acting on an event only where the page leaves it alone.
+// Handles events that the page has ignored.
 
 /**
- * Runs `act` once every listener of the page has seen an event and none has prevented its default. An event that the
- * page keeps from travelling on is still the page's to prevent, but its browser default never happens.
+ * Calls `act` after all of the page's listeners have received an event, if none of them has prevented its default
+ * action. If the page stops the propagation of the event, it can still prevent `act`, but the browser's default action
+ * never happens.
  */
 export function afterPage<Type extends keyof WindowEventMap>(
   type: Type,
@@ -11,7 +12,7 @@ export function afterPage<Type extends keyof WindowEventMap>(
 ): void {
   listenForGood(type, (event) => {
     if (!concerns(event)) return;
-    // Added this late, it runs after the listeners that the page has on the window.
+    // Because it is added this late, it runs after the page's own listeners on the window.
     const last = (current: WindowEventMap[Type]) => {
       if (current === event && !event.defaultPrevented) act(event);
     };
@@ -29,7 +30,7 @@ export function afterPage<Type extends keyof WindowEventMap>(
         stop();
         window.removeEventListener(type, last);
         preventDefault();
-        // The same listener may still prevent it.
+        // The same listener may still call `preventDefault`.
         setTimeout(() => {
           if (!prevented) act(event);
           prevented = true;
@@ -39,7 +40,10 @@ export function afterPage<Type extends keyof WindowEventMap>(
   });
 }
 
-/** A document that is written anew by `document.open` loses its listeners. Where they are still there, nothing changes. */
+/**
+ * A document that is rewritten with `document.open` loses its listeners, so add them again. This has no effect if they
+ * still exist.
+ */
 function listenForGood<Type extends keyof WindowEventMap>(
   type: Type,
   listener: (event: WindowEventMap[Type]) => void,

@@ -1,4 +1,4 @@
-// Bytes as base64, by the browser's own function where it has one.
+// Converts bytes to and from base64, with the browser's own functions if it has them.
 
 interface NativeBase64 {
   toBase64?(): string;
@@ -8,7 +8,7 @@ export function toBase64(bytes: Uint8Array): string {
   const native = (bytes as NativeBase64).toBase64?.();
   if (native !== undefined) return native;
   let text = '';
-  // A call takes only so many arguments.
+  // The number of arguments in a call is limited.
   for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000));
   return btoa(text);
 }

@@ -1,4 +1,4 @@
-// The page's half of the message channels. It runs before any other script of a document.
+// The page's side of the message channels. This runs before any other script of a document.
 import { BINDING, INBOX, OWN_CHANNEL } from '../wire';
 import { drawFileDialog } from './fileDialog';
 import { guardInput } from './input';
@@ -7,24 +7,24 @@ import { showNotifications } from './notifications';
 import { Port } from './port';
 import { drawViews } from './views/views';
 
-/** What the bridge script builds the page's global object on. */
+/** The functions from which the bridge script builds the page's global object. */
 export interface PageChannels {
-  /** Sends a request; the promise gives the handler's value, or rejects when there is no handler or it threw. */
+  /** Sends a request. Resolves with the handler's result; rejects if there is no handler or it has thrown. */
   invoke(channel: string, payload?: unknown): Promise<unknown>;
-  /** Sends a one-way message. */
   send(channel: string, payload?: unknown): void;
   /**
-   * Receives what the main process pushes, in order. What came before the first subscription waits for it, and for all
-   * others that are made in the same task: the parts of a page subscribe one after the other as it starts.
+   * Receives the values that the main process sends, in order. Values that arrived before the first subscription are
+   * delivered to all listeners that subscribe in the same task, because the parts of a page subscribe one after the
+   * other at startup.
    */
   subscribe(channel: string, listener: (value: unknown) => void): () => void;
-  /** The path on disk of a picked or dropped file; empty for a file made in memory. */
+  /** Returns the path of a selected or dropped file; empty for a file that was created in memory. */
   pathForFile(file: File): Promise<string>;
 }
 
 /**
- * Takes the connection to the main process off the page's global object. Call it once, from the bridge script.
- * A document inside another one gets channels that refuse everything.
+ * Takes the connection to the main process and removes it from the page's global object. Call this once, from the
+ * bridge script. In a document inside another one, all channels refuse to work.
  */
 export function createPageChannels(): PageChannels {
   const globals = globalThis as unknown as Record<string, unknown> & Record<symbol, unknown>;

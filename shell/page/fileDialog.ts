@@ -1,5 +1,5 @@
-// A plain dialog to pick files and folders, for desktops that offer none. While the desktop shows its own, the page is
-// blocked.
+// A simple dialog for choosing files and folders, for desktops that have none. While the desktop shows its own dialog,
+// the page is blocked.
 import type { OpenDialogOptions } from '../contract';
 import type { FolderView } from '../wire';
 import { CONTROLS, line, make, openModal } from './overlay';
@@ -86,7 +86,7 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
     try {
       show((await port.invoke('#list-folder', { id, path: to })) as FolderView);
     } catch {
-      // A folder that cannot be read leaves the one that is shown.
+      // If a folder can't be read, keep showing the current one.
       path.value = folder.path;
     }
   };
@@ -113,7 +113,7 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
     if (event.key === 'ArrowDown') rows[Math.min(at + 1, rows.length - 1)]?.click();
     else if (event.key === 'ArrowUp') rows[Math.max(at - 1, 0)]?.click();
     else if (event.key === 'Enter') accept();
-    // Where folders can be chosen, Enter would take it.
+    // If folders can be chosen, Enter would choose it.
     else if (event.key === 'ArrowRight' && marked?.isFolder) void go(marked.path);
     else if (event.key === 'Backspace') up.click();
     else return;

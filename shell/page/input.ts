@@ -1,5 +1,5 @@
-// Keeps the browser's own reactions to keys, links, dropped files and right clicks from showing, wherever the page has
-// no use of its own for them, and tells the main process what the user asked for.
+// Prevents the browser's own reactions to keys, links, dropped files and right clicks, unless the page handles them
+// itself, and reports the user's requests to the main process.
 import type { Shortcut } from '../contract';
 import type { WatchedShortcut, WindowReport } from '../wire';
 import { afterPage } from './after';
@@ -8,13 +8,16 @@ import type { Port } from './port';
 
 export const isMac = navigator.platform.startsWith('Mac');
 
-/** Keys with Ctrl or Cmd that open something of the browser's: tabs, windows, find bar, bookmarks, printing, tools. */
+/**
+ * With Ctrl or Cmd, these keys open the browser's own features: tabs, windows, the search bar, bookmarks, printing,
+ * developer tools.
+ */
 const BROWSER_LETTERS = new Set([...'rpsutnwolkedjhfg123456789', 'tab', 'pageup', 'pagedown', 'f4', 'f5']);
-/** These are the browser's only together with Shift; without it they edit text. */
+/** These belong to the browser only together with Shift; without it they edit text. */
 const WITH_SHIFT = new Set([...'bcim', 'delete']);
-/** On macOS the browser's tools open with Cmd and Option. */
+/** On macOS, the browser's developer tools open with Cmd and Option. */
 const MAC_WITH_OPTION = new Set([...'bcijpu']);
-/** On macOS these belong to every application: hide, minimise, close. */
+/** On macOS, these work in every application: hide, minimise, close. */
 const MAC_KEEPS = new Set(['h', 'm', 'w']);
 const BROWSER_KEYS = new Set([
   'f1',
@@ -34,7 +37,7 @@ const BROWSER_KEYS = new Set([
 ]);
 const WITH_ALT = new Set(['arrowleft', 'arrowright', 'home', 'd', 'e', 'f']);
 
-/** The key in lower case; on a keyboard with other letters, the letter that stands there on a Latin one. */
+/** Returns the key in lower case. On a non-Latin keyboard, this is the Latin letter at the same position. */
 function keyOf(event: KeyboardEvent): string {
   const letter = /^Key([A-Z])$/.exec(event.code)?.[1];
   return (letter && event.key.charCodeAt(0) > 127 ? letter : event.key).toLowerCase();
@@ -52,7 +55,7 @@ function isBrowserKey(event: KeyboardEvent): boolean {
   return BROWSER_KEYS.has(key) || (key === 'escape' && event.shiftKey);
 }
 
-/** An embedded view that has the focus stands in the event by the element that shows it. */
+/** While an embedded view has the focus, the target of events is the element that shows the view. */
 const viewOf = ({ target }: Event) => (target instanceof HTMLElement ? target.dataset.view : undefined);
 
 function matches(shortcut: Shortcut & { view?: number }, event: KeyboardEvent): boolean {
@@ -65,7 +68,7 @@ function matches(shortcut: Shortcut & { view?: number }, event: KeyboardEvent): 
   );
 }
 
-/** Without a port (a document inside another one) things are only kept from happening. */
+/** Without a port (in a document inside another one), the browser's reactions are only prevented. */
 export function guardInput(port: Port | undefined): void {
   guardKeys(port);
   guardDrops();
@@ -90,7 +93,7 @@ function guardKeys(port: Port | undefined): void {
   window.addEventListener(
     'keydown',
     (event) => {
-      // The last one: a view's own come after those of the window.
+      // Take the last match, because the shortcuts of a view come after those of the window.
       const shortcut = watched.findLast((one) => one.first && matches(one, event));
       if (!shortcut) return;
       event.preventDefault();
@@ -111,12 +114,12 @@ function guardKeys(port: Port | undefined): void {
   );
 }
 
-/** A file or link that is dropped where nothing takes it would replace the page. */
+/** A file or link that is dropped where nothing accepts it would replace the page. */
 function guardDrops(): void {
   const wouldOpen = ({ dataTransfer, target }: DragEvent) =>
     dataTransfer !== null &&
     (dataTransfer.types.includes('Files') || (dataTransfer.types.includes('text/uri-list') && !isEditable(target)));
-  // An element that is entered gets its first "dragover" with the next movement, and the drop may come before that.
+  // An element receives its first "dragover" only with the next movement, and the drop may happen before that.
   for (const type of ['dragenter', 'dragover'] as const) {
     afterPage(type, wouldOpen, (event) => {
       event.preventDefault();
@@ -144,7 +147,7 @@ function guardLinks(port: Port): void {
     return null;
   };
 
-  // Scripts and forms that go elsewhere. Documents without an origin of their own have no such events.
+  // Navigation by scripts and forms. Documents without their own origin don't receive these events.
   window.navigation?.addEventListener('navigate', (event) => {
     const staysHere =
       event.destination.sameDocument || event.hashChange || ['reload', 'traverse'].includes(event.navigationType);
@@ -154,7 +157,7 @@ function guardLinks(port: Port): void {
   });
 }
 
-/** What the browser's protocol does not report, or not at once. */
+/** Reports what the browser's protocol doesn't report, or only with a delay. */
 function reportWindow(port: Port): void {
   const dark = matchMedia('(prefers-color-scheme: dark)');
   const report = () => {

@@ -1,5 +1,5 @@
-// Context menus, drawn above everything else in the page. The page keeps its focus and its selection meanwhile, since
-// the menu's commands work on them.
+// Draws context menus above everything else in the page. The page keeps its focus and its selection, because the
+// commands in the menu apply to them.
 import type { MenuView } from '../wire';
 import { createOverlay } from './overlay';
 import type { Port } from './port';
@@ -15,7 +15,7 @@ const STYLES = `
   hr { height: 1px; margin: 4px 0; border: 0; background: var(--border, #80808040); }
 `;
 
-/** Kept free between the menu and the window's edge. */
+/** The minimum distance between the menu and the window's edge. */
 const MARGIN = 8;
 
 const POINTER_EVENTS = [
@@ -45,7 +45,7 @@ export function drawMenu(port: Port): void {
     const panel = document.createElement('div');
     panel.className = 'panel';
     panel.setAttribute('role', 'menu');
-    // The top layer lies above every dialog of the page.
+    // The top layer is above every dialog of the page.
     panel.popover = 'manual';
     panel.append(...menu.items.map(drawItem));
     const host = createOverlay(panel, STYLES);
@@ -72,7 +72,8 @@ export function drawMenu(port: Port): void {
     if (open && item) open.choose(Number(item.dataset.index));
   };
 
-  // Handled before the page: to it a press on the menu would be one outside its own dialogs and popovers.
+  // Handle these before the page, which would otherwise treat a click on the menu as one outside its own dialogs and
+  // pop-ups.
   for (const type of POINTER_EVENTS) {
     window.addEventListener(
       type,
@@ -82,7 +83,7 @@ export function drawMenu(port: Port): void {
           if (type === 'pointerdown' || type === 'wheel') close();
           return;
         }
-        // A cancelled `pointerdown` would be followed by no mouse events; the cancelled `mousedown` keeps the focus.
+        // Cancelling `pointerdown` would suppress all mouse events; cancelling `mousedown` keeps the focus in the page.
         if (type !== 'wheel' && type !== 'pointerdown') event.preventDefault();
         event.stopImmediatePropagation();
         if (type === 'pointermove') mark(itemAt(event));
@@ -113,8 +114,8 @@ export function drawMenu(port: Port): void {
 }
 
 /**
- * Where the menu begins along one axis: at the pointer, or so that it ends there. Never under it, where the release of
- * the button that opened the menu would choose an item.
+ * Returns where the menu begins along one axis: at the pointer, or so that it ends there. It must never be under the
+ * pointer, because releasing the button that opened the menu would then choose an item.
  */
 function beside(pointer: number, size: number, room: number): number {
   return pointer + size + MARGIN <= room ? pointer : Math.max(MARGIN, pointer - size);

@@ -1,4 +1,5 @@
-// What lies under the pointer when the user asks for a menu, in the window's page and in those of embedded views.
+// Describes what is under the pointer when the user opens a context menu, both in the window's page and in embedded
+// views.
 import type { ContextMenuRequest } from '../contract';
 
 export function linkAt(event: MouseEvent): HTMLAnchorElement | undefined {

@@ -1,4 +1,4 @@
-// Shows the desktop's notifications for the main process, and tells it what becomes of each.
+// Shows desktop notifications for the main process, and reports what happens to them.
 import type { NotificationReport, NotificationView } from '../wire';
 import type { Port } from './port';
 
@@ -18,7 +18,8 @@ export function showNotifications(port: Port): void {
       notification.onclose = () => report(id, 'close');
       notification.onerror = () => report(id, 'failed', `the browser's permission is "${Notification.permission}"`);
       notification.onclick = () => {
-        // Many desktops let a window come to the front only for the click itself, which the main process hears of later.
+        // Many desktops let a window come to the front only during the click itself. The main process is notified too
+        // late.
         window.focus();
         report(id, 'click');
         notification.close();
@@ -28,7 +29,7 @@ export function showNotifications(port: Port): void {
     }
   });
 
-  // A click on one that has outlived its document would open a window of the browser's own.
+  // If a notification outlives its document, a click on it would open a separate browser window.
   window.addEventListener('pagehide', () => {
     for (const notification of shown.values()) notification.close();
   });

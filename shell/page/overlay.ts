@@ -1,4 +1,5 @@
-// What the shell itself draws in the page, in the application's colours and out of reach of the page's styles.
+// Helpers for the shell's own elements in the page. They use the application's colours, and the page's styles can't
+// affect them.
 
 const BASE = `
   :host { all: initial; }
@@ -12,7 +13,7 @@ const BASE = `
   }
 `;
 
-/** Styles of what asks the user something. */
+/** The styles of dialogs. */
 export const CONTROLS = `
   h2 { font-size: 14px; font-weight: 600; }
   .row { display: flex; gap: 8px; }
@@ -24,7 +25,10 @@ export const CONTROLS = `
   :focus-visible { outline: 2px solid var(--accent, #4a5bd4); outline-offset: 1px; }
 `;
 
-/** A root of its own for one element, with the base styles and the given ones; it stands last in its parent. */
+/**
+ * Adds an element to the page in its own shadow root, with the base styles and the given ones. It becomes the last
+ * child of `parent`.
+ */
 export function createOverlay(
   element: HTMLElement,
   styles: string,
@@ -32,7 +36,7 @@ export function createOverlay(
 ): HTMLElement {
   const host = document.createElement('div');
   const root = host.attachShadow({ mode: 'closed' });
-  // A sheet made by script, since the page's policy may forbid inline styles.
+  // Use a constructed stylesheet, because the page's policy may forbid inline styles.
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(BASE + styles);
   root.adoptedStyleSheets = [sheet];

@@ -1,4 +1,4 @@
-// The page's connection to the main process: requests with their answers, pushes in their order, and large bodies.
+// The page's connection to the main process: requests and replies, pushed values in order, and large messages.
 import { BODY_PART_BYTES, OWN_CHANNEL, pack, splitBody, unpack, type MessageToMain, type MessageToPage } from '../wire';
 import { fromBase64, toBase64 } from './base64';
 
@@ -9,29 +9,29 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-/** Settles after everything that waits for a promise settled so far has run; sooner than any timer. */
+/** Resolves after all callbacks of the promises that have been settled so far; faster than any timer. */
 function nextTask(): Promise<unknown> {
   const { port1, port2 } = new MessageChannel();
   port2.postMessage(null);
   return new Promise((resolve) => (port1.onmessage = resolve)).finally(() => port1.close());
 }
 
-/** The connection itself, also used by the shell's own features under names that begin with `#`. */
+/** The connection itself. The shell's own features use it too, with channel names that begin with `#`. */
 export class Port {
   private readonly waiting = new Map<number, Waiting>();
   private readonly listeners = new Map<string, Set<(value: unknown) => void>>();
-  /** Pushes of channels that nobody has subscribed to yet. */
+  /** Values for channels without a subscription yet. */
   private readonly early = new Map<string, unknown[]>();
   private readonly files = new Map<number, File>();
   private readonly backlog: MessageToPage[] = [];
   private taking: Promise<void> | undefined;
   private lastId = 0;
-  // Taken now, since the page may wrap it later.
+  // Stored now, because the page may replace it later.
   private readonly fetch = window.fetch.bind(window);
 
   constructor(private readonly binding: (message: string) => void) {}
 
-  /** What the main process gets hold of: takes a batch of messages, or gives a file that it asks for. */
+  /** The object that the main process uses: `take` receives a batch of messages, `file` returns a file by its id. */
   readonly inbox = Object.freeze({
     take: (batch: string): Promise<void> | undefined => {
       this.backlog.push(...(JSON.parse(batch) as MessageToPage[]));
@@ -54,7 +54,7 @@ export class Port {
   }
 
   subscribe(channel: string, listener: (value: unknown) => void): () => void {
-    // A wrapper of its own, so that the same function can subscribe twice and leave once.
+    // Use a separate wrapper for each call, so that the same function can subscribe twice and unsubscribe once.
     const entry = (value: unknown) => listener(value);
     const all = this.listeners.get(channel) ?? new Set();
     this.listeners.set(channel, all.add(entry));
@@ -89,9 +89,10 @@ export class Port {
   }
 
   /**
-   * Runs to its end at once, unless a message is a reply or has to be fetched: then everything behind it waits, except
-   * behind an unordered one. A reply only settles a promise. If a later push were delivered in the same task, its
-   * listeners would run before the caller, who would then put the older state over the newer.
+   * Processes all messages synchronously, unless one is a reply or must be fetched: then all later ones wait, except
+   * after an unordered one. Waiting is necessary after a reply, because it only settles a promise. If a later push were
+   * delivered in the same task, its listeners would run before the caller, who would then overwrite the newer state
+   * with the older one.
    */
   private takeAll(): Promise<void> | undefined {
     const goOn = () => (this.taking = this.takeAll());
@@ -108,7 +109,7 @@ export class Port {
     return undefined;
   }
 
-  /** Something large that the main process holds ready under this path. */
+  /** Fetches a large message that the main process provides under this path. */
   async fetchBody(path: string): Promise<{ head: unknown; bytes: Uint8Array<ArrayBuffer>[] }> {
     const parts = [await this.fetchPart(path)];
     while (parts.at(-1)!.byteLength === BODY_PART_BYTES) parts.push(await this.fetchPart(path));
@@ -158,7 +159,7 @@ export class Port {
       try {
         listener(value);
       } catch (error) {
-        // The other listeners and the messages behind this one still have to arrive.
+        // The other listeners and the later messages must still be processed.
         reportError(error);
       }
     }

@@ -1,5 +1,5 @@
-// Fetches from the update feed: what is the newest release, and its archive. Whatever the feed answers, or doesn't,
-// ends in time and within the size that the publisher has signed.
+// Reads the update feed: the metadata of the newest release, and its archive. Every request is limited in time, and in
+// the size that the publisher has signed.
 import { createHash, type Hash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { mkdir, rename, rm, stat } from 'node:fs/promises';
@@ -9,15 +9,15 @@ import { pipeline } from 'node:stream/promises';
 import { isOffered, metadataFileName, type Release, signatureFileName, verifyRelease } from './release';
 
 export interface Feed {
-  /** Without a closing slash. */
+  /** Without a trailing slash. */
   url: string;
   channel?: 'canary';
 }
 
-/** Whoever asks for a check gives up a little later. */
+/** A bit shorter than the time that callers wait for a check. */
 const METADATA_MS = 10_000;
 const MAX_METADATA_BYTES = 64 * 1024;
-/** A download that stands still for so long is lost. */
+/** A download that receives nothing for this long has failed. */
 const SILENCE_MS = 30_000;
 
 async function request(url: string, signal: AbortSignal): Promise<AsyncIterable<Uint8Array>> {
@@ -40,20 +40,21 @@ async function readSmall(url: string): Promise<Buffer> {
   return buffer(atMost(MAX_METADATA_BYTES, parts));
 }
 
-/** What the feed says about its newest release, and the signature. Neither has been checked yet. */
+/** Reads the metadata of the feed's newest release and their signature, which the caller has to verify. */
 export async function readMetadata(feed: Feed): Promise<[metadata: Uint8Array, signature: string]> {
   const url = `${feed.url}/${metadataFileName(feed.channel)}`;
   const [metadata, signature] = await Promise.all([readSmall(url), readSmall(signatureFileName(url))]);
   return [metadata, signature.toString('latin1')];
 }
 
-/** The feed's release, when it is one for this computer and newer than the given version. */
+
+/** Returns the feed's release if it is for this computer and newer than the given version. */
 export async function findNewer(feed: Feed, version: string, publicKey: string): Promise<Release | undefined> {
   const release = verifyRelease(...(await readMetadata(feed)), publicKey);
   return isOffered(release, version) ? release : undefined;
 }
 
-/** Whether the file is the release's archive, to the last byte. */
+/** Whether the file is the complete and unchanged archive of the release. */
 export async function isArchiveOf(release: Release, file: string): Promise<boolean> {
   const size = await stat(file).then(
     (found) => found.size,
@@ -67,7 +68,7 @@ export async function isArchiveOf(release: Release, file: string): Promise<boole
 
 const isSigned = (hash: Hash, release: Release): boolean => hash.digest('hex') === release.sha512;
 
-/** The file comes into being whole, or not at all. */
+/** Downloads the archive. The file appears only when it is complete. */
 export async function fetchArchive(
   feed: Feed,
   release: Release,

@@ -1,5 +1,6 @@
-// The installation's folder: `versions/<version>/` for each version, and the link `current` to the one that the
-// launcher starts. A version's folder comes into being whole, and does not change while anything may run from it.
+// Manages the folder of the installation: `versions/<version>/` for each version, and the link `current`, which points
+// to the version that the launcher starts. The folder of a version appears only when it is complete, and never changes
+// while anything may be running from it.
 import { execFile } from 'node:child_process';
 import { access, lstat, mkdir, readdir, realpath, rename, rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -12,7 +13,7 @@ const UNPACKING = '.unpacking-';
 const isSame = async (one: string, other: string): Promise<boolean> =>
   (await realpath(one).catch(() => '')) === (await realpath(other).catch(() => undefined));
 
-/** A folder for an update that is being unpacked. It shows early whether the installation can be changed at all. */
+/** Creates a folder for unpacking an update. This also shows early whether the installation can be changed at all. */
 async function makeWorkFolder(installDir: string): Promise<string> {
   const folder = join(installDir, `${UNPACKING}${process.pid}`);
   try {
@@ -26,7 +27,7 @@ async function makeWorkFolder(installDir: string): Promise<string> {
   }
 }
 
-/** Unpacks the version from the archive that `provide` answers with, and puts it beside the others. */
+/** Unpacks a version from the archive that `provide` returns, and adds it to the installation. */
 export async function addVersion(
   installDir: string,
   version: string,
@@ -34,14 +35,14 @@ export async function addVersion(
   signal: AbortSignal,
 ): Promise<void> {
   const place = join(installDir, 'versions', version);
-  // Another instance of the same installation was faster, and may run it already.
+  // Another instance of this installation may have been faster, and may already be running the version.
   const isInstalled = () => isSame(place, join(installDir, 'current'));
   if (await isInstalled()) return;
   const folder = await makeWorkFolder(installDir);
   try {
     const archive = await provide();
     const member = `${ARCHIVE_FOLDER}/versions/${version}`;
-    // Its files belong to whoever unpacks them.
+    // The files must belong to the current user, not to the owner stored in the archive.
     await promisify(execFile)('tar', ['-xozf', archive, '-C', folder, member], { signal });
     const entry = join(member, ENTRY_FILE);
     const isWhole = (await realpath(join(folder, entry)).catch(() => '')) === join(await realpath(folder), entry);
@@ -49,19 +50,19 @@ export async function addVersion(
       throw new Error(`The update does not hold version ${version}.`);
     }
     signal.throwIfAborted();
-    // A download takes its time.
+    // Check again, because the download takes time.
     if (await isInstalled()) return;
-    // Left by a run that did not install it.
+    // Left over from a run that did not install it.
     await rm(place, { recursive: true, force: true });
     await rename(join(folder, member), place);
-    // A power failure must not find it installed, and half of it not on the disk yet.
+    // Write it to disk now, so that after a power failure no incomplete version is installed.
     execFile('sync', ['-f', place], () => {});
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
-/** Has the launcher start that version from now on. The link is replaced in one step. */
+/** Makes the launcher start this version from now on. The link is replaced atomically. */
 export async function linkVersion(installDir: string, version: string): Promise<void> {
   const folder = join('versions', version);
   await access(join(installDir, folder));
@@ -71,7 +72,7 @@ export async function linkVersion(installDir: string, version: string): Promise<
   await rename(link, join(installDir, 'current'));
 }
 
-/** Removes what killed runs left half unpacked, and the versions before the one that came before this. */
+/** Removes incomplete folders of killed runs, and all older versions except the previous one. */
 export async function removeLeftovers(installDir: string, version: string): Promise<void> {
   const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
   for (const name of await readdir(installDir)) {

@@ -1,23 +1,23 @@
-// What the publisher says of a release: the metadata file at the feed, and the signature beside it. Only what the
-// publisher's key has signed is believed. The packaging tools write with the same functions.
+// Defines a release in the feed: the metadata file, and its signature in a separate file. Only metadata that was signed
+// with the publisher's key is accepted. The packaging scripts use the same functions to write these files.
 import { sign, verify } from 'node:crypto';
 import semver from 'semver';
 import { z } from 'zod';
 
-/** The archive's one top folder; in it lies `versions/<version>/`. */
+/** The only top-level folder in the archive; it contains `versions/<version>/`. */
 export const ARCHIVE_FOLDER = 'vexel-tavrin';
-/** What the launcher runs, within the version's folder. */
+/** The file that the launcher runs, relative to the version's folder. */
 export const ENTRY_FILE = 'dist/main/main.js';
 
 const releaseSchema = z.object({
-  // It becomes the name of a folder; a version has no character that could lead elsewhere.
+  // This becomes the name of a folder. A valid version contains no characters that could lead to another place.
   version: z.string().refine((version) => semver.valid(version) === version, 'is no version'),
-  /** As `process.arch` has it. */
+  /** A value of `process.arch`. */
   arch: z.string(),
-  /** The archive, which lies beside the metadata. */
+  /** The name of the archive, which is in the same folder as the metadata. */
   file: z.string().regex(/^\w[\w.+-]*$/, 'is no bare file name'),
   size: z.int().positive(),
-  /** Of the archive, in hexadecimal digits. */
+  /** The hash of the archive, in hexadecimal digits. */
   sha512: z.string().regex(/^[\da-f]{128}$/, 'is no SHA-512'),
 });
 
@@ -27,11 +27,14 @@ export const metadataFileName = (channel: 'latest' | 'canary' = 'latest'): strin
 
 export const signatureFileName = (metadataFile: string): string => `${metadataFile}.sig`;
 
-/** The content of the signature file. The key is an Ed25519 key as PEM. */
+/** Returns the content of the signature file. The key is an Ed25519 key in PEM format. */
 export const signRelease = (metadata: Uint8Array, privateKey: string): string =>
   sign(null, metadata, privateKey).toString('base64');
 
-/** The release that the metadata tells of. Throws, before anything in it is read, when the key did not sign it. */
+/**
+ * Returns the release that the metadata describes. Checks the signature before parsing anything, and throws if it isn't
+ * the publisher's.
+ */
 export function verifyRelease(metadata: Uint8Array, signature: string, publicKey: string): Release {
   if (!verify(null, metadata, publicKey, Buffer.from(signature, 'base64'))) {
     throw new Error("The update's signature is not the publisher's.");
@@ -41,6 +44,6 @@ export function verifyRelease(metadata: Uint8Array, signature: string, publicKey
   return release.data;
 }
 
-/** Whether this computer can and should run it instead of the version that it has. */
+/** Whether this computer can run the release, and should replace its current version with it. */
 export const isOffered = (release: Release, version: string, arch: string = process.arch): boolean =>
   release.arch === arch && semver.gt(release.version, version);

@@ -1,5 +1,6 @@
-// Keeps a packaged build up to date: looks at the feed, fetches and unpacks what is newer while the application runs,
-// and installs it in the application's exit. Whatever ends it in between, the launcher finds one whole version.
+// Keeps a packaged build up to date: checks the feed, downloads and unpacks a newer version while the application is
+// running, and installs it on exit. However the application ends in between, the launcher always finds a complete
+// version.
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { KeyValueStore, UpdateCheckResult, Updater, UpdaterEvents } from '../../contract';
@@ -10,24 +11,24 @@ import type { Release } from './release';
 export interface Installation {
   /** The running version. */
   version: string;
-  /** The publisher's Ed25519 key, as PEM. */
+  /** The publisher's Ed25519 public key in PEM format. */
   publicKey: string;
-  /** Holds `versions/`, the link `current` to one of them, and the launcher. */
+  /** The folder that contains `versions/`, the link `current` to one of them, and the launcher. */
   installDir: string;
 }
 
-/** Starts the version to which the link `current` leads. */
+/** The program that starts the version to which the link `current` points. */
 export const LAUNCHER = 'vexel-tavrin';
 
-/** Remembers, across the exit, what it was to install, and over which version. */
+/** Stores which version the last exit should have installed, and which one was running. */
 const INSTALL_KEY = 'shell.install';
 
 export interface UpdaterContext {
-  /** Without them, as in a checkout, there is never an update. */
+  /** Unset if the application isn't installed, e.g. in a checkout; then there are no updates. */
   settings?: Installation;
   userDataDir(): string;
   store: KeyValueStore;
-  /** Quits, and starts the application again. */
+  /** Quits the application and starts it again. */
   restart(): void;
 }
 
@@ -45,7 +46,7 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
   autoInstallOnAppQuit = true;
   private feed: Feed = { url: '' };
   private offered?: Release;
-  /** This version lies ready, and the next exit can install it. */
+  /** The version that is unpacked and can be installed on exit. */
   private staged?: string;
   private download?: { outcome: Promise<void>; cancel(): void };
   private mustInstall = false;
@@ -66,7 +67,7 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
       const { findNewer } = await import('./feed');
       const release = await findNewer(this.feed, settings.version, settings.publicKey);
       if (!release) {
-        // What was kept of a download has been installed, or is offered no more.
+        // A previously downloaded version has been installed or is no longer offered.
         if (!this.staged && !this.download) await rm(this.downloadsDir(), { recursive: true, force: true });
         this.emit('update-not-available', undefined);
         return null;
@@ -78,7 +79,7 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
     }
     this.emit('update-available', { version: this.offered.version });
     const cancellationToken = { cancel: () => this.download?.cancel() };
-    // A listener may just have changed it.
+    // Read this only now, because a listener may have changed it.
     if (!this.autoDownload) return { cancellationToken };
     const downloadPromise = this.startDownload(this.offered);
     downloadPromise.catch((error: Error) => {
@@ -94,7 +95,7 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
 
   quitAndInstall(): void {
     if (!this.staged) throw new Error('No update is ready to be installed.');
-    // Asked to quit a second time, the application would end at once, whatever is still to be saved.
+    // Quitting a second time would end the application immediately, even if data is still being saved.
     if (this.mustInstall) return;
     this.mustInstall = true;
     this.context.restart();
@@ -108,15 +109,15 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
     return over === settings?.version ? version : null;
   }
 
-  /** In the application's exit: nothing of this version is needed any more. */
+  /** Called on exit, when the files of the running version are no longer needed. */
   async finish(): Promise<void> {
-    // Nobody is left to hear that it was cancelled.
+    // Nobody needs to be notified of the cancellation any more.
     this.removeAllListeners();
     this.download?.cancel();
     const { settings, store } = this.context;
     if (!settings || !this.staged || !(this.mustInstall || this.autoInstallOnAppQuit)) return;
     try {
-      // Without the note, a failure would only not be told.
+      // If this can't be stored, the next start just won't report a failed installation.
       const note = { version: this.staged, over: settings.version };
       await store.set(INSTALL_KEY, note).catch((error: unknown) => this.logger?.warn(error));
       const { linkVersion } = await import('./installation');
@@ -126,7 +127,7 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
     }
   }
 
-  /** Joins the one that runs. */
+  /** Joins a running download. */
   private startDownload(release: Release): Promise<void> {
     if (!this.download) {
       const abort = new AbortController();

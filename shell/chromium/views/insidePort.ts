@@ -1,10 +1,13 @@
-// Hears the shell's own script within a view's documents, those of frames included. It runs in a world that the
-// documents cannot see, so nothing that arrives here was made up by a page; what it tells of a page is still that
-// page's word.
+// Receives the messages of the shell's own script inside a view's documents, including frames. The script runs in an
+// isolated world that the documents can't access, so a page can't forge the messages. But what they say about the page
+// is still under the page's control.
 import { INSIDE_BINDING, INSIDE_WORLD, type InsideMessage, type InsideMessages } from '../../viewWire';
 import type { Session } from '../connection';
 
-/** Runs code where a document spoke, as the user's doing. Settles when that is done, or the document has gone. */
+/**
+ * Runs code in the document that sent the message, with the rights of a user's click. Resolves when that is done or the
+ * document is gone.
+ */
 export type RunInside = (expression: string) => Promise<unknown>;
 type Listener<Value> = (value: Value, run: RunInside) => void;
 type Listeners = { [Name in keyof InsideMessages]?: Listener<InsideMessages[Name]> };
@@ -18,7 +21,7 @@ export class InsidePort {
     (this.listeners as Record<string, unknown>)[name] = listener;
   }
 
-  /** For the view's page, and for each frame that has a session of its own. */
+  /** Called for the view's page, and for each frame that has its own session. */
   async open(session: Session): Promise<void> {
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
       if (name !== INSIDE_BINDING) return;

@@ -1,4 +1,4 @@
-// One embedded view: a page of its own in the views' browser, its place in the window, and what is known of it.
+// An embedded view: its page in the views' browser, its position in the window, and its state.
 import type { AppearanceName, Rectangle, Shortcut, Unsubscribe, View, ViewEvents } from '../../contract';
 import type { InsideMessages } from '../../viewWire';
 import type { Session } from '../connection';
@@ -21,7 +21,7 @@ import { ViewScreen } from './viewScreen';
 import type { ViewBrowser } from './viewBrowser';
 
 export interface ViewContext extends ViewRequestsContext {
-  /** Runs in every document of a view, in a world that the document cannot see. */
+  /** Returns the script that runs in every document of a view, in a world that the document can't access. */
   insideScript(): string;
   chooseFiles: ChooseFiles;
 }
@@ -30,10 +30,13 @@ const NOWHERE: Rectangle = { x: 0, y: 0, width: 0, height: 0 };
 
 export class ChromiumView extends Emitter<ViewEvents> implements View {
   onDestroyed?: () => void;
-  /** The page in the views' browser; none when that did not start or has died, until the next `load` or `reload`. */
+  /**
+   * The page in the views' browser. Unset if the browser could not start or has died, until the next `load` or
+   * `reload`.
+   */
   private page?: Promise<Session>;
   private readonly navigation: ViewNavigation;
-  /** Asked for, and not reached yet. */
+  /** The address that was requested but has not been reached yet. */
   private wanted = '';
   private readonly screen: ViewScreen;
   private readonly rest = new ViewRest();
@@ -74,9 +77,9 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     });
     this.pickers = new ViewPickers(id, window.page, this.input);
     const toApp = (url: string) => context.addresses.toApp(url);
-    // With the answer the focus is back in the page, which may at once ask for a file.
+    // The answer returns the focus to the page, which may immediately ask for a file.
     this.boxes = new ViewBoxes(id, window.page, toApp, () => (this.input.hasFocus = true));
-    // Begins now, so that the first page comes sooner.
+    // Create the page now, so that the first document appears sooner.
     this.begin();
   }
 
@@ -167,7 +170,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     return stop;
   }
 
-  /** One of the standard editing commands, on whatever has the focus in the view. */
+  /** Runs one of the standard editing commands on the element that has the focus in the view. */
   edit(command: string): void {
     this.input.edit(command);
   }
@@ -203,7 +206,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     this.onDestroyed?.();
   }
 
-  /** The browser of all views died, or gave no page. */
+  /** Called if the browser of all views has died, or could not create a page. */
   onBrowserEnded(): void {
     if (!this.page) return;
     this.page = undefined;
@@ -237,12 +240,12 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     this.process.forget();
     this.boxes.disconnect();
     void this.navigation.end().then(() => {
-      // Nobody misses a page before the first address, and that is a new try.
+      // Nothing is lost if the page had no address yet; the next `load` tries again.
       if (this.wanted || this.getUrl()) this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
     });
   }
 
-  // --- Its page in the browser
+  // --- The page in the browser
 
   private begin(): void {
     if (this.page) return;
@@ -250,7 +253,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     page.catch(() => page === this.page && this.onBrowserEnded());
   }
 
-  /** Commands that came before the page was there are carried out in their order; with it they go. */
+  /** Runs commands for the page in order, as soon as the page exists. If it is lost, so are they. */
   private command(run: (page: Session) => void): void {
     this.page?.then(run).catch(() => {});
   }
@@ -281,7 +284,8 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
       mayNavigate: (url) => this.navigation.mayNavigate(url),
       onCrashed: (status, exitCode) => this.navigation.onCrashed() || this.onGone(status, exitCode),
     });
-    // Without devices to sign in with, no dialog asks for one where nobody sees it, which would keep the input away.
+    // Without virtual devices, signing in with a passkey would open a dialog that nobody can see and that blocks all
+    // input.
     session.tell('WebAuthn.enable');
     await Promise.all([frames.open(session), this.rest.connect(browser, session, targetId)]);
     this.screen.connect(session, targetId, scaleFactor);

@@ -1,14 +1,16 @@
-// What the addresses for embedded views are called in their browser, which opens no pages of a scheme that it does not
-// know. Each top folder there is a site of its own, so that the pages of one share nothing with those of another:
+// Converts the addresses for embedded views to those that their browser uses, because Chromium opens no pages with an
+// unknown scheme. Each top-level folder becomes a separate site, so that its pages share nothing with those of others:
 // `vexel-file://local/<folder>/a.html` is `https://local.vexel-file-<hash of the folder>.localhost/<folder>/a.html`.
-// The hash also keeps these names apart from those of development servers. No such host is ever asked.
+// The hash also prevents conflicts with the names of development servers. No request is ever sent to such a host.
 import { createHash } from 'node:crypto';
 import type { SchemeRegistry } from '../requests';
 
 export class ViewAddresses {
   constructor(private readonly schemes: SchemeRegistry) {}
 
-  /** An address as the views' browser knows it; all but those of the schemes for views stay as they are. */
+  /**
+   * Returns the address that the views' browser uses. Only the schemes for views are converted; others stay unchanged.
+   */
   toBrowser(url: string): string {
     const [start, scheme = '', host = '', path = ''] = /^([a-z0-9-]+):\/\/([a-z0-9-]+)([^?#]*)/i.exec(url) ?? [''];
     if (!this.isForViews(scheme)) return url;
@@ -16,7 +18,7 @@ export class ViewAddresses {
     return `https://${site}-${hashOf(path.split('/')[1] ?? '')}.localhost${path || '/'}${url.slice(start.length)}`;
   }
 
-  /** The other way round. */
+  /** Returns the application address for one that the browser uses. */
   toApp(browserUrl: string): string {
     const [start, host, scheme = ''] = /^https:\/\/([a-z0-9-]+)\.([a-z0-9-]+)-[0-9a-f]{32}\.localhost(?=[/?#]|$)/.exec(
       browserUrl,
@@ -24,7 +26,7 @@ export class ViewAddresses {
     return this.isForViews(scheme) ? `${scheme}://${host}${browserUrl.slice(start.length)}` : browserUrl;
   }
 
-  /** All of them, in the form of Chromium's request patterns. */
+  /** Returns all converted addresses as Chromium request patterns. */
   patterns(): string[] {
     return [...this.schemes.declared.keys()]
       .filter((scheme) => this.isForViews(scheme))
@@ -41,7 +43,7 @@ function hashOf(folder: string): string {
   try {
     name = decodeURIComponent(folder);
   } catch {
-    // Not a name that anything could have; it still gets a site of its own.
+    // No file can have this name, but the address still needs its own site.
   }
   return createHash('sha256').update(name).digest('hex').slice(0, 32);
 }

@@ -1,12 +1,15 @@
-// The boxes of a view's page: alert, confirm and prompt. Its scripts stand still until the user has answered, so the
-// window draws them over the view alone, and everything else goes on.
+// Handles `alert`, `confirm` and `prompt` in a view's page. They block the page's scripts until the user has answered,
+// so the window shows them only over the view, and everything else continues to work.
 import { boxChannel, type BoxAnswer, type ViewBox } from '../../viewWire';
 import type { Params, Session } from '../connection';
 import type { ChromiumPage } from '../page';
 
-/** A page that has asked this often, while the user did nothing else in it, may be one that never ends. */
+/** A page that has asked more often than this, without any other action by the user, may be doing so in a loop. */
 const PATIENCE = 2;
-/** A page that nobody listens to any more, and that asks in a loop, must not keep the application busy. */
+/**
+ * Delays the automatic answers to a silenced page, so that a page that asks in a loop doesn't keep the application
+ * busy.
+ */
 const SILENT_ANSWER_MS = 100;
 
 export class ViewBoxes {
@@ -18,7 +21,7 @@ export class ViewBoxes {
   constructor(
     private readonly id: number,
     private readonly page: ChromiumPage,
-    /** The application's address for one of the views' browser. */
+    /** Converts an address of the views' browser to the application's. */
     private readonly toAppUrl: (browserUrl: string) => string,
     onAnswer: () => void,
   ) {
@@ -39,18 +42,18 @@ export class ViewBoxes {
     });
   }
 
-  /** The user clicked or pressed a key in the page. */
+  /** Called when the user has clicked or pressed a key in the page. */
   onGesture(): void {
     this.asked = 0;
   }
 
-  /** The page is gone, and what it asked with it. */
+  /** Called when the page is gone, and its question with it. */
   disconnect(): void {
     this.session = undefined;
     if (this.box) this.show(undefined);
   }
 
-  /** The window may have lost it with a page of its own. */
+  /** Shows an open question again, in case the window has loaded a new page. */
   draw(): void {
     if (this.box) this.show(this.box);
   }
@@ -61,7 +64,7 @@ export class ViewBoxes {
   }
 
   private onOpening({ type, url, message, defaultPrompt }: Params): void {
-    // Whoever reloads or leaves a page means it.
+    // If the user reloads or leaves a page, don't ask again.
     if (type === 'beforeunload') this.answer({ accept: true });
     else if (this.isStopped) setTimeout(() => this.answer({ accept: false }), SILENT_ANSWER_MS);
     else {
@@ -87,7 +90,7 @@ export class ViewBoxes {
   }
 }
 
-/** A site by its host, a file by its name. */
+/** Returns the host of a website, or the name of a file. */
 function nameOf(url: string): string {
   if (!URL.canParse(url)) return 'This page';
   const { protocol, host, pathname } = new URL(url);

@@ -1,5 +1,5 @@
-// The browser of the embedded views: a second Chromium without a window. It starts with the first view, and anew with
-// the next page that is asked for after it has died.
+// The browser of the embedded views: a second Chromium without a window. It starts with the first view. If it dies, it
+// starts again when the next page is requested.
 import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { viewArguments } from '../browserArguments';
@@ -9,15 +9,15 @@ import { listProcesses } from '../metrics';
 import { ViewDevTools } from './viewDevTools';
 import { ViewRequests, type ViewRequestsContext } from './viewRequests';
 
-/** One that is not ready by then never will be. */
+/** A browser that isn't ready after this time never will be. */
 const START_MS = 30_000;
 
 export interface ViewBrowserOptions {
   program: string;
   profileDir: string;
-  /** No display is needed, not for the developer tools either. */
+  /** Run without a display, including the developer tools. */
   headless: boolean;
-  /** The highest of the displays. */
+  /** The highest scale factor of all displays. */
   scaleFactor: number;
 }
 
@@ -25,9 +25,9 @@ export interface OpenViewBrowser {
   browser: Session;
   scaleFactor: number;
   requests: ViewRequests;
-  /** A page of its own for a view; gives its id, which is also that of its main frame. */
+  /** Creates a separate page for a view and returns its id, which is also the id of its main frame. */
   createPage(): Promise<string>;
-  /** A window with the developer tools of such a page. */
+  /** Opens a window with the developer tools of a page. */
   openDevTools(pageId: string, onEnded: () => void): ViewDevTools;
 }
 
@@ -35,13 +35,16 @@ export class ViewBrowser {
   private process?: Promise<BrowserProcess>;
   private opened?: Promise<OpenViewBrowser>;
   private ending = false;
-  /** Open developer tools by the profile that each of them uses, since no two browsers can share one. */
+  /**
+   * The open developer tools. The index determines the browser profile that they use, because two browsers can't share
+   * one.
+   */
   private readonly tools: (ViewDevTools | undefined)[] = [];
 
   constructor(
     private readonly options: () => ViewBrowserOptions,
     private readonly context: ViewRequestsContext,
-    /** It has died, or did not start: every page is gone. */
+    /** Called if the browser has died or could not start, so that all pages are gone. */
     private readonly onEnded: () => void,
   ) {}
 
@@ -76,7 +79,7 @@ export class ViewBrowser {
 
   private async prepare(process: Promise<BrowserProcess>, scaleFactor: number): Promise<OpenViewBrowser> {
     const { browser } = (await process).connection;
-    // All views share it: their cookies and storage live in memory, and end with it.
+    // All views share this context. Its cookies and storage exist only in memory, and end with it.
     const browserContextId = String((await browser.send('Target.createBrowserContext')).browserContextId);
     const requests = new ViewRequests(browser, this.context);
     const startPage = `about:blank#${randomUUID()}`;
@@ -84,7 +87,7 @@ export class ViewBrowser {
       requests.open(browserContextId, startPage),
       browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
     ]);
-    // With a window of its own each page gets a process of its own, and can be minimised by itself.
+    // With its own window, each page gets its own process and can be minimised separately.
     const page = { url: startPage, browserContextId, newWindow: true };
     const createPage = async () => String((await browser.send('Target.createTarget', page)).targetId);
     const openDevTools = (pageId: string, onEnded: () => void) => this.openDevTools(browser, pageId, onEnded);

@@ -1,10 +1,13 @@
-// The clipboard of the views' browser, which is not the desktop's. A blank page of the shell reads and writes it, by
-// the plain editing commands: they need no permission.
+// Accesses the clipboard of the views' browser, which is separate from the desktop's. A blank page reads and writes it
+// with the standard editing commands, because these need no permission.
 import type { Clip } from '../../viewWire';
 import type { Session } from '../connection';
 import type { OpenViewBrowser, ViewBrowser } from './viewBrowser';
 
-/** Marks what the shell has written there or read already: a document hears of a change again when it gets the focus. */
+/**
+ * Marks clipboard content that the shell has written or already read, because a document is notified of the same change
+ * again when it receives the focus.
+ */
 const KNOWN = 'application/x-vexel-known';
 
 const PREPARE = `
@@ -29,12 +32,12 @@ const PREPARE = `
 
 export class ViewClipboard {
   private opened?: { by: OpenViewBrowser; page: Promise<Session> };
-  /** Reading and writing take several steps each. */
+  /** Serialises the operations, because each takes several steps. */
   private last: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly browser: ViewBrowser) {}
 
-  /** It is wanted soon: what is copied should be there at once. */
+  /** Opens the page in advance, so that copied content is available immediately. */
   prepare(): Promise<void> {
     return this.use(async () => {}).catch(() => {});
   }
@@ -46,7 +49,7 @@ export class ViewClipboard {
     });
   }
 
-  /** What a page has put there since the last time. */
+  /** Returns what a page has copied since the last call. */
   readCopied(): Promise<Clip | undefined> {
     return this.use(async (page) => {
       await edit(page, 'paste');
@@ -75,7 +78,10 @@ async function edit(page: Session, command: 'copy' | 'paste'): Promise<void> {
   await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
 }
 
-/** The browser takes it in its own time, and only then answers the page that wrote: another one would find nothing. */
+/**
+ * The browser writes the clipboard asynchronously and then answers only the page that wrote, so paste once before
+ * another page can read it.
+ */
 async function put(page: Session): Promise<void> {
   await edit(page, 'copy');
   await edit(page, 'paste');
@@ -86,7 +92,7 @@ async function openPage({ browser }: OpenViewBrowser, onCrashed: () => void): Pr
   const page = await browser.attach(String(targetId));
   page.on('Inspector.targetCrashed', () => {
     onCrashed();
-    // Whoever waits for it learns that it has gone: the user's keys come after a paste.
+    // Closing the page makes pending commands fail. Otherwise, the user's next keys would wait forever for a paste.
     browser.tell('Target.closeTarget', { targetId });
   });
   await page.send('Runtime.evaluate', { expression: PREPARE });

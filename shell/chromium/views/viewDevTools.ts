@@ -1,5 +1,5 @@
-// The developer tools of a view, in a window of their own: the page that Chromium brings along for this, which believes
-// that it speaks through a WebSocket. No port is opened; what it says goes through the two debugging pipes.
+// Shows the developer tools of a view in a separate window. They are a page that is included in Chromium and expects a
+// WebSocket. Instead of opening a port, the messages are passed through the two debugging pipes.
 import { startPage, windowArguments } from '../browserArguments';
 import { BrowserProcess, type BrowserOptions } from '../browserProcess';
 import type { Session } from '../connection';
@@ -32,7 +32,7 @@ export class ViewDevTools {
 
   constructor(
     options: DevToolsOptions,
-    /** The views' browser, and the page in it that is looked at. */
+    /** The views' browser, and the id of the inspected page. */
     private readonly browser: Session,
     private readonly targetId: string,
     onEnded: () => void,
@@ -60,7 +60,7 @@ export class ViewDevTools {
   private async connect(toolsBrowser: Session): Promise<Session> {
     const targetId = await findWindow(toolsBrowser);
     toolsBrowser.on('Target.targetDestroyed', (gone) => {
-      // On macOS a browser lives on without a window.
+      // On macOS, a browser continues to run without windows.
       if (gone.targetId === targetId) void this.end();
     });
     const page = await toolsBrowser.attach(targetId);
@@ -76,7 +76,7 @@ export class ViewDevTools {
   }
 
   private async relay(page: Session): Promise<void> {
-    // With a line of its own the tools' messages mix with nobody else's.
+    // Use a separate connection, so that these messages don't mix with others.
     const line = await this.browser.send('Target.attachToBrowserTarget');
     const port = this.browser.sibling(String(line.sessionId));
     this.port = port;
@@ -90,7 +90,7 @@ export class ViewDevTools {
   }
 }
 
-/** Called away from its start page before that has been drawn, the browser crashes. */
+/** The browser crashes if another page is loaded before its start page has been drawn. */
 async function waitForStartPage(page: Session): Promise<void> {
   const navigated = new Promise((resolve) => page.on('Page.frameNavigated', resolve));
   await page.send('Page.enable');

@@ -1,16 +1,16 @@
-// The file fields of a view's pages: the user chooses in the desktop's own dialog.
+// Shows the desktop's file dialog for the file fields in a view's pages.
 import type { OpenDialogOptions } from '../../contract';
 import type { Session } from '../connection';
 
 export type ChooseFiles = (options: OpenDialogOptions) => Promise<string[]>;
 
 export class ViewFiles {
-  /** A page gets one dialog at a time. */
+  /** A page can only open one dialog at a time. */
   private isOpen = false;
 
   constructor(private readonly choose: ChooseFiles) {}
 
-  /** For the view's page, and for each frame that has a session of its own. */
+  /** Called for the view's page, and for each frame that has its own session. */
   async open(session: Session): Promise<void> {
     session.on('Page.fileChooserOpened', ({ backendNodeId, mode }) => {
       if (this.isOpen || backendNodeId === undefined) return;
@@ -39,7 +39,9 @@ export class ViewFiles {
   }
 }
 
-/** What a field accepts, where it says so by file extensions alone; of other kinds the dialog knows nothing. */
+/**
+ * Returns the accepted file extensions; none if the field also accepts other types, which the dialog doesn't support.
+ */
 function extensionsOf(accept: string): string[] {
   const kinds = accept.split(',').map((kind) => kind.trim());
   return kinds.every((kind) => /^\.\w+$/.test(kind)) ? kinds.map((kind) => kind.slice(1)) : [];

@@ -1,24 +1,24 @@
-// The frames within a view. Those of other sites are targets of their own, which must be prepared like the page; and
-// for every frame it is known which document speaks through it, whatever that document says of its own address.
+// Tracks the frames in a view. Frames of other sites are separate targets, which must be prepared like the page itself.
+// For each frame, this also records the address of its actual document, whatever the document claims.
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Params, Session } from '../connection';
 
-/** A document that is not there by then became a download, or was called off. */
+/** A document that has not arrived after this time has become a download or was cancelled. */
 const ARRIVAL_MS = 1000;
 
 interface Frame {
   parentId?: string;
-  /** Of the document that it committed last. */
+  /** The address of its current document. */
   url: string;
 }
 
 export class ViewFrames {
   private readonly frames = new Map<string, Frame>();
-  /** Settles when the page's next document, whose answer is on its way, has taken the place of the last. */
+  /** Resolves when the page's next document, which has already been answered, has replaced the current one. */
   arrival: Promise<unknown> = Promise.resolve();
   private onArrival?: () => void;
 
-  /** `prepare` runs for the page and for each frame that has a session of its own, before its document begins. */
+  /** `prepare` runs for the page and for each frame that has its own session, before its document starts. */
   constructor(
     mainFrame: string,
     private readonly prepare: (session: Session) => Promise<unknown>,
@@ -28,7 +28,7 @@ export class ViewFrames {
 
   async open(session: Session): Promise<void> {
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      // A frame that moves to a session of its own is attached once more.
+      // A frame that moves to its own session is attached a second time.
       if (!this.frames.has(String(frameId))) {
         this.frames.set(String(frameId), { parentId: String(parentFrameId), url: '' });
       }
@@ -44,7 +44,7 @@ export class ViewFrames {
     });
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }: Params) => {
       const inner = session.sibling(String(sessionId));
-      // A frame that goes meanwhile needs nothing more.
+      // This fails only if the frame has been removed in the meantime.
       if ((targetInfo as { type: string }).type === 'iframe') this.open(inner).catch(() => {});
       inner.tell('Runtime.runIfWaitingForDebugger');
     });
@@ -54,14 +54,14 @@ export class ViewFrames {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        // Workers wait too, named here or not.
+        // Workers wait for the debugger even if they aren't listed here.
         filter: [{ type: 'iframe' }, { type: 'worker' }],
       }),
       this.prepare(session),
     ]);
   }
 
-  /** The new document may ask for its pictures and scripts before the browser has told that it is there. */
+  /** The new document may request images and scripts before the browser has reported it. */
   expectDocument(): void {
     this.arrival = Promise.race([new Promise<void>((resolve) => (this.onArrival = resolve)), delay(ARRIVAL_MS)]);
   }
@@ -70,7 +70,10 @@ export class ViewFrames {
     return this.frames.has(frameId);
   }
 
-  /** Frames that came without an address (blank, written by script) act for the document around them. */
+  /**
+   * Returns the document that a frame belongs to. Frames without an address of their own (blank or written by a script)
+   * belong to the surrounding document.
+   */
   documentOf(frameId: string): string | undefined {
     const frame = this.frames.get(frameId);
     if (!frame?.parentId || /^https?:/.test(frame.url)) return frame?.url;

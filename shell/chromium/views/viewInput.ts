@@ -1,4 +1,4 @@
-// Hands what the user does over a view's picture to its page, and brings back what the page copies.
+// Passes the user's input over the image of a view on to its page, and returns what the page copies.
 import { setTimeout as delay } from 'node:timers/promises';
 import { viewChannel, type Point, type ViewInput as Input } from '../../viewWire';
 import type { Session } from '../connection';
@@ -6,34 +6,34 @@ import type { ChromiumPage } from '../page';
 import type { InsidePort, RunInside } from './insidePort';
 import type { ViewClipboard } from './viewClipboard';
 
-/** For so long after a click or key the page may copy, once: it must not take the user's clipboard by itself. */
+/** After a click or key, the page may copy once within this time. It must not change the user's clipboard by itself. */
 const MAY_COPY_MS = 5000;
 
 const GESTURES: unknown[] = ['mousePressed', 'keyDown', 'rawKeyDown'];
 
-/** A frame whose script never ends keeps the rest of its page waiting no longer than that. */
+/** If a script in a frame never ends, the rest of the page has to wait no longer than this. */
 const untilDone = (work: Promise<unknown>) => Promise.race([work, delay(MAY_COPY_MS, undefined, { ref: false })]);
 
 export class ViewInput {
-  /** Where the mouse was last. */
+  /** The last position of the mouse. */
   pointer: Point = { x: 0, y: 0 };
-  /** A page that answers late must not open something under the hands of a user who has gone on elsewhere. */
+  /** If the page reacts late, it must not open anything while the user is already working elsewhere. */
   hasFocus = false;
   private session?: Session;
-  /** What must have happened before the next key or click may arrive. */
+  /** Resolves when the next key or click may be sent. */
   private ready: Promise<unknown> = Promise.resolve();
-  /** Changes with the page that was to take what waits: the next page gets nothing that the user did to that one. */
+  /** Replaced when a page is gone, so that the next page doesn't receive input that was meant for the previous one. */
   private waiting = {};
-  /** Settles when the page has handled all keys. */
+  /** Resolves when the page has handled all keys. */
   private handled: Promise<unknown> = Promise.resolve();
-  /** The element that had the page's focus when the view lost the window's. */
+  /** The element that had the focus in the page when the view lost it. */
   private focusedElement?: string;
   private mayCopyUntil = 0;
-  /** What the page has copied, on its way to the window's clipboard. */
+  /** Resolves when everything that the page has copied has reached the window's clipboard. */
   private passing: Promise<unknown> = Promise.resolve();
-  /** So often something has arrived there. */
+  /** How often something has been copied to the window's clipboard. */
   private passedOn = 0;
-  /** Begins when the pointer first comes over the view. */
+  /** Set when the pointer enters the view for the first time. */
   private prepared?: Promise<void>;
 
   constructor(
@@ -58,10 +58,10 @@ export class ViewInput {
     this.page.own.delete(viewChannel(this.id));
   }
 
-  /** One of the standard editing commands. */
+  /** Runs one of the standard editing commands. */
   edit(command: string): void {
     this.allowCopying();
-    // The window's clipboard opens to the window's page alone, which then hands over what it holds.
+    // Only the window's page can read the window's clipboard; it then sends the content as a paste.
     if (command === 'paste') this.page.edit(command);
     else this.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
@@ -75,11 +75,12 @@ export class ViewInput {
     } else if (input.type === 'paste') {
       const { passedOn } = this;
       this.wait(async (session) => {
-        // With the answers, what the keys before it have copied has been told, also by a frame with a process of its own.
+        // After these answers, everything that earlier keys have copied has been reported, even by frames in other
+        // processes.
         await this.evaluate(session, '0');
         await untilDone(this.handled);
         await this.passing;
-        // Otherwise the page has copied something newer, which is there already.
+        // Otherwise, the page has copied something newer, which is already there.
         if (this.passedOn === passedOn) await this.clipboard.write(input.clip);
       });
       this.send('Input.dispatchKeyEvent', input.event ?? { type: 'rawKeyDown', commands: ['paste'] });
@@ -103,7 +104,9 @@ export class ViewInput {
     this.mayCopyUntil = performance.now() + MAY_COPY_MS;
   }
 
-  /** Without a wait for the answer: it comes when the page has handled the event, and the browser keeps their order. */
+  /**
+   * Doesn't wait for the answer, which arrives only when the page has handled the event. The browser keeps the order.
+   */
   private send(method: string, params: Record<string, unknown>): void {
     const { waiting } = this;
     void this.ready.then(() => {
@@ -118,7 +121,7 @@ export class ViewInput {
     this.ready = this.ready.then(() => this.session && work(this.session)).catch(() => {});
   }
 
-  /** Fails when the page goes before it has answered, as one whose script never ends. */
+  /** Fails if the page is closed before it has answered, e.g. because its script never ends. */
   private async evaluate(session: Session, expression: string): Promise<unknown> {
     try {
       return (await session.send('Runtime.evaluate', { expression })).result;
@@ -128,7 +131,7 @@ export class ViewInput {
     }
   }
 
-  /** To its own browser the page always has the focus, so the field in it loses it in the page's stead. */
+  /** In its own browser, the page always has the focus. So its active element is blurred instead. */
   private async focus(session: Session, focused: boolean): Promise<void> {
     if (!focused) {
       const expression = '(() => { const field = document.activeElement; field?.blur(); return field; })()';
@@ -146,7 +149,7 @@ export class ViewInput {
     const until = this.mayCopyUntil;
     if (performance.now() > until) return;
     this.mayCopyUntil = 0;
-    // It was told at the beginning, and is over when the page answers.
+    // The message is sent at the start of the copy event, which has ended when the page answers.
     await untilDone(run('0'));
     const clip = await this.clipboard.readCopied();
     if (!clip) {

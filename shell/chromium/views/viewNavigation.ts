@@ -1,5 +1,5 @@
-// Where a view's page is and was: kept here, so that every question is answered at once, and told in the order in which
-// it happened.
+// Tracks the address and the history of a view's page, so that queries can be answered immediately. Events are reported
+// in the order in which they happened.
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Params, Session } from '../connection';
 import type { ViewAddresses } from './viewAddresses';
@@ -9,18 +9,18 @@ export interface NavigationListener {
   navigated(url: string): void;
   navigatedWithin(url: string): void;
   newWindow(url: string): void;
-  /** Whether the page may go where it wants to. */
+  /** Whether the page may open this address. */
   allows(url: string): boolean;
 }
 
-/** How often the browser is asked for a document that it does not know yet. */
+/** How often to query the history for a document that the browser has not recorded yet. */
 const HISTORY_TRIES = 20;
 const HISTORY_PAUSE_MS = 5;
 
-/** A page that has not answered by then runs a script without end. */
+/** A page that has not answered after this time is running an endless script. */
 const HUNG_MS = 1000;
 
-/** The browser's new-tab page. "Back to safety" on a certificate warning goes there if the view has no history. */
+/** The browser's new-tab page. "Back to safety" on a certificate warning opens it if the view has no history. */
 const NEW_TAB = /^(?!https?:)\w+:\/\/new-?tab/;
 
 const MISSING_FILE = `<!doctype html>
@@ -41,27 +41,30 @@ interface Frame {
   id: string;
   url: string;
   urlFragment?: string;
-  /** Of a document that could not be loaded; an error page stands in its place. */
+  /** Set if the document could not be loaded and an error page is shown instead. */
   unreachableUrl?: string;
 }
 
 export class ViewNavigation {
   url = '';
   title = '';
-  /** No document stands there: the page is new, or its process has ended. */
+  /** True while there is no document, because the page is new or its process has ended. */
   isEmpty = true;
-  /** Present while the page's process is being ended for the next document. */
+  /** Set while the page's process is being killed for the next document. */
   private onKilled?: () => void;
   private isLoading = false;
   private hasFailed = false;
   private entries: Entry[] = [];
   private current = 0;
-  /** The first document stands there, and the blank page before it is forgotten. */
+  /** Whether the first document is loaded and the blank page before it has been removed from the history. */
   private hasBegun = false;
-  /** Where the page itself, not the application, wants to go. It may change its mind before the first is asked for. */
+  /**
+   * The addresses that the page itself, not the application, wants to open. There can be several, because the page may
+   * change its mind before the first request.
+   */
   private readonly wanted = new Set<string>();
   private told: Promise<unknown> = Promise.resolve();
-  /** Counts the documents and places within them. */
+  /** Incremented for each new document or address within a document. */
   private visits = 0;
   private session?: Session;
   private mainFrame = '';
@@ -80,13 +83,13 @@ export class ViewNavigation {
   }
 
   setTitle(title: string): boolean {
-    // That of an error page is nobody's business.
+    // Ignore the title of an error page.
     if (this.hasFailed || title === this.title) return false;
     this.title = title;
     return true;
   }
 
-  /** A new page, whose history begins with its first document. */
+  /** Connects a new page, whose history begins with its first document. */
   connect(session: Session, mainFrame: string): void {
     this.session = session;
     this.mainFrame = mainFrame;
@@ -103,7 +106,7 @@ export class ViewNavigation {
       this.wanted.clear();
       const browserUrl = unreachableUrl ?? url + urlFragment;
       const address = (this.url = NEW_TAB.test(browserUrl) ? '' : this.addresses.toApp(browserUrl));
-      // The browser would name the address by which it knows the file.
+      // The browser's own error page would show the internal address of the file.
       if (unreachableUrl !== undefined && address !== browserUrl) {
         session.tell('Page.setDocumentContent', { frameId: mainFrame, html: MISSING_FILE });
       }
@@ -118,19 +121,19 @@ export class ViewNavigation {
     session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === mainFrame && this.setLoading(false));
   }
 
-  /** What the page and its frames ask for; each has a session of its own. */
+  /** Watches the requests of the page and its frames; each has its own session. */
   watchRequests(session: Session): void {
     session.on('Page.windowOpen', ({ url }) => this.listener.newWindow(this.addresses.toApp(String(url))));
     session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
       const address = this.addresses.toApp(String(url));
       if (disposition === 'currentTab') {
-        // Where a frame within it goes is not asked.
+        // Frames in the page may open any document.
         if (frameId === this.mainFrame) this.wanted.add(withoutFragment(address));
       } else if (disposition !== 'download') this.listener.newWindow(address);
     });
   }
 
-  /** The next document is asked for; the page's own wish is put to the application. */
+  /** Called before a document is requested. If the page itself wants to open it, the application decides. */
   mayNavigate(browserUrl: string): boolean {
     const url = this.addresses.toApp(browserUrl);
     const isOwnWish = this.wanted.delete(withoutFragment(url));
@@ -148,28 +151,28 @@ export class ViewNavigation {
   go(steps: number): void {
     const entry = this.entries[this.current + steps];
     if (!entry) return;
-    // Two quick steps lead two documents back.
+    // Update this immediately, so that two quick steps go back two documents.
     this.current += steps;
     void this.leave('Page.navigateToHistoryEntry', { entryId: entry.id });
   }
 
-  /** A script that never ends would not let the next document in, so its process ends first. */
+  /** Opens another document. An endless script would block it, so the page's process is killed first in that case. */
   private async leave(method: string, params?: Params): Promise<void> {
     const { session } = this;
     if (!session) return;
-    // The question would wait for whatever is still on its way, and for the answer to a box.
+    // Otherwise, the check would have to wait for pending requests, and for the answer to a dialog.
     session.tell('Page.stopLoading');
     session.tell('Page.handleJavaScriptDialog', { accept: false });
     const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     if (!this.isEmpty && (await Promise.race([answer, delay(HUNG_MS, 'late', { ref: false })])) === 'late') {
       if (!this.onKilled) session.tell('Page.crash');
-      // Of several wishes the last one counts.
+      // If several documents are requested, only the last one counts.
       await new Promise<void>((resolve) => (this.onKilled = resolve));
     }
     session.tell(method, params);
   }
 
-  /** The page's process has ended. Tells whether that was wanted here. */
+  /** Called when the page's process has ended. Returns whether `leave` has killed it. */
   onCrashed(): boolean {
     const { onKilled } = this;
     this.isEmpty = true;
@@ -178,7 +181,7 @@ export class ViewNavigation {
     return onKilled !== undefined;
   }
 
-  /** The page is gone, and with it what it was loading. Settles when all that happened before has been told. */
+  /** Called when the page is gone. Resolves when all earlier events have been reported. */
   end(): Promise<unknown> {
     this.isEmpty = true;
     this.setLoading(false);
@@ -191,7 +194,7 @@ export class ViewNavigation {
     this.tell(() => this.listener.loading(isLoading));
   }
 
-  /** Events follow each other, each told when the history knows of its document. */
+  /** Reports events one after the other. An event for a new document waits until the history contains that document. */
   private tell(event: () => void, browserUrl?: string): void {
     const { session } = this;
     const visit = browserUrl === undefined ? this.visits : ++this.visits;
@@ -201,10 +204,11 @@ export class ViewNavigation {
   }
 
   private async readHistory(session: Session, browserUrl: string, visit: number): Promise<void> {
-    // A page can go through many places in a moment, and the history is long: only the last of them matters.
+    // A page can change its address many times in a moment, and reading the history takes long, so read it only for the
+    // last change.
     const isCurrent = () => session === this.session && visit === this.visits;
-    // A page tells of its new document a moment before the browser has noted it, and while documents are being
-    // exchanged there is no answer.
+    // A page reports its new document a moment before the browser has recorded it, and while documents are being
+    // replaced, the command fails.
     for (let tries = 0; tries < HISTORY_TRIES && isCurrent(); tries += 1) {
       const history = await session.send('Page.getNavigationHistory').catch(() => undefined);
       const entries = (history?.entries ?? []) as Entry[];
@@ -216,7 +220,7 @@ export class ViewNavigation {
       this.entries = entries;
       this.current = current;
       if (this.hasBegun) return;
-      // The browser begins with a blank page, and would go back to it.
+      // The browser's history begins with a blank page, to which the user could go back.
       this.hasBegun = true;
       await session.send('Page.resetNavigationHistory').catch(() => {});
     }

@@ -1,4 +1,4 @@
-// The pop-ups of a view's fields, which the window shows in place of the view's own browser.
+// Opens the pop-ups of a view's fields in the window, because those in the view's own browser are invisible.
 import { INSIDE_CHOOSE, pickerChannel, type Picker, type PickerChoice } from '../../viewWire';
 import type { Session } from '../connection';
 import type { ChromiumPage } from '../page';
@@ -20,9 +20,9 @@ export class ViewPickers {
 
   connect(session: Session, inside: InsidePort): void {
     inside.on('picker', (picker, run) => {
-      // The page's own is closed already.
+      // The page's own pop-up is already closed.
       if (!this.input.hasFocus) return;
-      // Closes the one that nobody sees; it takes the key before the page does.
+      // Close the invisible pop-up. It handles the key before the page does.
       session.tell('Input.dispatchKeyEvent', ESCAPE);
       this.choose = (choice) => run(`${INSIDE_CHOOSE}(${JSON.stringify(choice)})`);
       this.show({ ...picker, at: picker.at ?? this.input.pointer });

@@ -1,5 +1,5 @@
-// Hands a view's pictures to the window's page, which asks for one after the other. So they take half the time of a
-// message, hold up none, and a busy page gets the newest alone.
+// Provides the images of a view. The window's page fetches one after the other, which takes half the time of sending
+// them as messages, doesn't delay other messages, and lets a busy page skip to the newest image.
 import { randomUUID } from 'node:crypto';
 import type { Size, Unsubscribe } from '../../contract';
 import type { PictureHead } from '../../viewWire';
@@ -9,21 +9,21 @@ import type { ChromiumPage } from '../page';
 const QUESTIONS_ARRIVE_WITHIN_MS = 60_000;
 
 export class ViewPictures {
-  /** Known to the window's page alone. */
+  /** Known only to the window's page. */
   readonly path = BODY_PATH + randomUUID();
   private count = 0;
-  /** Nobody has asked for it yet. */
+  /** The newest image that has not been fetched yet. */
   private newest?: Uint8Array;
   private asked: ((picture: Uint8Array) => void)[] = [];
   private readonly stopWatching: Unsubscribe;
 
   constructor(private readonly page: ChromiumPage) {
     page.pictures.set(this.path, () => this.next());
-    // A page that has gone would take a picture with it.
+    // An image sent to the previous page would be lost.
     this.stopWatching = page.on('navigated', () => (this.asked = []));
   }
 
-  /** `size` is that of the view, in pixels of the desktop. */
+  /** `size` is the size of the view in screen pixels. */
   add(size: Size, data: Uint8Array): void {
     const head: PictureHead = { ...size, number: ++this.count };
     const picture = joinBody(Buffer.from(JSON.stringify(head)), [data]);
@@ -34,10 +34,10 @@ export class ViewPictures {
 
   end(): void {
     this.stopWatching();
-    // Nothing, which ends the page's questions. A refusal would stand in its console as an error.
+    // An empty body ends the page's requests. An error status would appear in the page's console.
     const nothing = new Uint8Array();
     for (const hand of this.asked) hand(nothing);
-    // A question may still be on its way.
+    // Another request may still be on its way.
     const { pictures } = this.page;
     pictures.set(this.path, () => Promise.resolve(nothing));
     setTimeout(() => pictures.delete(this.path), QUESTIONS_ARRIVE_WITHIN_MS).unref();

@@ -1,16 +1,16 @@
-// What the pages of embedded views may load, and the windows that they may not open. One place hears every request of
-// their browser, those of frames and workers too, so nothing gets past it.
+// Decides what the pages of embedded views may load, and closes the windows that they open. All requests of their
+// browser, including those of frames and workers, are handled here, so nothing can bypass the rules.
 import type { Session } from '../connection';
 import { fulfill, type SchemeRegistry } from '../requests';
 import type { ViewAddresses } from './viewAddresses';
 import type { ViewFrames } from './viewFrames';
 
-/** A view's page, as its browser deals with it. */
+/** The page of a view, as seen by its browser. */
 export interface BrowsedPage {
   frames: ViewFrames;
-  /** Whether the page may go to another document. */
+  /** Whether the page may open another document. */
   mayNavigate(browserUrl: string): boolean;
-  /** Its process ended; the reason in Chromium's words. */
+  /** Called when its process has ended; the status is Chromium's name for the reason. */
   onCrashed(status: string, exitCode: number): void;
 }
 
@@ -19,7 +19,7 @@ interface PausedRequest {
   request: { url: string; method: string; headers: Record<string, string> };
   resourceType: string;
   frameId: string;
-  /** Present when the answer of the network is being held. */
+  /** Set if the request is paused after the server's response has arrived. */
   responseStatusCode?: number;
   responseErrorReason?: string;
 }
@@ -38,9 +38,9 @@ export interface ViewRequestsContext {
 }
 
 export class ViewRequests {
-  /** By their main frames. */
+  /** By the id of their main frame. */
   private readonly pages = new Map<string, BrowsedPage>();
-  /** Windows that pages opened; they are closed at once, and what they ask for is not sent. */
+  /** The windows that pages have opened. They are closed immediately, and their requests are not sent. */
   private readonly strangers = new Set<string>();
 
   constructor(
@@ -48,7 +48,7 @@ export class ViewRequests {
     private readonly context: ViewRequestsContext,
   ) {}
 
-  /** `startPage` is the first address of every view's page, and tells these from windows that pages open. */
+  /** All pages of views begin with the address `startPage`, which distinguishes them from windows that pages open. */
   async open(browserContextId: string, startPage: string): Promise<void> {
     const { browser, context } = this;
     browser.on('Fetch.requestPaused', (params) => {
@@ -61,8 +61,8 @@ export class ViewRequests {
         this.refuse(paused, 'Failed');
       });
     });
-    // The browser would ask for a name and password in a dialog that nobody can see, and the page would never load.
-    // When the question is cancelled, the page shows the server's own answer.
+    // Otherwise, the browser would ask for a name and password in a dialog that nobody can see, and the page would
+    // never load. When this is cancelled, the page shows the server's own response.
     browser.on('Fetch.authRequired', ({ requestId }) =>
       browser.tell('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response: 'CancelAuth' } }),
     );
@@ -86,7 +86,8 @@ export class ViewRequests {
     ];
     await Promise.all([
       browser.send('Fetch.enable', { patterns, handleAuthRequests: true }),
-      // Of pages alone: to tell of workers keeps the browser so busy that a page which starts many would stop all others.
+      // Watch only pages: reporting workers keeps the browser so busy that a page which starts many of them would block
+      // all others.
       browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
     ]);
   }
@@ -107,7 +108,7 @@ export class ViewRequests {
 
     const url = addresses.toApp(request.url);
     if (url === request.url) return this.browser.tell('Fetch.continueRequest', { requestId });
-    // A link to another top folder leads to the site of that one.
+    // A link to another top-level folder must be redirected to that folder's own site.
     const rightPlace = addresses.toBrowser(url);
     if (page && rightPlace !== request.url) {
       return fulfill(this.browser, requestId, { status: 302, headers: { location: rightPlace }, body: '' });
@@ -115,7 +116,7 @@ export class ViewRequests {
     const frames = [...this.pages.values()].map((one) => one.frames).find((one) => one.has(frameId));
     if (!page) await frames?.arrival;
     const documentUrl = frames?.documentOf(frameId);
-    // Workers that outlive their document have none that could answer for them.
+    // Workers that outlive their document no longer belong to any document whose rights could be checked.
     if (documentUrl === undefined) return this.refuse(paused, 'AccessDenied');
     const view = { documentUrl: addresses.toApp(documentUrl), isNavigation: page !== undefined };
     const { method, headers } = request;

@@ -1,5 +1,5 @@
-// A hidden view's page stands nearly still: the window that it has in its browser, and that nobody sees, is minimised,
-// and the page no longer believes that it has the focus. Without the picture alone it would go on at full speed.
+// Almost completely suspends the page of a hidden view: its invisible window in the browser is minimised, and the page
+// loses the simulated focus. Just stopping the images would let the page continue at full speed.
 import type { Session } from '../connection';
 
 interface Connected {

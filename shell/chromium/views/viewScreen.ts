@@ -1,21 +1,22 @@
-// Brings a view's picture into the window. The browser sends no more while two pictures wait for their word of receipt,
-// and never again what has changed meanwhile: so each gets it at once, and after many the browser is asked once more.
+// Streams the images of a view into the window. The browser sends nothing more while two images are unacknowledged, and
+// doesn't send the skipped changes later. So each image is acknowledged immediately, and after many images in a row the
+// current one is requested again.
 import type { Rectangle, Unsubscribe } from '../../contract';
 import type { ViewPlace } from '../../viewWire';
 import type { Params, Session } from '../connection';
 import type { ChromiumPage } from '../page';
 import { ViewPictures } from './viewPictures';
 
-/** Keeps text as sharp as the window's own, and a page of text is even smaller so. */
+/** PNG keeps text as sharp as in the window itself, and is even smaller for pages with text. */
 const LOSSLESS = { format: 'png' };
-/** For photos and films, which would be ten times as large. */
+/** For photos and videos, which would be ten times as large as PNG. */
 const SMALL = { format: 'jpeg', quality: 92 };
-/** Bytes for each pixel; dense text has 0.45, a photo 1.5. */
+/** In bytes per pixel; dense text needs 0.45, a photo 1.5. */
 const LARGE = 0.75;
 
-/** While two pictures that come closer together were on their way, a third may have been left out. */
+/** If two images arrive within this time, a third one may have been skipped. */
 const CLOSE_MS = 100;
-/** So long after the last of them, the browser is asked what stands there now. */
+/** How long after the last of them the current image is requested again. */
 const QUIET_MS = 200;
 
 export class ViewScreen {
@@ -36,11 +37,11 @@ export class ViewScreen {
   ) {
     this.pictures = new ViewPictures(page);
     const placeAnew = () => this.place(this.bounds);
-    // A new page knows of no view.
+    // A new page in the window doesn't know the views yet.
     this.stopWatching = [page.on('zoom-changed', placeAnew), page.on('navigated', placeAnew)];
   }
 
-  /** Where the view stands in the window; nowhere while it is hidden. */
+  /** Sets the position of the view in the window; undefined while it is hidden. */
   place(bounds: Rectangle | undefined): void {
     this.bounds = bounds && bounds.width > 0 && bounds.height > 0 ? bounds : undefined;
     const { id, page, pictures } = this;
@@ -66,7 +67,8 @@ export class ViewScreen {
       }
     });
     session.on('Page.loadEventFired', () => (this.format = LOSSLESS));
-    // Not sooner: whoever asks for a picture while documents are being exchanged may never get one again.
+    // Don't restart while the page is loading: if an image is requested while documents are being replaced, the browser
+    // may never send one again.
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId === mainFrame) this.isLoading = true;
     });
@@ -111,7 +113,7 @@ export class ViewScreen {
     this.lastPictureAt = now;
   }
 
-  /** With a picture of what stands there now. */
+  /** Restarts the stream, which sends the current image. */
   private beginAnew(): void {
     if (!this.isOn || this.isLoading) return;
     this.session?.tell('Page.stopScreencast');

@@ -1,4 +1,4 @@
-// The embedded views of the window: pages of others, which run in a browser of their own and are drawn by the window.
+// The embedded views of the window: external pages that run in a separate browser and are drawn by the window.
 import type { AppearanceName, AppWindow, Display, View, Views } from '../../contract';
 import type { ChromiumWindow } from '../window';
 import { ChromiumView, type ViewContext } from './view';

@@ -1,5 +1,5 @@
-// The shell's script within every document of an embedded view, in a world that the document cannot see: tells the
-// shell what its protocol does not.
+// The shell's script that runs inside every document of an embedded view, in a world that the document can't access. It
+// reports what the browser's protocol doesn't.
 import { INSIDE_BINDING, INSIDE_CHOOSE, type InsideMessages } from '../../viewWire';
 import { watchMenus } from './menu';
 import { choose, watchPickers } from './pickers';
@@ -11,7 +11,7 @@ function tell<Name extends keyof InsideMessages>(name: Name, value: InsideMessag
   binding?.(JSON.stringify({ name, value }));
 }
 
-/** A page can change its title without end, and to a text of any length: the shell hears of it in small pieces. */
+/** A page can change its title endlessly, and to a text of any length, so the reports are shortened and throttled. */
 const TITLE_LENGTH = 1000;
 const TITLE_PAUSE_MS = 50;
 
@@ -32,26 +32,28 @@ function watchTitle(): void {
 }
 
 function watchCopying(): void {
-  // Told at once, so that a paste that follows waits for it. An event that the page made up copies nothing.
+  // Reported immediately, so that a paste that follows waits for it. Events created by the page don't copy anything.
   const report = ({ isTrusted }: Event) => isTrusted && tell('copied', null);
   for (const type of ['copy', 'cut'] as const) window.addEventListener(type, report);
-  // With the focus a document hears of what it missed. Some of that a page has copied by itself, and this click must not
-  // let it through.
+  // When a document receives the focus, it is notified of earlier clipboard changes. Some of them may come from the
+  // page itself, and the click that gave it the focus must not allow those.
   let hasJustFocus = false;
   window.addEventListener('focus', () => {
     hasJustFocus = true;
     setTimeout(() => (hasJustFocus = false));
   });
-  // A page's own buttons copy without those events.
+  // Buttons in the page copy without `copy` and `cut` events.
   const onChange = (event: Event) => hasJustFocus || report(event);
   const listen = () => navigator.clipboard?.addEventListener('clipboardchange', onChange);
   if (window === window.top) listen();
-  // Every frame begins with an empty document, and one that listened there can never be pasted into again.
+  // Every frame begins with an empty document. If a listener is added there, pasting into the frame never works again.
   else
     for (const type of ['pointerdown', 'keydown']) window.addEventListener(type, listen, { once: true, capture: true });
 }
 
-/** The whole history is read with every step in it, and some of it is stored. */
+/**
+ * The complete history is read after every navigation, and a part of it is stored, so addresses must not be too long.
+ */
 const ADDRESS_LENGTH = 32_768;
 
 function refuseHugeAddresses(): void {
@@ -60,7 +62,7 @@ function refuseHugeAddresses(): void {
   });
 }
 
-/** There a browser goes on to what is around the page. */
+/** When Tab moves past the last or first element of the page, a browser moves the focus out of the page. */
 function watchLeaving(): void {
   window.addEventListener(
     'keydown',

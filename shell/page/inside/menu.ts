@@ -1,4 +1,4 @@
-// The context menus that the user asks for in a page.
+// Reports the context menus that the user opens in a page.
 import type { InsideMessages } from '../../viewWire';
 import { describeMenuRequest } from '../menuRequest';
 import { toViewPoint } from './place';
@@ -7,10 +7,10 @@ export function watchMenus(tell: (request: InsideMessages['menu']) => void): voi
   window.addEventListener(
     'contextmenu',
     (event) => {
-      // A page could ask for menus without end.
+      // Otherwise, a page could open menus endlessly.
       if (!event.isTrusted) return;
       const request = { ...describeMenuRequest(event), at: toViewPoint({ x: event.clientX, y: event.clientY }) };
-      // By then every listener of the page has had its chance to cancel the event.
+      // Wait until every listener of the page has been able to cancel the event.
       setTimeout(() => {
         if (!event.defaultPrevented) tell(request);
       });

@@ -1,30 +1,30 @@
-// The pop-ups of fields: options, dates, times, colours. A page's browser opens them where nobody sees them; the shell
-// then shows the window's own in their place.
+// Reports the pop-ups of fields: options, dates, times and colours. The view's browser opens them invisibly, so the
+// shell shows the same pop-up in the window instead.
 import type { Picker, PickerChoice, PickerOption } from '../../viewWire';
 import { toViewPoint } from './place';
 
 type Field = HTMLSelectElement | HTMLInputElement;
 
 const OPEN = ':is(select, input):open';
-/** Only these, or keys and clicks that follow them, open something. */
+/** Only these events, or keys and clicks that follow them, can open a pop-up. */
 const GESTURES = ['mousedown', 'keydown'];
 
-/** What the pop-up takes over from its field. */
+/** The styles that the pop-up copies from its field. */
 const STYLES = ['font', 'color', 'backgroundColor', 'colorScheme', 'direction'] as const;
 
-/** A longer list would hold up the window for seconds. What is left out is reached by typing in the closed field. */
+/** A longer list would block the window for seconds. The other options can be reached by typing in the closed field. */
 const MAX_OPTIONS = 5000;
 const LABEL_LENGTH = 1000;
 
-/** The one whose pop-up was asked for last. */
+/** The field whose pop-up was opened last. */
 let field: Field | undefined;
-/** What that pop-up offers, whatever the page does to its list meanwhile. */
+/** The options in that pop-up, even if the page changes its list in the meantime. */
 let offered: HTMLOptionElement[] = [];
 
 const isPicked = (element: EventTarget | undefined): element is Field =>
   (element instanceof HTMLSelectElement || element instanceof HTMLInputElement) &&
   element.matches(OPEN) &&
-  // The page draws the options itself.
+  // In this case, the page shows the options itself.
   getComputedStyle(element).appearance !== 'base-select';
 
 const describeOption = (option: HTMLOptionElement): PickerOption => {
@@ -37,7 +37,7 @@ const describeOption = (option: HTMLOptionElement): PickerOption => {
   };
 };
 
-/** Those around the chosen one, if there are too many. */
+/** Returns the options; if there are too many, those around the selected one. */
 function offer({ options, selectedIndex }: HTMLSelectElement): HTMLOptionElement[] {
   const start = Math.min(selectedIndex - MAX_OPTIONS / 2, options.length - MAX_OPTIONS);
   return Array.from(options).slice(Math.max(0, start)).slice(0, MAX_OPTIONS);
@@ -70,11 +70,11 @@ export function watchPickers(tell: (picker: Picker) => void): void {
     window.addEventListener(
       type,
       (event) => {
-        // A page could have the pop-up of an open field shown without end.
+        // Otherwise, a page could open the pop-up of a field endlessly.
         if (!event.isTrusted) return;
         if (GESTURES.includes(type)) isTold = false;
         const [target] = event.composedPath();
-        // When the event is over, and with it what the browser or the page does at it.
+        // Wait until the browser and the page have handled the event.
         setTimeout(() => {
           const found = isTold ? undefined : [target, ...document.querySelectorAll(OPEN)].find(isPicked);
           if (!found) return;
@@ -89,7 +89,7 @@ export function watchPickers(tell: (picker: Picker) => void): void {
 }
 
 export function choose({ event, value }: PickerChoice): void {
-  // The first of the two events brings the value; what the page then makes of it stays.
+  // The first event (`input`) sets the value. On the second one, keep what the page has made of it.
   if (event === 'input' && field instanceof HTMLSelectElement) {
     const option = offered[Number(value)];
     if (option && Array.from(field.options).includes(option)) option.selected = true;

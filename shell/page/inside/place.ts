@@ -1,7 +1,10 @@
-// Where a document lies in its view.
+// Converts positions in a document to positions in its view.
 import type { Point } from '../../viewWire';
 
-/** A point of this document as one of the view; unknown within a frame whose surroundings are of another origin. */
+/**
+ * Returns the position in the view for a point in this document. Unknown if the document is in a frame and the
+ * surrounding page has another origin.
+ */
 export function toViewPoint({ x, y }: Point): Point | undefined {
   const point = { x, y };
   for (let inner: Window = window; inner !== window.top; inner = inner.parent) {

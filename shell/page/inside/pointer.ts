@@ -1,8 +1,8 @@
-// The pointer's look over a page, which the protocol of its browser does not tell.
+// Reports the shape of the mouse pointer over a page, because the browser's protocol doesn't.
 
 const NO_TEXT = ['none', 'contain'];
 
-/** "auto" is the text cursor over text that can be selected. */
+/** With "auto", the pointer is a text cursor over selectable text. */
 function isOverText({ clientX: x, clientY: y }: MouseEvent, element: Element): boolean {
   if (NO_TEXT.includes(getComputedStyle(element).userSelect)) return false;
   const node = document.caretRangeFromPoint(x, y)?.startContainer;
@@ -17,7 +17,7 @@ function isOverText({ clientX: x, clientY: y }: MouseEvent, element: Element): b
 function cursorAt(event: MouseEvent): string {
   const element = event.composedPath()[0];
   if (!(element instanceof Element)) return 'default';
-  // A picture of the page's own is left out; the keyword behind it stands last.
+  // Custom images aren't supported; the fallback keyword is at the end.
   const cursor = getComputedStyle(element).cursor.split(',').at(-1)!.trim();
   return cursor === 'auto' ? (isOverText(event, element) ? 'text' : 'default') : cursor;
 }
@@ -34,6 +34,6 @@ export function watchPointer(tell: (cursor: string) => void): void {
     },
     { capture: true, passive: true },
   );
-  // Another document may speak next.
+  // The pointer may enter another document, which then reports its own shape.
   window.addEventListener('mouseout', ({ relatedTarget }) => (last = relatedTarget ? last : ''), true);
 }

@@ -1,4 +1,4 @@
-// Draws what the page of an embedded view asks (alert, confirm, prompt) over that view alone.
+// Shows the questions of a view's page (`alert`, `confirm`, `prompt`) over that view only.
 import { boxChannel, type BoxAnswer, type ViewBox } from '../../viewWire';
 import { OWN_CHANNEL } from '../../wire';
 import { isEditable } from '../menuRequest';
@@ -29,7 +29,10 @@ export function drawBoxes(port: Port, views: Map<number, DrawnView>): void {
     drawn.get(id)?.close();
     drawn.delete(id);
   };
-  /** The box goes at once: a second press of a key would answer the page's next question before it can be read. */
+  /**
+   * Close the dialog immediately. Otherwise, pressing the key twice would answer the page's next question before the
+   * user can read it.
+   */
   const answer = (id: number, given: BoxAnswer) => {
     close(id);
     port.send(OWN_CHANNEL + boxChannel(id), given);
@@ -44,7 +47,7 @@ export function drawBoxes(port: Port, views: Map<number, DrawnView>): void {
     drawn.set(id, question);
   });
 
-  // Heard before the page, whose shortcuts would act.
+  // Handle keys before the page, so that they don't trigger its shortcuts.
   window.addEventListener(
     'keydown',
     (event) => {
@@ -60,7 +63,7 @@ export function drawBoxes(port: Port, views: Map<number, DrawnView>): void {
 }
 
 function draw(view: DrawnView, box: ViewBox, answer: (answer: BoxAnswer) => void): DrawnBox {
-  // Takes the focus at a click on its text, so that Escape still reaches it.
+  // Focusable, so that Escape still works after a click on the text.
   const form = make('form', { tabIndex: -1, className: 'panel', role: 'alertdialog', ariaLabel: `${box.from} says` });
   const text = make('input', { type: 'text', value: box.text, ariaLabel: 'Answer' });
   const accept = make('button', { textContent: 'OK', className: 'main' });
@@ -86,19 +89,20 @@ function draw(view: DrawnView, box: ViewBox, answer: (answer: BoxAnswer) => void
   const first = box.kind === 'prompt' ? text : accept;
   const cover = make('div', { className: 'cover' });
   cover.append(form);
-  // A click on the page behind it leads back to the question.
+  // A click outside the dialog returns the focus to it.
   cover.addEventListener('mousedown', (event) => {
     if (event.target !== cover) return;
     event.preventDefault();
     first.focus();
   });
   const host = createOverlay(cover, STYLES, view.host);
-  // Whoever writes elsewhere in the window must not answer by a key that was meant for that.
+  // Don't take the focus while the user is typing elsewhere in the window, because the next key could answer the
+  // question.
   if (document.activeElement === view.host || !isEditable(document.activeElement)) {
     first.focus();
     text.select();
   }
-  // The page would get its keys only after the answer.
+  // The page would receive its keys only after the answer.
   view.field.disabled = true;
   return {
     host,

@@ -1,14 +1,14 @@
-// What the page holds of an embedded view.
+// The elements that show an embedded view in the page.
 import type { ViewPlace } from '../../viewWire';
 
 export interface DrawnView {
-  /** Stands for the view in the page's events. */
+  /** The target of the view's events, as seen by the page. */
   host: HTMLElement;
-  /** Holds the area, and what the shell draws over it: children of the host. */
+  /** Contains the area, and everything that the shell draws over it (the children of the host). */
   frame: HTMLElement;
   area: HTMLElement;
   canvas: HTMLCanvasElement;
-  /** Has the focus while the view has it, since only a field hears input methods and the clipboard. */
+  /** Has the focus while the view has it, because only a text field receives input methods and the clipboard. */
   field: HTMLTextAreaElement;
   place: ViewPlace;
 }

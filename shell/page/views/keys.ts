@@ -1,5 +1,5 @@
-// Keys, input methods and the clipboard while an embedded view has the focus: its page gets them, and the application's
-// page sees nothing of them.
+// Passes keys, input methods and the clipboard to the embedded view that has the focus. The application's page doesn't
+// receive these events.
 import type { Clip, ViewInput } from '../../viewWire';
 import { isMac } from '../input';
 import { macCommands } from './macCommands';
@@ -8,7 +8,7 @@ import type { DrawnView } from './drawnView';
 
 type KeyEvent = Record<string, unknown>;
 
-/** The window's browser zooms by itself, and goes to full screen by F11. A command from a menu comes without a key. */
+/** Zooming and F11 are handled by the window's browser. A command from a menu arrives without a key. */
 const isForWindow = (event: KeyboardEvent): boolean =>
   event.keyCode === 0 ||
   ((isMac ? event.metaKey : event.ctrlKey) && !event.altKey && ['+', '=', '-', '_', '0'].includes(event.key)) ||
@@ -46,7 +46,7 @@ export function forwardKeys(
   find: (event: Event) => DrawnView | undefined,
   send: (view: DrawnView, input: ViewInput) => void,
 ): void {
-  /** Heard before the page, which never learns of it. */
+  /** Handles events before the page, and hides them from it. */
   function own<Type extends keyof WindowEventMap>(
     types: Type[],
     handle?: (event: WindowEventMap[Type], view: DrawnView) => void,
@@ -65,9 +65,9 @@ export function forwardKeys(
     }
   }
 
-  /** Waits for what the clipboard holds. */
+  /** The key event that requested a paste, until the content of the clipboard arrives. */
   let pasting: KeyEvent | undefined;
-  /** By their places on the keyboard; whoever leaves the view lets go of them elsewhere. */
+  /** The pressed keys, by their position on the keyboard. They must be released when the view loses the focus. */
   const held = new Map<string, KeyEvent>();
 
   own(['keydown', 'keyup'], (event, view) => {
@@ -98,7 +98,7 @@ export function forwardKeys(
     send(view, data ? { type: 'insert', text: data } : { type: 'compose', text: '' });
     view.field.value = '';
   });
-  // Without a key, as from a table of symbols.
+  // Text without a key event, e.g. from a character map.
   own(['input'], (event, view) => {
     const { isComposing, data } = event as InputEvent;
     if (isComposing) return;

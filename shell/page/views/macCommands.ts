@@ -1,4 +1,5 @@
-// On macOS the system, not the page's browser, turns keys into editing commands; keys that are handed on name theirs.
+// On macOS, the system converts keys into editing commands, not the browser. So the keys that are passed on must
+// contain their command.
 
 const COMMANDS: Record<string, string> = {
   'Meta+a': 'selectAll',

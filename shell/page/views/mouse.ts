@@ -1,19 +1,19 @@
-// The mouse over the picture of an embedded view.
+// Passes mouse events over the image of an embedded view on to its page.
 import type { ViewInput } from '../../viewWire';
 import type { DrawnView } from './drawnView';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'];
-/** The button that is held during a move, by the lowest bit of `buttons`. */
+/** Returns the button that is pressed during a move, as given by the lowest bit of `buttons`. */
 const heldButton = ({ buttons }: MouseEvent) =>
   buttons & 1 ? 'left' : buttons & 2 ? 'right' : buttons & 4 ? 'middle' : 'none';
 
-/** As the browser's protocol counts them. */
+/** Returns the modifiers in the format of the browser's protocol. */
 export const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent): number =>
   Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey);
 
 export function forwardMouse(view: DrawnView, send: (input: ViewInput) => void): void {
   const { area, field } = view;
-  /** The button was pressed in the view; a drag that only passes over it is none of its business. */
+  /** Whether the button was pressed inside the view. Drags that only pass over it are ignored. */
   let pressed = false;
 
   const pointOf = ({ clientX, clientY }: MouseEvent) => {
@@ -27,12 +27,12 @@ export function forwardMouse(view: DrawnView, send: (input: ViewInput) => void):
     });
   const withButton = (event: MouseEvent) => ({ button: BUTTONS[event.button], clickCount: event.detail });
 
-  // Dragging and selecting go on outside the view.
+  // Keep receiving events when the user drags or selects beyond the edge of the view.
   area.addEventListener('pointerdown', ({ pointerId }) => area.setPointerCapture(pointerId));
   area.addEventListener('mousedown', (event) => {
     event.preventDefault();
     pressed = true;
-    // Windows of input methods open here.
+    // The windows of input methods open at the position of this field.
     const { x, y } = pointOf(event);
     Object.assign(field.style, { left: `${x / view.place.zoom}px`, top: `${y / view.place.zoom}px` });
     field.focus({ preventScroll: true });
@@ -42,7 +42,7 @@ export function forwardMouse(view: DrawnView, send: (input: ViewInput) => void):
     if (pressed || event.buttons === 0) forward('mouseMoved', event, { button: heldButton(event) });
   });
   area.addEventListener('mouseup', (event) => {
-    // On Linux the middle button pastes, which the view's own browser does too.
+    // On Linux, the middle button pastes, and the view's own browser does that too.
     event.preventDefault();
     if (pressed) forward('mouseReleased', event, withButton(event));
     pressed = event.buttons !== 0;
@@ -53,13 +53,13 @@ export function forwardMouse(view: DrawnView, send: (input: ViewInput) => void):
   area.addEventListener(
     'wheel',
     (event) => {
-      // Zooms the window.
+      // This zooms the window.
       if (event.ctrlKey) return;
       event.preventDefault();
       forward('mouseWheel', event, { deltaX: event.deltaX, deltaY: event.deltaY });
     },
     { passive: false },
   );
-  // The view's own page decides about its menu.
+  // The view's own page decides about its context menu.
   area.addEventListener('contextmenu', (event) => event.preventDefault());
 }

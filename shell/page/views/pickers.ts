@@ -1,12 +1,12 @@
-// Pop-ups of the fields in embedded views. An invisible twin of the field stands over it in the window, so that the
-// window's browser shows the real pop-up there.
+// Shows the pop-ups of fields in embedded views. An invisible copy of the field is placed over it in the window, so
+// that the window's browser opens the real pop-up there.
 import { pickerChannel, type Picker, type PickerChoice } from '../../viewWire';
 import { OWN_CHANNEL } from '../../wire';
 import { createOverlay, make } from '../overlay';
 import type { Port } from '../port';
 import type { DrawnView } from './drawnView';
 
-// The view measures in pixels of the desktop.
+// The view's measurements are in screen pixels.
 const STYLES = `
   input, select { position: absolute; zoom: calc(1 / var(--zoom)); opacity: 0; pointer-events: none; }
 `;
@@ -14,13 +14,16 @@ const STYLES = `
 type Twin = HTMLInputElement | HTMLSelectElement;
 
 export function drawPickers(port: Port, views: Map<number, DrawnView>): void {
-  /** Stays until a choice is made or the next one comes: nothing tells that a pop-up was closed without a choice. */
+  /**
+   * Stays until the user makes a choice or the next pop-up opens, because nothing reports that a pop-up was closed
+   * without a choice.
+   */
   let last: HTMLElement | undefined;
 
   port.subscribe('#view-picker', (message) => {
     const { id, picker } = message as { id: number; picker?: Picker };
     const view = views.get(id);
-    // A page that goes takes along its own pop-up alone.
+    // If the page was closed, remove the field only if it belongs to that page.
     if (picker || view?.host.contains(last ?? null)) last?.remove();
     if (!view || !picker) return;
     const twin = picker.type === 'select' ? makeSelect(picker) : makeInput(picker);
@@ -40,12 +43,13 @@ export function drawPickers(port: Port, views: Map<number, DrawnView>): void {
       });
     }
     last = createOverlay(twin, STYLES, view.host);
-    // Forces a layout: a calendar opens at the position that the last layout gave its field, and this one is new.
+    // This forces a layout. A date picker opens at the position that its field had in the last layout, and this field
+    // is new.
     twin.getBoundingClientRect();
     try {
       twin.showPicker();
     } catch {
-      // Some seconds after the user's click or key there is none any more. The field can still be changed by keys.
+      // The browser allows this only for some seconds after a click or key. The field can still be changed with keys.
     }
   });
 }

@@ -1,9 +1,9 @@
-// The pictures of an embedded view, fetched from the main process and drawn into the view's canvas.
+// Fetches the images of an embedded view from the main process, and draws them into the view's canvas.
 import type { PictureHead } from '../../viewWire';
 import type { Port } from '../port';
 import type { DrawnView } from './drawnView';
 
-/** One is on its way while another is drawn. */
+/** One image is fetched while another is being drawn. */
 const AT_A_TIME = 2;
 const PNG_START = 0x89;
 
@@ -15,7 +15,7 @@ export function showPictures(view: DrawnView, port: Port): void {
       const { head, bytes } = await port.fetchBody(view.place.pictures);
       const { number, ...size } = head as PictureHead;
       const image = await decode(bytes[0]!).catch(() => undefined);
-      // A later one may have been quicker.
+      // A later image may have been faster.
       if (image && number > last) {
         last = number;
         draw(view.canvas, image, size);
@@ -24,7 +24,7 @@ export function showPictures(view: DrawnView, port: Port): void {
     }
   }
 
-  // Ends when the view is gone, and its pictures with it.
+  // The requests end with an error when the view is gone.
   for (let count = 0; count < AT_A_TIME; count += 1) follow().catch(() => {});
 }
 
@@ -42,9 +42,9 @@ function draw(
   { width, height }: { width: number; height: number },
 ): void {
   const { displayWidth, displayHeight } = image;
-  // After a resize a few pictures of the old size still come, squeezed into the new one.
+  // After a resize, a few images with the old size still arrive, distorted to the new one.
   if (Math.abs((displayWidth / displayHeight) * (height / width) - 1) >= 0.01) return;
-  // Setting its size empties a canvas, even if it stays the same.
+  // Setting the size clears the canvas, even if it stays the same.
   if (canvas.width !== displayWidth) canvas.width = displayWidth;
   if (canvas.height !== displayHeight) canvas.height = displayHeight;
   canvas.style.setProperty('--drawn-width', `${width}px`);

@@ -1,4 +1,4 @@
-// Draws the embedded views over the page, each where the main process wants it.
+// Draws the embedded views over the page, at the positions that the main process sets.
 import { viewChannel, type ViewPlace } from '../../viewWire';
 import { OWN_CHANNEL } from '../../wire';
 import { createOverlay, make } from '../overlay';
@@ -10,7 +10,7 @@ import { forwardMouse } from './mouse';
 import { drawPickers } from './pickers';
 import { showPictures } from './pictures';
 
-// What the main process measures in pixels of the desktop becomes the page's own by the zoom.
+// The main process uses screen pixels; dividing by the zoom converts them to CSS pixels.
 const STYLES = `
   .view { position: fixed; left: calc(var(--x) / var(--zoom)); top: calc(var(--y) / var(--zoom));
     width: calc(var(--width) / var(--zoom)); height: calc(var(--height) / var(--zoom));
@@ -24,7 +24,7 @@ const STYLES = `
 
 export function drawViews(port: Port): void {
   const views = new Map<number, DrawnView>();
-  /** The view that is to get the focus as soon as it is visible. */
+  /** The view that will receive the focus as soon as it is visible. */
   let awaited: number | undefined;
 
   function focusAwaited(): void {
@@ -38,9 +38,10 @@ export function drawViews(port: Port): void {
     const place = value as ViewPlace;
     const view = views.get(place.id) ?? (place.bounds && open(place));
     if (!view) return;
-    // What the page has drawn anew since would lie above it, as after a sign-in.
+    // Move the view to the end, because elements that the page has added in the meantime would cover it, e.g. after a
+    // sign-in.
     if (view.host.hidden && place.bounds) view.host.parentElement?.append(view.host);
-    // A hidden one keeps its picture, which is there at once when it is shown again.
+    // A hidden view keeps its image, so that it is visible immediately when the view is shown again.
     view.host.hidden = !place.bounds;
     if (!place.bounds) return;
     view.place = place;
@@ -70,7 +71,8 @@ export function drawViews(port: Port): void {
     field.setAttribute('aria-label', 'Web page');
     area.append(canvas, field);
     frame.append(area, document.createElement('slot'));
-    // In the page's first element, which holds all but what opens above it: dialogs, menus, notices.
+    // Add it to the page's first element, which contains everything except dialogs, menus and notices. These must stay
+    // above the view.
     const host = createOverlay(frame, STYLES, document.body.firstElementChild ?? document.body);
     host.dataset.view = String(place.id);
     const view: DrawnView = { host, frame, area, canvas, field, place };
