@@ -1,4 +1,4 @@
-// Dialogs through a helper program of the desktop (a stand-in here), and answered by tests.
+// Checks the dialogs with a helper program of the desktop (replaced with a script here), and the answers by tests.
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -25,7 +25,7 @@ describe.runIf(process.platform === 'linux')('with the dialog program of a deskt
     vi.stubEnv('PATH', `${dir}:${process.env.PATH}`);
   };
 
-  it('hands it odd names untouched and takes a cancel as no choice', async () => {
+  it('passes unusual names on unchanged, and returns nothing after a cancel', async () => {
     install(
       `for a in "$@"; do echo "$a" >> "${dir}/asked"; done\n[ -e "${dir}/cancel" ] && exit 1\nprintf '/a file\\n/$(b)\\n'`,
     );
@@ -42,7 +42,7 @@ describe.runIf(process.platform === 'linux')('with the dialog program of a deskt
     expect(asked()).toContain('--title=Choose a folder');
   });
 
-  it('opens one dialog at a time, before which the page waits, and closes it when the user goes on there', async () => {
+  it('opens one dialog at a time, blocks the page, and closes the dialog when the user returns to the page', async () => {
     install(`echo $$ > "${dir}/pid"\nexec sleep 1000`);
     const own = new Map<string, () => void>();
     const sendOwn = vi.fn();
@@ -79,7 +79,7 @@ it('lets tests answer, one answer for each dialog', async () => {
   ).toEqual(['open', 'error', 'open']);
 });
 
-it('draws one dialog for a double click, and another after its answer', async () => {
+it('shows one dialog in the page for a double click, and another one after its answer', async () => {
   const own = new Map<string, (answer: { id: number; paths: string[] }) => void>();
   const sendOwn = vi.fn();
   const page = { own, sendOwn, on: () => () => {} } as unknown as ChromiumPage;

@@ -5,10 +5,10 @@ const area = { x: 0, y: 0, width: 1600, height: 1000 };
 const display = { bounds: area, workArea: area, scaleFactor: 2 };
 
 it.each<[form: string, stored: unknown, used: unknown]>([
-  ['whole', [display], [display]],
+  ['complete', [display], [display]],
   ['missing', undefined, []],
-  ['no list', 'x', []],
+  ['not an array', 'x', []],
   ['damaged', [display, { ...display, bounds: { ...area, x: '0' } }], []],
-])('the stored displays are used only as a whole: %s', (_form, stored, used) => {
+])('the stored displays are used only if all are valid: %s', (_form, stored, used) => {
   expect(storedDisplays(stored)).toEqual(used);
 });

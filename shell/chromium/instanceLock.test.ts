@@ -10,7 +10,7 @@ afterEach(() => vi.unstubAllEnvs());
 
 it.each<[trouble: string, userDataDir: string, prepare: (userDataDir: string) => void]>([
   [
-    'a start that crashed has left its guard, and the clock was put back since',
+    'a crashed start has left its guard file, and the clock was set back since',
     'data',
     (userDataDir) => {
       const guard = join(userDataDir, 'instance.sock.guard');
@@ -20,22 +20,25 @@ it.each<[trouble: string, userDataDir: string, prepare: (userDataDir: string) =>
     },
   ],
   [
-    'the path is long, and another user has taken the usual name among the temporary files',
+    'the path is long, and another user already uses the usual name for temporary files',
     'long'.repeat(30),
     () => {
       vi.stubEnv('TMPDIR', dir());
       writeFileSync(join(dir(), `vexel-tavrin-${userInfo().uid}`), '');
     },
   ],
-])('one instance gets the lock, and the command line of the next, though %s', async (_trouble, name, prepare) => {
-  const userDataDir = join(dir(), name);
-  mkdirSync(userDataDir);
-  prepare(userDataDir);
-  const onSecond = vi.fn();
-  const [first, second] = [1, 2].map(() => new InstanceLock(onSecond, () => false));
-  const commandLine = { argv: ['vexel://oauth/callback'], cwd: '/' };
-  expect(await first!.take(userDataDir, commandLine)).toBe(true);
-  expect(await second!.take(userDataDir, commandLine)).toBe(false);
-  expect(onSecond).toHaveBeenCalledExactlyOnceWith(commandLine);
-  first!.release();
-});
+])(
+  'one instance receives the lock, and the command line of the next one, even if %s',
+  async (_trouble, name, prepare) => {
+    const userDataDir = join(dir(), name);
+    mkdirSync(userDataDir);
+    prepare(userDataDir);
+    const onSecond = vi.fn();
+    const [first, second] = [1, 2].map(() => new InstanceLock(onSecond, () => false));
+    const commandLine = { argv: ['vexel://oauth/callback'], cwd: '/' };
+    expect(await first!.take(userDataDir, commandLine)).toBe(true);
+    expect(await second!.take(userDataDir, commandLine)).toBe(false);
+    expect(onSecond).toHaveBeenCalledExactlyOnceWith(commandLine);
+    first!.release();
+  },
+);

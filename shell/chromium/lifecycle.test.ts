@@ -1,4 +1,4 @@
-// Whole processes that start, end and are killed: nothing may be left behind, and nothing happens twice.
+// Starts, exits and kills complete processes: nothing may be left behind, and nothing may happen twice.
 import { execFileSync, spawn, spawnSync, type ChildProcess } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -26,7 +26,7 @@ function start(env: Record<string, string | undefined> = {}, ...args: string[]):
     env: { ...process.env, VEXEL_HEADLESS: '1', VEXEL_DEBUG_PORT: undefined, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
-  // A test that fails would leave it running.
+  // Otherwise, a failing test would leave it running.
   onTestFinished(() => void child.kill('SIGKILL'));
   const run: Run = { child, said: [], errors: '', exited: new Promise((settle) => child.once('exit', settle)) };
   child.stdout.setEncoding('utf8').on('data', (text: string) =>
@@ -62,12 +62,15 @@ beforeEach(() => {
 afterAll(() => rmSync(dir, { recursive: true, force: true, maxRetries: 5 }));
 
 it.each<[string, (run: Run & { browser: number }) => void]>([
-  ['a signal, as terminal and starter both pass it on', ({ child }) => [child.kill('SIGINT'), child.kill('SIGTERM')]],
+  [
+    'a signal that both the terminal and the parent process pass on',
+    ({ child }) => [child.kill('SIGINT'), child.kill('SIGTERM')],
+  ],
   [
     'a logout, which closes the window before it sends its signal',
     ({ child, browser }) => [process.kill(browser, 'SIGTERM'), setTimeout(() => child.kill('SIGTERM'), 300)],
   ],
-  ['the browser ending by itself', ({ browser }) => process.kill(browser, 'SIGTERM')],
+  ['the browser exiting by itself', ({ browser }) => process.kill(browser, 'SIGTERM')],
   ['the browser being killed', ({ browser }) => process.kill(browser, 'SIGKILL')],
   [
     'a signal while the browser is frozen',
@@ -81,19 +84,19 @@ it.each<[string, (run: Run & { browser: number }) => void]>([
   await expect.poll(processesLeft).toEqual([]);
 });
 
-it('hands a second start over to the first, and starts anew after one that was killed or is ending', async () => {
+it('passes a second start on to the first, and starts again after one that was killed or is exiting', async () => {
   const first = await startRunning();
   const second = start({}, 'vexel://oauth/callback?code=1');
   await expect(second.exited).resolves.toBe(0);
   expect(second.said).toEqual([['refused']]);
   await expect.poll(() => first.said).toContainEqual(['second', 'vexel://oauth/callback?code=1', process.cwd()]);
 
-  // The killed one leaves its socket behind, and a frozen browser that still holds the profile.
+  // The killed instance leaves its socket behind, and a frozen browser that still uses the profile.
   process.kill(first.browser, 'SIGSTOP');
   first.child.kill('SIGKILL');
   await first.exited;
   const third = await startRunning();
-  // Whoever starts it again while it ends gets a window all the same.
+  // An instance that is started while another one exits still opens a window.
   third.child.kill('SIGTERM');
   await expect.poll(() => third.said).toContainEqual(['quit']);
   const fourth = await startRunning();
@@ -103,7 +106,7 @@ it('hands a second start over to the first, and starts anew after one that was k
   await expect.poll(processesLeft).toEqual([]);
 });
 
-it('starts after a power failure that came before the computer got another name', async () => {
+it('starts after a power failure, even if the computer has been renamed since', async () => {
   mkdirSync(join(userDataDir, 'window'), { recursive: true });
   symlinkSync('former-name-4242', join(userDataDir, 'window', 'SingletonLock'));
   const run = await startRunning();
@@ -118,7 +121,7 @@ it('starts a successor that outlives it', async () => {
   writeFileSync(successor, `#!/bin/sh\ncd '${process.cwd()}'\necho $$ > "$0.pid"\nexec ${command} > "$0.txt"\n`, {
     mode: 0o700,
   });
-  // It is nobody's child any more.
+  // It is no longer a child process of this one.
   const end = (signal: string) => spawnSync('sh', ['-c', `kill -${signal} $(cat "$0")`, `${successor}.pid`]);
   onTestFinished(() => void end('KILL'));
   const first = await startRunning({ SUCCESSOR: successor });
@@ -129,21 +132,21 @@ it('starts a successor that outlives it', async () => {
   await expect.poll(processesLeft).toEqual([]);
 });
 
-it('leaves a start to the version that an update has installed meanwhile', async () => {
+it('starts the version that an update has installed in the meantime', async () => {
   const installation = join(dir, 'installation');
   mkdirSync(installation);
   writeFileSync(join(installation, 'vexel-tavrin'), `#!/bin/sh\necho "$1" > "$0.txt"\n`, { mode: 0o700 });
-  // The path by which it is started leads to another program than the one that it says it is.
+  // The path with which it is started leads to another program than the one in its options.
   const run = start({ INSTALLATION: installation });
   await expect(run.exited).resolves.toBe(0);
   expect(run.said).toEqual([['refused']]);
-  // With what it was to open.
+  // The launcher receives the arguments of this start.
   const told = join(installation, 'vexel-tavrin.txt');
   await expect.poll(() => existsSync(told) && readFileSync(told, 'utf8')).toBe(`${userDataDir}\n`);
 });
 
-it.each(['', ', also a browser that no longer answers'])(
-  'ends with the main process when that is killed%s',
+it.each(['', ', even a browser that no longer responds'])(
+  'all processes end when the main process is killed%s',
   async (busy) => {
     const run = await startRunning();
     if (busy) process.kill(run.browser, 'SIGSTOP');
@@ -156,7 +159,7 @@ it.each([
   ['no display', { VEXEL_HEADLESS: undefined, DISPLAY: undefined, WAYLAND_DISPLAY: undefined }, /needs a display/],
   ['no browser', { VEXEL_BROWSER_PATH: '/nowhere/chromium' }, /VEXEL_BROWSER_PATH names no program/],
   ['a browser that does not start', { VEXEL_BROWSER_PATH: '/bin/false' }, /could not open its window/],
-])('says in one line that there is %s', async (_what, env, message) => {
+])('reports in one line that there is %s', async (_what, env, message) => {
   const run = start(env);
   await expect(run.exited).resolves.toBe(1);
   expect(run.errors.trim()).toMatch(message);

@@ -1,4 +1,4 @@
-// What the shell finds out about a real page's program from outside.
+// Checks what the shell finds out about a real page from outside.
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { CallFrame, Page } from '../contract';
 import { servePages } from './testing/servePages';
@@ -19,17 +19,17 @@ beforeAll(async () => {
 });
 afterAll(() => test.end());
 
-/** The pause that the program asks for would hold it for ever, and must not hide what comes after it. */
+/** Blocks the page. The `debugger` statement must neither stop it forever nor hide the block after it. */
 async function block(ms: number): Promise<void> {
   await expect.poll(() => page.evaluate('typeof countForever')).toBe('function');
   await page.evaluate(`void setTimeout(() => { debugger; countForever(${ms}); })`);
 }
 
-it('tells once where a blocked page is stuck, which goes on, also after its process has died', async () => {
+it('reports once where a blocked page is stuck, without stopping it, even after its process has been replaced', async () => {
   const told: CallFrame[][] = [];
   const stop = page.watchForBlocks(500, (frames) => told.push(frames));
   await block(2000);
-  // It has to wait until the page is free, which must not hide that the page is not.
+  // The snapshot has to wait until the page is free, which must not hide that the page is blocked.
   const snapshot = page.takeHeapSnapshot(() => {});
   await expect.poll(() => told.length).toBe(1);
   await snapshot;
@@ -45,7 +45,7 @@ it('tells once where a blocked page is stuck, which goes on, also after its proc
   stop();
 });
 
-it('takes one snapshot after the other without counting the page as stuck, and fails when the page dies', async () => {
+it('takes one snapshot after the other without reporting the page as stuck, and fails when the page dies', async () => {
   const onBlocked = vi.fn();
   const stop = page.watchForBlocks(100, onBlocked);
   await page.evaluate('void (globalThis.held = Array.from({ length: 20_000 }, (_, i) => ({ i, text: `text ${i}` })))');
@@ -59,14 +59,14 @@ it('takes one snapshot after the other without counting the page as stuck, and f
   stop();
 
   const pid = await awaitValue(() => page.getPid());
-  // More may come of what it had sent before it died.
+  // Chunks that were sent before the page died may still arrive.
   const cut = page.takeHeapSnapshot(vi.fn().mockImplementationOnce(() => process.kill(pid, 'SIGKILL')));
   const next = page.takeHeapSnapshot(() => {});
   await expect(cut).rejects.toThrow();
   await expect(next).rejects.toThrow();
 });
 
-it('lists the processes of the embedded views, too', async () => {
+it('also lists the processes of the embedded views', async () => {
   const view = test.shell.views.create(test.window);
   view.load('data:text/html,view');
   const pid = await awaitValue(() => view.getPid());

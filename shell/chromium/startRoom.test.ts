@@ -1,4 +1,4 @@
-// The room that a profile holds, over starts with and without room on the disk.
+// Checks the space that a profile reserves, over several starts with free and full disks.
 import fs from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -16,7 +16,7 @@ function start(freeBytes: number): void {
   provideStartRoom(dir());
 }
 
-it('gives every start on a full disk a part of what it holds, and takes it back once there is room', async () => {
+it('frees a part of the reserved space for every start on a full disk, and reserves it again when there is space', async () => {
   start(0);
   expect(held()).toBe(0);
   start(2 ** 30);

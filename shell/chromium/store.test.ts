@@ -12,7 +12,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(dir, { recursive: true }));
 
-it('keeps values across runs, also when many are set at once', async () => {
+it('keeps values across restarts, even if many are set at the same time', async () => {
   const store = open();
   await Promise.all([...Array(20).keys()].map((at) => store.set(`key${at}`, { at })));
   await store.set('key3', undefined);
@@ -22,7 +22,7 @@ it('keeps values across runs, also when many are set at once', async () => {
 });
 
 it.each(['{"windowState": {"x"', '[1]', ''])(
-  'begins anew over a broken file and keeps that aside (%j)',
+  'starts with an empty store if the file is damaged, and keeps a copy of the file (%j)',
   async (text) => {
     writeFileSync(join(dir, 'state.json'), text);
     const store = open();

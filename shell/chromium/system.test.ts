@@ -1,4 +1,4 @@
-// Asking the desktop, with a stand-in for its program.
+// Checks the queries to the desktop, whose program is replaced with a script.
 import { rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -9,7 +9,7 @@ const dir = useTempDir();
 afterEach(() => vi.unstubAllEnvs());
 
 it.runIf(process.platform === 'linux')(
-  'knows whether the desktop hands it a scheme’s addresses, at each question',
+  'checks each time whether the desktop passes the addresses of a scheme on to the application',
   async () => {
     vi.stubEnv('PATH', dir());
     const program = path.join(dir(), 'xdg-mime');

@@ -1,4 +1,4 @@
-// The window over a real Chromium: what arrives, in which order, from whom, and what the user can do to it.
+// Checks the window with a real Chromium: messages, their order and their senders, and the user's actions.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -62,7 +62,7 @@ describe('values and their order', () => {
     shell.channels.handle('snapshot', () => {
       for (let at = 0; at < 5000; at += 1) window.page.send('count', at);
       window.page.send('count', large);
-      // The reply leaves after this handler, and before what follows it.
+      // The reply is sent after this handler has returned, and before this event.
       setImmediate(() => window.page.send('count', 'after'));
       return { large: large.slice(-1_000_000) };
     });
@@ -75,7 +75,7 @@ describe('values and their order', () => {
     expect(seen).toEqual([...Array(5000).keys(), 'large push', 'reply 1000000', 'after']);
   });
 
-  it('lets everything else pass while the page fetches a large file', async () => {
+  it('delivers all other messages while the page fetches a large file', async () => {
     shell.channels.handle('file', () => new Uint8Array(4 * BODY_PART_BYTES).fill(7));
     const seen = await inPage(`(async () => {
       const seen = [];
@@ -87,9 +87,9 @@ describe('values and their order', () => {
     expect(seen).toEqual(['small', 4 * BODY_PART_BYTES, 7]);
   });
 
-  it('lets the caller act on a reply before a later push is told, also when both arrive together', async () => {
+  it('lets the caller handle a reply before a later push is delivered, even if both arrive together', async () => {
     shell.channels.handle('list', () => {
-      // A busy page makes what follows wait, and travel as one batch.
+      // While the page is busy, later messages wait and are sent as one batch.
       for (const filler of ['busy', 'busy']) window.page.send('list', filler);
       setImmediate(() => window.page.send('list', 'newer'));
       return 'older';
@@ -106,19 +106,19 @@ describe('values and their order', () => {
     expect(seen).toEqual(['older', 'newer']);
   });
 
-  it('rejects at once where nothing answers, and passes on what a handler throws', async () => {
+  it('rejects immediately if there is no handler, and passes on the error of a handler', async () => {
     shell.channels.handle('fails', () => Promise.reject(new Error('not today')));
     await expect(inPage(`bridge.invoke('nobody')`)).rejects.toThrow('Nothing answers on channel "nobody"');
     await expect(inPage(`bridge.invoke('fails')`)).rejects.toThrow('not today');
   });
 
-  it('keeps what is pushed during a load for all that subscribe as the new page starts', async () => {
+  it('keeps values that are sent during loading for all subscriptions that the new page makes at startup', async () => {
     const loaded = window.page.load('vexel://app/other.html');
     window.page.send('early', 1);
     await loaded;
     window.page.send('early', 2);
     await delay(100);
-    // The parts of a page start one after the other, and each needs to know.
+    // The parts of a page subscribe one after the other, and each needs all values.
     const script = `new Promise((done) => {
       const seen = [];
       for (const name of ['a', 'b']) bridge.subscribe('early', (value) => seen.push(name + value) === 4 && done(seen));
@@ -127,7 +127,7 @@ describe('values and their order', () => {
   });
 });
 
-it('tells the true address of a sender, and gives inner documents and strangers nothing', async () => {
+it('reports the actual address of a sender, and sends nothing to inner documents and foreign pages', async () => {
   await window.page.load('vexel://app/frames.html');
   await expect(inPage(`bridge.invoke('who')`)).resolves.toBe('vexel://app/frames.html');
   await expect(inPage(`frames[0].bridge.invoke('who')`)).rejects.toThrow('no connection');
@@ -155,7 +155,7 @@ it('tells the true address of a sender, and gives inner documents and strangers 
   await expect(inPage(`bridge.invoke('who')`)).resolves.toBeNull();
 });
 
-describe('what the user does', () => {
+describe("the user's actions", () => {
   let user: TestPage;
 
   beforeAll(async () => {
@@ -165,14 +165,14 @@ describe('what the user does', () => {
     return () => browser.close();
   });
 
-  it('shows keys to the page but keeps the browser from acting on them', async () => {
+  it('passes keys to the page, but prevents the browser from handling them', async () => {
     const pressed = vi.fn();
     const stop = window.page.interceptKey({ key: 'r', ctrlOrCmd: true, alt: false }, pressed);
     await inPage(`globalThis.kept = true; globalThis.keys = []; addEventListener('keydown', (event) => keys.push(event.key));
       document.querySelector('textarea').addEventListener('keydown', (event) => event.stopPropagation())`);
     await user.locator('p').click();
     for (const key of ['F5', 'Control+r', 'Control+Shift+R']) await user.keyboard.press(key);
-    // The page keeps this one to itself and still must not be reloaded.
+    // The page stops the propagation of this key, but still must not be reloaded.
     await user.locator('textarea').click();
     await user.keyboard.press('F5');
     await expect.poll(() => pressed).toHaveBeenCalledTimes(2);
@@ -180,7 +180,7 @@ describe('what the user does', () => {
     stop();
   });
 
-  it('hands links to the application and follows only those that it allows', async () => {
+  it('reports links to the application and follows only those that it allows', async () => {
     const asked: string[] = [];
     const stops = [
       window.page.on('will-navigate', (event) => {
@@ -208,7 +208,7 @@ describe('what the user does', () => {
     await window.page.load('vexel://app/index.html');
   });
 
-  it('opens nothing for a file that is dropped where the page takes none', async () => {
+  it('opens nothing if a file is dropped where the page accepts none', async () => {
     const devTools = await user.context().newCDPSession(user);
     const data = { items: [], files: [`${test.dir}/bridge.js`], dragOperationsMask: 1 };
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
@@ -220,7 +220,7 @@ describe('what the user does', () => {
         .pages()
         .map((page) => page.url());
     await expect.poll(urls).toEqual(['https://app.vexel.localhost/index.html']);
-    // The test's way to drop always moves once more. A user may let go before that.
+    // The test library's drop always includes another movement, but a user may drop the file before that.
     const isTaken = await inPage(`(() => {
       const dataTransfer = new DataTransfer();
       dataTransfer.items.add(new File([], 'a.txt'));
@@ -239,7 +239,7 @@ describe('what the user does', () => {
     await expect.poll(targets).not.toContain(targetId);
   });
 
-  it('draws the context menu that the application gives, and runs what is chosen', async () => {
+  it("shows the application's context menu, and runs the selected item", async () => {
     const requests: PageEvents['context-menu'][] = [];
     const chosen = vi.fn();
     const stop = window.page.on('context-menu', (request) => {
@@ -263,7 +263,7 @@ describe('what the user does', () => {
     stop();
   });
 
-  it('chooses with a click, but not with the one that opens the menu in a corner of the window', async () => {
+  it('selects an item with a click, but not with the one that opens the menu in a corner of the window', async () => {
     const chosen = vi.fn();
     const stop = window.page.on('context-menu', (request) => {
       shell.menus.popup(
@@ -284,7 +284,7 @@ describe('what the user does', () => {
     stop();
   });
 
-  it('knows the path of a picked file', async () => {
+  it('returns the path of a selected file', async () => {
     await inPage(`document.body.append(Object.assign(document.createElement('input'), { type: 'file' }))`);
     const devTools = await user.context().newCDPSession(user);
     const { result } = await devTools.send('Runtime.evaluate', { expression: `document.querySelector('input')` });
@@ -296,7 +296,7 @@ describe('what the user does', () => {
   });
 });
 
-it('notices a page that hangs, crashes it on demand, and loads it again', async () => {
+it('notices a page that hangs, can crash it, and loads it again', async () => {
   const events: string[] = [];
   window.page.on('unresponsive', () => events.push('unresponsive'));
   window.page.on('gone', ({ reason }) => events.push(reason));
@@ -311,7 +311,7 @@ it('notices a page that hangs, crashes it on demand, and loads it again', async 
   await expect.poll(() => events).toEqual(['unresponsive', 'crashed', 'vexel://app/index.html']);
 });
 
-it('hands the notifications of a page that crashed to the next one, and closes them when a page is left', async () => {
+it('passes the notifications of a crashed page on to the next one, and closes them when a page is left', async () => {
   await window.page.load('vexel://app/index.html');
   const events: string[] = [];
   const notification = shell.notifications.show({ title: 'Title', body: 'Text' });

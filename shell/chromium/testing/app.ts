@@ -1,5 +1,5 @@
-// A small application for the tests that start, stop and kill whole processes. It tells what happens to it, one JSON
-// list a line. Arguments: user-data directory, path of the bridge script.
+// A small application for the tests that start, exit and kill complete processes. It reports its events as one JSON
+// array per line. Arguments: the user-data directory and the path of the bridge script.
 import { createChromiumShell } from '../shell';
 import { servePages } from './servePages';
 
@@ -25,7 +25,7 @@ shell.app.on('window-all-closed', () => shell.app.quit());
 shell.app.on('before-quit', (event) => {
   event.preventDefault();
   tell('quit');
-  // A shutdown takes its time, and whatever ends meanwhile must not cut it short.
+  // Simulates a shutdown that takes time and must not be cut short by anything that ends in the meantime.
   setTimeout(() => void shell.app.exit(0), 500);
 });
 shell.schemes.declare([{ scheme: 'vexel', privileges: { standard: true } }]);

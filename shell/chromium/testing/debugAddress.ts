@@ -1,9 +1,12 @@
-// Where a browser listens that was started with the debugging port 0. It looks for a free port itself: any that was
-// chosen before its start can be taken by then.
+// Finds the address of a browser that was started with debugging port 0, which makes it choose a free port itself. A
+// port that is chosen before the start could be in use by then.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Nothing until it listens. What an earlier browser has left there leads nowhere, since each has a path of its own. */
+/**
+ * Returns `undefined` until the browser listens. The address of an earlier browser doesn't work, because each one has
+ * its own path.
+ */
 export function debugAddress(profileDir: string): string | undefined {
   const file = join(profileDir, 'DevToolsActivePort');
   const [port, path] = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : [];

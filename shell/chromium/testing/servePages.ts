@@ -1,9 +1,9 @@
-// Pages for the shell's tests.
+// Serves pages for the shell's tests.
 import type { Shell } from '../../contract';
 
 const POLICY = "default-src 'self'; img-src 'self' attachment:; style-src 'self' 'unsafe-inline'; connect-src 'self'";
 
-/** Answers `vexel://app/<name>` with the page of that name. */
+/** Serves each page as `vexel://app/<name>`. */
 export function servePages(shell: Shell, pages: Record<string, string>): void {
   shell.schemes.handle('vexel', ({ url }) => {
     const body = pages[new URL(url).pathname.slice(1)];

@@ -1,4 +1,4 @@
-// A shell with a small page of its own, for the shell's tests.
+// Starts a shell with a small page, for the shell's tests.
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -11,7 +11,7 @@ import type { ChromiumWindow } from '../window';
 import { debugAddress } from './debugAddress';
 import { awaitValue } from '@/test/support/awaitValue';
 
-/** Compiles the shell's scripts for documents into a folder, with a bare bridge, and gives their paths. */
+/** Compiles the shell's scripts for documents into a folder, with a minimal bridge, and returns their paths. */
 export async function buildScripts(dir: string) {
   const [bridgeScriptPath, insideScriptPath] = await Promise.all([
     buildScript('testing/bridge.ts', join(dir, 'bridge.js')),
@@ -37,12 +37,12 @@ export interface ShellUnderTest {
   shell: Shell;
   window: AppWindow;
   dir: string;
-  /** Gives a person's hands in the window. */
+  /** Connects to the window, so that a test can act as the user. */
   attach(): Promise<Browser>;
   end(): Promise<void>;
 }
 
-/** A running shell without a display, its window still empty. */
+/** Starts a shell without a display; its window is still empty. */
 export async function startShell(env: Record<string, string> = {}): Promise<ShellUnderTest> {
   const dir = await mkdtemp(join(tmpdir(), 'shell-test-'));
   Object.assign(process.env, { VEXEL_HEADLESS: '1', VEXEL_DEBUG_PORT: '0' }, env);

@@ -1,5 +1,5 @@
-// An embedded view under a person's hands, for the shell's tests: the events go into the window, and the view's page is
-// asked what arrived.
+// Lets the shell's tests act as the user of an embedded view: they send the events to the window, and query the view's
+// page for the result.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
@@ -12,18 +12,18 @@ export const PLACE = { x: 100, y: 50, width: 600, height: 400 };
 
 export interface ViewUnderTest extends ShellUnderTest {
   view: View;
-  /** The window's own page, with the field `#own`. */
+  /** The window's own page, which contains the field `#own`. */
   page: Page;
-  /** Loads the site anew. */
+  /** Loads the site again. */
   load(): Promise<void>;
-  /** Asks the view's page. */
+  /** Evaluates an expression in the view's page. */
   inside<T>(expression: string): Promise<T>;
-  /** A point of an element in the view, as one of the window. */
+  /** Returns a point inside an element of the view, in the coordinates of the window. */
   at(selector: string): Promise<[number, number]>;
   click(selector: string, button?: 'left' | 'right'): Promise<void>;
 }
 
-/** `site` answers every address. */
+/** `site` is the response to every request. */
 export async function startView(site: string, env: Record<string, string> = {}): Promise<ViewUnderTest> {
   const server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(site));
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
@@ -60,7 +60,7 @@ export async function startView(site: string, env: Record<string, string> = {}):
     click: async (selector, button) => page.mouse.click(...(await at(selector)), { button }),
     load: async () => {
       view.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-      // The page before it says so too, until it is marked.
+      // The previous page is also complete, so the variable `used` marks it.
       await expect.poll(() => inside('document.readyState + typeof used')).toBe('completeundefined');
       await inside('globalThis.used = true');
     },

@@ -1,4 +1,4 @@
-// What the user is told of a real feed: the updater together with the application's policy.
+// Checks what the user is told about a real feed, with the updater and the application's policy.
 import { appendFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -17,7 +17,7 @@ let run: ReturnType<typeof updaterOptions>;
 let updater: IntervalUpdater;
 
 beforeEach(async () => {
-  // The hour alone: everything else takes the time that it takes.
+  // Simulate only the hourly interval; everything else runs in real time.
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   const installDir = join(dir(), 'installation');
   mkdirSync(join(installDir, 'versions/1.3.0'), { recursive: true });
@@ -43,7 +43,7 @@ afterEach(async () => {
   await feed.stop();
 });
 
-/** For a poll: each look is an hour later. */
+/** For `expect.poll`: every check happens an hour later. */
 function hourly<T>(look: () => T): () => T {
   return () => {
     vi.advanceTimersByTime(60 * 60 * 1000);
@@ -51,7 +51,7 @@ function hourly<T>(look: () => T): () => T {
   };
 }
 
-it('a staged version is repaired without a word, and a newer one is shown', async () => {
+it('a damaged download is repaired without a notice, and a newer version is shown', async () => {
   publisher.publish('2.0.0');
   void updater.start();
   await expect.poll(() => run.shown).toContain('launch: downloaded 2.0.0');
@@ -64,7 +64,7 @@ it('a staged version is repaired without a word, and a newer one is shown', asyn
   expect(run.shown[0]).toBe('periodic: available 2.1.0');
 });
 
-it('a download that is cut off is a matter of the network, and can be tried again', async () => {
+it('an interrupted download is reported as a network error, and can be tried again', async () => {
   publisher.publish('2.0.0');
   feed.setScript({ '2.0.0.tar.gz': { stopAfter: 50, times: 1 } });
   void updater.start();

@@ -11,14 +11,14 @@ export const ENTRY_FILE = 'dist/main/main.js';
 
 const releaseSchema = z.object({
   // This becomes the name of a folder. A valid version contains no characters that could lead to another place.
-  version: z.string().refine((version) => semver.valid(version) === version, 'is no version'),
+  version: z.string().refine((version) => semver.valid(version) === version, 'is not a valid version'),
   /** A value of `process.arch`. */
   arch: z.string(),
   /** The name of the archive, which is in the same folder as the metadata. */
-  file: z.string().regex(/^\w[\w.+-]*$/, 'is no bare file name'),
+  file: z.string().regex(/^\w[\w.+-]*$/, 'is not a plain file name'),
   size: z.int().positive(),
   /** The hash of the archive, in hexadecimal digits. */
-  sha512: z.string().regex(/^[\da-f]{128}$/, 'is no SHA-512'),
+  sha512: z.string().regex(/^[\da-f]{128}$/, 'is not a SHA-512 hash'),
 });
 
 export type Release = z.infer<typeof releaseSchema>;

@@ -1,5 +1,5 @@
-// From the feed to the installed version, with real archives. Whatever goes wrong on the way, the version that is
-// installed stays whole.
+// Checks updates from the feed to the installed version, with real archives. Whatever fails on the way, the installed
+// version must stay complete.
 import {
   appendFileSync,
   existsSync,
@@ -44,12 +44,15 @@ function addInstalled(version: string): void {
   writeFileSync(entry, version);
 }
 
-/** What the launcher would start. */
+/** Returns the version that the launcher would start. */
 const current = () => readFileSync(join(installDir, 'current', ENTRY_FILE), 'utf8');
 const versions = () => readdirSync(join(installDir, 'versions')).sort();
 const kept = () => join(dir(), 'data/updates/update.tar.gz');
 
-/** As in a start of that version; `heard` has what the updater raised, its progress once. */
+/**
+ * Simulates a start of this version. `heard` contains the events of the updater; repeated progress events are listed
+ * once.
+ */
 function start(version = '1.0.0', url = feed.url) {
   const store = new FileStore(() => join(dir(), 'data/state.json'));
   const restart = vi.fn();
@@ -80,7 +83,7 @@ async function checkAndDownload({ updater }: ReturnType<typeof start>) {
   )?.downloadPromise;
 }
 
-it('fetches what is newer, installs it in the exit, and starts it', async () => {
+it('downloads a newer version, installs it on exit, and starts it', async () => {
   publisher.publish('2.0.0');
   const first = start();
   expect(() => first.updater.quitAndInstall()).toThrow('No update');
@@ -94,7 +97,7 @@ it('fetches what is newer, installs it in the exit, and starts it', async () => 
   await first.updater.finish();
   expect(current()).toBe('2.0.0');
 
-  // The new version has nothing to complain of, and keeps the one before it.
+  // The new version has no failure to report, and keeps the previous version.
   const second = start('2.0.0');
   expect(second.updater.takeFailedInstall()).toBeNull();
   await second.updater.checkForUpdates();
@@ -103,7 +106,7 @@ it('fetches what is newer, installs it in the exit, and starts it', async () => 
   expect(existsSync(kept())).toBe(false);
 });
 
-it('tests what is staged without a word, and fetches it anew when it is damaged', async () => {
+it('checks a downloaded version without progress events, and downloads it again if it is damaged', async () => {
   publisher.publish('2.0.0');
   const run = start();
   await checkAndDownload(run);
@@ -121,7 +124,7 @@ it('tests what is staged without a word, and fetches it anew when it is damaged'
   expect(current()).toBe('2.0.0');
 });
 
-it('leaves the download to the listener and the user, who may cancel it and begin again', async () => {
+it('lets a listener postpone the download, and the user cancel and restart it', async () => {
   const gate = gateIn(dir());
   publisher.publish('2.0.0', {}, { [ENTRY_FILE]: '2.0.0', data: randomBytes(200_000).toString('base64') });
   feed.setScript({ '2.0.0.tar.gz': { stopAfter: 100_000, gate: gate.file } });
@@ -142,13 +145,13 @@ it('leaves the download to the listener and the user, who may cancel it and begi
   await Promise.all([updater.downloadUpdate(), again!.downloadPromise]);
   expect(heard).not.toContain('error');
   expect(feed.requests().filter((request) => request.includes('tar'))).toHaveLength(2);
-  // A plain quit does not install it unless that is wanted.
+  // On a normal exit, the update is installed only if that is enabled.
   updater.autoInstallOnAppQuit = false;
   await updater.finish();
   expect(current()).toBe('1.0.0');
 });
 
-it('leaves alone what another instance has installed, and runs, by the time the download ends', async () => {
+it('does not replace a version that another instance has installed and started during the download', async () => {
   const gate = gateIn(dir());
   publisher.publish('2.0.0');
   feed.setScript({ '2.0.0.tar.gz': { stopAfter: 50, gate: gate.file } });
@@ -164,11 +167,11 @@ it('leaves alone what another instance has installed, and runs, by the time the 
   expect(existsSync(join(installDir, 'current/running'))).toBe(true);
 });
 
-it('goes on from whatever a killed run has left', async () => {
+it('continues with what a killed run has left behind', async () => {
   publisher.publish('2.0.0');
   const first = start();
   await checkAndDownload(first);
-  // Killed before it could install, and the run before it while it unpacked.
+  // This run was killed before it could install the update, and an earlier one while it was unpacking.
   const { pid } = spawnSync('true');
   mkdirSync(join(installDir, `.unpacking-${pid}/vexel-tavrin`), { recursive: true });
   writeFileSync(join(installDir, 'versions/2.0.0', ENTRY_FILE), 'half');
@@ -184,7 +187,7 @@ it('goes on from whatever a killed run has left', async () => {
   expect(current()).toBe('2.0.0');
 });
 
-it('tells the next start, once, that the exit could not install', async () => {
+it('reports once on the next start that the installation on exit has failed', async () => {
   publisher.publish('2.0.0');
   const first = start();
   await checkAndDownload(first);
@@ -209,7 +212,7 @@ it.each<[string, RegExp, () => void]>([
   ],
   ['more bytes than announced', /more than/, () => appendFileSync(publisher.publish('2.0.0'), 'more')],
   [
-    'metadata signed by somebody else',
+    'metadata that was signed with another key',
     /signature/,
     () => {
       const { write } = createPublisher(join(dir(), 'feed'));
@@ -225,9 +228,13 @@ it.each<[string, RegExp, () => void]>([
       unlinkSync(`${publisher.metadataFile}.sig`);
     },
   ],
-  ['signed nonsense', /JSON/, () => publisher.write('version: 2.0.0')],
-  ['a file name that leads elsewhere', /bare file name/, () => publisher.publish('2.0.0', { file: '../x.tar.gz' })],
-  ['a version that leads elsewhere', /no version/, () => publisher.publish('2.0.0', { version: '../2.0.0' })],
+  ['invalid metadata with a valid signature', /JSON/, () => publisher.write('version: 2.0.0')],
+  [
+    'a file name that leads elsewhere',
+    /not a plain file name/,
+    () => publisher.publish('2.0.0', { file: '../x.tar.gz' }),
+  ],
+  ['a version that leads elsewhere', /not a valid version/, () => publisher.publish('2.0.0', { version: '../2.0.0' })],
   ['the archive of another version', /2\.0\.0/, () => publisher.publish('1.5.0', { version: '2.0.0' })],
   [
     'an archive without the program',
@@ -235,7 +242,7 @@ it.each<[string, RegExp, () => void]>([
     () => publisher.publish('2.0.0', {}, { other: '' }),
   ],
   [
-    'a feed that is down',
+    'a feed that is unavailable',
     /HTTP 503/,
     () => {
       publisher.publish('2.0.0');
@@ -243,7 +250,7 @@ it.each<[string, RegExp, () => void]>([
     },
   ],
   [
-    'a download that is cut off',
+    'an interrupted download',
     /terminated/,
     () => {
       publisher.publish('2.0.0');

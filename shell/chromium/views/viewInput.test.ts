@@ -1,4 +1,4 @@
-// What a person does to an embedded view with keys, clipboard and mouse, and what is seen of it.
+// Checks the user's input in an embedded view with keys, clipboard and mouse, and the images of the view.
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { BODY_PATH } from '../../wire';
 import { PLACE, startView, type ViewUnderTest } from '../testing/viewUnderTest';
@@ -45,7 +45,7 @@ beforeEach(async () => {
   await page.locator('#own').fill('');
 });
 
-it('takes keys and input methods, and keeps them from the page around it', async () => {
+it('receives keys and input methods, which the surrounding page does not see', async () => {
   const onGesture = vi.fn();
   const onKey = vi.fn();
   view.on('gesture', onGesture);
@@ -65,14 +65,14 @@ it('takes keys and input methods, and keeps them from the page around it', async
   expect(onGesture).toHaveBeenCalled();
   expect(await page.evaluate('seen')).toEqual([]);
 
-  // The field in it no longer has the focus, and gets it back.
+  // The field in the view loses the focus, and receives it again later.
   await page.locator('#own').focus();
   await expect.poll(() => inside('document.activeElement.id')).toBe('');
   await page.keyboard.type('outside');
   expect([await own(), await inside('town.value')]).toEqual(['outside', '東京']);
 });
 
-it('takes the focus when it is shown, unless the user has gone on elsewhere', async () => {
+it('receives the focus when it is shown, unless the user has moved it elsewhere', async () => {
   await page.evaluate('document.activeElement.blur()');
   view.hide();
   view.focus();
@@ -91,7 +91,7 @@ it('takes the focus when it is shown, unless the user has gone on elsewhere', as
   expect(await own()).toBe('Grace');
 });
 
-it('gives the focus back beyond its first field, and keeps no key pressed', async () => {
+it('returns the focus to the window before its first field, and releases pressed keys', async () => {
   await click('#person');
   await inside(`addEventListener('keyup', ({ key }) => heard.push(key))`);
   await page.keyboard.down('ArrowLeft');
@@ -104,7 +104,7 @@ it('gives the focus back beyond its first field, and keeps no key pressed', asyn
   await page.locator('#own:focus').waitFor();
 });
 
-it('shares the clipboard with the window, as far as the user acts', async () => {
+it('shares the clipboard with the window, but only after an action by the user', async () => {
   await page.locator('#own').fill('from outside');
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Control+c');
@@ -124,7 +124,8 @@ it('shares the clipboard with the window, as far as the user acts', async () => 
   await click('#copy');
   await expect.poll(copied).toBe('from the button');
 
-  // A frame that gets the focus hears of what it missed, and the user has copied something else since.
+  // When a frame receives the focus, it is notified of earlier clipboard changes, but the user has copied something
+  // else since.
   await page.locator('#own').fill('copied since');
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Control+c');
@@ -133,14 +134,14 @@ it('shares the clipboard with the window, as far as the user acts', async () => 
   await expect.poll(() => inside('frames[0].person.value')).toBe('copied since');
   expect(await copied()).toBe('copied since');
 
-  // What the user has just cut is there for the very next key.
+  // What the user has just cut can be pasted with the very next key.
   await inside(`person.value = 'moved'`);
   await click('#person');
   for (const key of ['Control+a', 'Control+x', 'Tab', 'Control+v']) await page.keyboard.press(key);
   await expect.poll(() => inside('town.value')).toBe('moved');
 });
 
-it('pastes what a slow frame of another site has just cut', async () => {
+it('pastes the text that a slow frame of another site has just cut', async () => {
   await page.locator('#own').fill('before');
   for (const key of ['Control+a', 'Control+c']) await page.keyboard.press(key);
   await inside(`frame.onload = () => heard.push('loaded');
@@ -156,7 +157,7 @@ it('pastes what a slow frame of another site has just cut', async () => {
   await expect.poll(() => inside('town.value')).toBe('from the frame');
 });
 
-it('gives the next page nothing that the last one never took', async () => {
+it('does not pass input on to the next page that the previous one has not handled', async () => {
   await click('#person');
   await inside(`setTimeout(() => { for (;;); })`);
   for (const key of ['Control+v', 'a']) await page.keyboard.press(key);
@@ -165,7 +166,7 @@ it('gives the next page nothing that the last one never took', async () => {
   await expect.poll(() => inside('heard')).toEqual(['b']);
 });
 
-it('takes the mouse: the wheel, selecting beyond its edge, dragging, and the look of the pointer', async () => {
+it('supports the mouse: scrolling, selecting beyond its edge, dragging, and the shape of the pointer', async () => {
   const [x, y] = await at('#words');
   await page.mouse.move(x - 7, y);
   await page.mouse.down();
@@ -193,7 +194,7 @@ it('takes the mouse: the wheel, selecting beyond its edge, dragging, and the loo
   await expect.poll(() => inside('scrollY')).toBe(200);
 });
 
-it('shows its page pixel by pixel, also in another size', async () => {
+it('shows its page with identical pixels, even after a resize', async () => {
   for (const size of [PLACE, { ...PLACE, width: 421, height: 333 }]) {
     view.setBounds(size);
     await expect
@@ -202,7 +203,7 @@ it('shows its page pixel by pixel, also in another size', async () => {
   }
 });
 
-it('shows the last of many changes also when the window had no time for all', async () => {
+it('shows the last of many changes, even if the window was too busy to show all of them', async () => {
   const [x, y] = await at('#box');
   const seen = async () => (await page.screenshot({ clip: { x, y, width: 9, height: 9 } })).toString('base64');
   const red = await seen();
@@ -217,7 +218,7 @@ it('shows the last of many changes also when the window had no time for all', as
   await expect.poll(seen).toBe(red);
 });
 
-it('comes back above what the page has drawn anew', async () => {
+it('is shown above elements that the page has added while it was hidden', async () => {
   view.hide();
   await page.evaluate(`document.querySelector('main').insertAdjacentHTML('beforeend',
     '<div id="screen" style="position: fixed; inset: 0"></div>')`);
@@ -228,8 +229,8 @@ it('comes back above what the page has drawn anew', async () => {
   await page.evaluate(`document.querySelector('#screen').remove()`);
 });
 
-// This ends the view, so it comes last.
-it('ends without a refusal in the console when the window still asks for its pictures', async () => {
+// Must be the last test, because it closes the view.
+it('can be closed while the window requests its images, without an error in the console', async () => {
   const asked = page.waitForRequest((request) => request.url().includes(BODY_PATH));
   await inside(`document.body.style.background = 'blue'`);
   const address = (await asked).url();

@@ -1,4 +1,5 @@
-// What becomes of a view when its browser fails. A script stands in for that, and starts the real one or not.
+// Checks what happens to a view if its browser fails. A script replaces the browser, and either starts the real one or
+// exits.
 import { existsSync } from 'node:fs';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -32,11 +33,11 @@ afterAll(async () => {
   await rm(dir, { recursive: true });
 });
 
-it('tells once that there is no page, and brings the wanted one at the next try', async () => {
+it('reports once that there is no page, and loads the requested one on the next try', async () => {
   const told: string[] = [];
   view.on('gone', () => told.push('gone'));
   view.on('navigated', ({ url }) => told.push(url));
-  // Nobody has asked for anything yet.
+  // No page has been requested yet, so nothing is reported.
   await expect.poll(() => existsSync(join(dir, 'pid'))).toBe(true);
   view.load(PAGE);
   await expect.poll(() => told).toEqual(['gone']);
@@ -46,13 +47,13 @@ it('tells once that there is no page, and brings the wanted one at the next try'
 
   process.kill(Number(await readFile(join(dir, 'pid'), 'utf8')), 'SIGKILL');
   await expect.poll(() => told).toEqual(['gone', PAGE, 'gone']);
-  // As when the user leaves the tab and comes back: the second finds a page that has nothing to load anew.
+  // This happens when the user leaves the tab and returns: the second call finds a page that has no address yet.
   view.reload();
   view.reload();
   await expect.poll(() => told[3]).toBe(PAGE);
 });
 
-it('leaves a page whose script never ends', async () => {
+it('can leave a page whose script never ends', async () => {
   const told: string[] = [];
   view.on('gone', () => told.push('gone'));
   view.on('navigated', ({ url }) => told.push(url));

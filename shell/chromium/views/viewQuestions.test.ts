@@ -1,4 +1,4 @@
-// What the page of an embedded view asks of the user: choices, answers, files and menus.
+// Checks how the page of an embedded view interacts with the user: fields, questions, files and menus.
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -23,7 +23,9 @@ const answers = join(dir, 'answers.json');
 let test: ViewUnderTest;
 let { page, view, inside, click } = {} as ViewUnderTest;
 
-/** What the window shows over the view: a box, or the twin of a field with its pop-up. */
+/**
+ * Returns the number of elements that the window shows over the view: a dialog, or the copy of a field with its pop-up.
+ */
 const shown = () => page.evaluate(`document.querySelector('[data-view]').childElementCount`);
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
@@ -39,11 +41,11 @@ afterAll(async () => {
 });
 beforeEach(() => test.load());
 
-it('shows the pop-ups of fields in the window, and writes the choice back', async () => {
+it('shows the pop-ups of fields in the window, and applies the choice', async () => {
   await click('#fruit');
   await expect.poll(shown).toBe(1);
   await inside(`fruit.prepend(new Option('Came meanwhile'))`);
-  // Past the one that cannot be chosen.
+  // This skips the disabled option.
   await press('ArrowDown', 'Enter');
   await expect.poll(() => inside('[fruit.value, ...heard]')).toEqual(['Plum', 'input fruit', 'change fruit']);
 
@@ -59,7 +61,7 @@ it('shows the pop-ups of fields in the window, and writes the choice back', asyn
   await expect.poll(() => inside(`frames[0].document.querySelector('select').value`)).toBe('Two');
 });
 
-it('asks what the page asks, over the view alone', async () => {
+it('shows the questions of the page over the view only', async () => {
   const heard = () => inside('heard.at(-1)');
   for (const [call, keys, answer] of [
     [`ask('alert', 'Done')`, ['Enter'], 'undefined'],
@@ -73,7 +75,7 @@ it('asks what the page asks, over the view alone', async () => {
     await expect.poll(heard).toBe(answer);
   }
 
-  // What was typed is still there when the view comes back, and the rest of the window can be used meanwhile.
+  // The typed text is still there when the view is shown again, and the rest of the window can be used in the meantime.
   await inside(`ask('prompt', 'Who?', 'Ada')`);
   await expect.poll(shown).toBe(1);
   await page.keyboard.type('Grace');
@@ -81,7 +83,7 @@ it('asks what the page asks, over the view alone', async () => {
   await page.locator('#own').fill('outside');
   view.show();
   await expect.poll(() => page.evaluate(`document.querySelector('[data-view]').hidden`)).toBe(false);
-  // Not for a box that comes while the user writes elsewhere.
+  // A dialog that appears while the user is typing elsewhere doesn't receive the focus.
   await page.mouse.click(PLACE.x + PLACE.width / 2, PLACE.y + PLACE.height / 2);
   await press('Enter');
   await expect.poll(heard).toBe('Grace');
@@ -92,7 +94,7 @@ it('asks what the page asks, over the view alone', async () => {
   await expect.poll(shown).toBe(0);
 });
 
-it('lets the user silence a page that asks without end', async () => {
+it('lets the user stop a page that asks endlessly', async () => {
   const told = vi.spyOn(test.window.page as unknown as { sendOwn(name: string, value: unknown): void }, 'sendOwn');
   const boxes = () =>
     told.mock.calls.filter(([name, value]) => name === 'view-box' && (value as { box?: unknown }).box);
@@ -100,14 +102,14 @@ it('lets the user silence a page that asks without end', async () => {
   for (const count of [1, 2, 3]) {
     await expect.poll(() => boxes().length).toBe(count);
     await expect.poll(shown).toBe(1);
-    // The third one can be the last.
+    // The third dialog has a button that stops further ones.
     await press(...(count === 3 ? ['Shift+Tab'] : []), 'Enter');
   }
   await expect.poll(() => inside('heard.at(-1)')).toBe('end');
   expect(boxes()).toHaveLength(3);
 });
 
-it('fills a file field from the dialog of the desktop', async () => {
+it("fills a file field with the desktop's file dialog", async () => {
   const files = ['a.txt', 'b.txt'].map((name) => join(dir, name));
   for (const file of files) writeFileSync(file, 'text');
   writeFileSync(answers, JSON.stringify([files]));
@@ -119,7 +121,7 @@ it('fills a file field from the dialog of the desktop', async () => {
   });
 });
 
-it('tells of context menus that the page leaves to the shell, whose commands act on the view', async () => {
+it('reports context menus that the page does not handle, and applies their commands to the view', async () => {
   const requests: ContextMenuRequest[] = [];
   view.on('context-menu', (request) => requests.push(request));
   await click('#kept', 'right');
@@ -140,7 +142,7 @@ it('tells of context menus that the page leaves to the shell, whose commands act
   await expect.poll(() => inside('person.value')).toBe('Ada');
 });
 
-it('opens nothing when the page answers late, and the user has gone on elsewhere', async () => {
+it('opens nothing if the page reacts late and the user has moved on', async () => {
   await inside(`fruit.onmousedown = () => {
     for (const end = performance.now() + 500; performance.now() < end; );
     heard.push('late');

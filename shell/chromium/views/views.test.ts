@@ -1,4 +1,4 @@
-// Views over a real browser: where their pages may go, what they may read, and how they end.
+// Checks the views with a real browser: where their pages may go, what they may read, and how they end.
 import { execFileSync } from 'node:child_process';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -29,7 +29,7 @@ const server = createServer((request, response) => {
   response.setHeader('content-type', 'text/html').end(PAGES[request.url!] ?? '');
 });
 
-/** Everything that a view told, as `name value`. */
+/** Records all events of a view as `name value`. */
 function record(of: View): string[] {
   const told: string[] = [];
   const names = ['navigated', 'navigated-within', 'title-changed', 'new-window', 'will-navigate', 'gone'] as const;
@@ -41,14 +41,14 @@ function record(of: View): string[] {
   return told;
 }
 
-/** What a page of nested components shows. */
+/** Returns the text of a page with nested web components. */
 const deepText = `function text(node) {
   return (node.data ?? '') + [...node.childNodes, ...(node.shadowRoot ? [node.shadowRoot] : [])].map(text).join('');
 }`;
 
 const pageOf = (of: View) => (of as unknown as { page: Promise<Session> }).page;
 
-/** As if the user had clicked. */
+/** Runs a script with the rights of a user's click. */
 async function run(expression: string): Promise<unknown> {
   const script = { expression, userGesture: true, awaitPromise: true, returnByValue: true };
   const { result } = await (await pageOf(view)).send('Runtime.evaluate', script);
@@ -95,7 +95,7 @@ beforeEach(() => {
   files.length = 0;
 });
 
-it('knows its address, title and history at once, and begins without any', async () => {
+it('reports its address, title and history immediately, and begins without any', async () => {
   const told = record(view);
   expect([view.getUrl(), view.getTitle(), view.canGoBack(), view.canGoForward()]).toEqual(['', '', false, false]);
   const states: boolean[][] = [];
@@ -120,7 +120,7 @@ it('knows its address, title and history at once, and begins without any', async
   await expect.poll(() => view.getTitle()).toBe('B');
 });
 
-it('asks before the page goes elsewhere, and opens no window', async () => {
+it('asks before the page opens another document, and opens no window', async () => {
   await load(`${web}/a`, 'A');
   const told = record(view);
   view.on('will-navigate', (event) => event.preventDefault());
@@ -131,12 +131,12 @@ it('asks before the page goes elsewhere, and opens no window', async () => {
   await expect
     .poll(() => told.slice(1))
     .toEqual([`new-window ${web}/window`, 'new-window mailto:a@b.example', `new-window ${web}/b`]);
-  // The page lives on, and nothing was asked for.
+  // The page still exists, and has not requested anything.
   await expect(run('document.title')).resolves.toBe('A');
   expect(asked.filter((url) => url !== '/favicon.ico')).toEqual(['/a']);
 });
 
-it("serves files by the view's true document, from a site for each top folder", async () => {
+it("serves files according to the view's actual document, with a site for each top-level folder", async () => {
   await load('files://local/one/a%20b.html?q=1#part', 'File');
   const one = await run('localStorage.secret = 1, location.origin');
   const page = 'files://local/one/a%20b.html?q=1';
@@ -146,7 +146,7 @@ it("serves files by the view's true document, from a site for each top folder", 
   ]);
   await run('history.replaceState(0, "", "/two/b.html"), fetch("/two/secret.js").then(() => {})');
   expect(files.at(-1)).toMatchObject({ url: 'files://local/two/secret.js', view: { documentUrl: page } });
-  // A worker that outlives its document would speak for nobody.
+  // A service worker that outlives its document would no longer belong to any document.
   await expect(run('navigator.serviceWorker.register("/one/w.js").then(() => "registered", () => "")')).resolves.toBe(
     '',
   );
@@ -157,7 +157,7 @@ it("serves files by the view's true document, from a site for each top folder", 
   expect(await run('location.origin')).not.toBe(one);
   await expect(run('String(localStorage.secret)')).resolves.toBe('undefined');
 
-  // Neither a web page nor the application's own address gets anywhere.
+  // A web page can neither use the files' site nor reach the application's own address.
   await load(`${web}/a`, 'A');
   files.length = 0;
   await run(`fetch("${String(one)}/one/a.js", { mode: "no-cors" }).catch(() => {})`);
@@ -170,16 +170,16 @@ it('keeps the address of a page that cannot be loaded', async () => {
   await load('files://local/one/missing.html', '');
   view.load('http://localhost:9/');
   await expect.poll(() => told).toEqual(['navigated files://local/one/missing.html', 'navigated http://localhost:9/']);
-  // Where a warning about that page leads.
+  // A certificate warning for that page leads to this address.
   view.load('chrome://newtab/');
   await expect.poll(() => [told.at(-1), view.getUrl()]).toEqual(['navigated ', '']);
   view.load('http://newtab.localhost:9/');
   await expect.poll(() => view.getUrl()).toBe('http://newtab.localhost:9/');
 });
 
-it("shows the server's own answer when it asks for a password", () => load(`${web}/locked`, 'Staff only'));
+it("shows the server's own response if it asks for a password", () => load(`${web}/locked`, 'Staff only'));
 
-it('stands nearly still while it is hidden', async () => {
+it('is suspended while it is hidden', async () => {
   await load(`${web}/a`, 'A');
   view.setBounds({ x: 0, y: 0, width: 300, height: 200 });
   const isStill = () => run('document.hidden && !document.hasFocus()');
@@ -190,12 +190,12 @@ it('stands nearly still while it is hidden', async () => {
   await expect.poll(isStill).toBe(true);
 });
 
-it('comes back after its process or the whole browser died, and leaves nothing behind', async () => {
+it('recovers after its process or the whole browser has died, and leaves nothing behind', async () => {
   const other = test.shell.views.create(test.window);
   await load(`${web}/a`, 'A');
   const told = record(view);
   const otherTold = record(other);
-  // One that closes while its process is looked for keeps no other from being told.
+  // If a view is closed while its process is being looked up, the other views must still get theirs.
   const closing = test.shell.views.create(test.window);
   closing.load(`${web}/b`);
   await expect.poll(() => closing.getTitle()).toBe('B');
@@ -215,10 +215,10 @@ it('comes back after its process or the whole browser died, and leaves nothing b
   view.stop();
   view.reload();
   await expect.poll(() => told).toContain('title-changed A');
-  // Nobody misses a page that had no address yet.
+  // Nothing is reported for a page that had no address yet.
   expect(otherTold).toEqual([]);
 
-  // Not even a page that never answers again stays.
+  // Even a page that has stopped responding must not be left behind.
   const pid = await awaitValue(() => view.getPid());
   void run('for (;;);').catch(() => {});
   view.destroy();
@@ -226,7 +226,7 @@ it('comes back after its process or the whole browser died, and leaves nothing b
   other.destroy();
 });
 
-it('tells once that its browser does not start, and tries again when it is asked again', async () => {
+it('reports once that its browser does not start, and tries again on the next request', async () => {
   const onEnded = vi.fn();
   const options = { program: '/bin/false', profileDir: `${test.dir}/none`, headless: true, scaleFactor: 1 };
   const schemes = new SchemeRegistry();
@@ -239,7 +239,7 @@ it('tells once that its browser does not start, and tries again when it is asked
   await browser.end();
 });
 
-it('shows the developer tools in a window of their own, which closes with the view', async () => {
+it('shows the developer tools in a separate window, which closes with the view', async () => {
   await load(`${web}/a`, 'A');
   view.openDevTools();
   const tools = await awaitValue(() => (view as unknown as { devTools?: { page: Promise<Session> } }).devTools?.page);

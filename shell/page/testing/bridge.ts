@@ -1,4 +1,4 @@
-// The bridge script of the shell's own tests: the bare channels under a global name.
+// The bridge script for the shell's own tests: provides the channels as a global variable.
 import { createPageChannels } from '../channels';
 
 Object.defineProperty(globalThis, 'bridge', { value: createPageChannels() });

@@ -1,4 +1,4 @@
-// A publisher with a key of its own: puts small but real releases into a folder that the feed's double serves.
+// A publisher with its own key, which writes small but real releases into a folder. The feed's test double serves them.
 import { execFileSync } from 'node:child_process';
 import { createHash, generateKeyPairSync } from 'node:crypto';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
@@ -20,7 +20,7 @@ export function createPublisher(feedDir: string) {
     publicKey,
     metadataFile,
     write,
-    /** `claims` stands in the metadata in place of the truth; `files` are all that the version's folder holds. */
+    /** `claims` replaces the true values in the metadata; `files` is the complete content of the version's folder. */
     publish(
       version: string,
       claims: Partial<Release> = {},
