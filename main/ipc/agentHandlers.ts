@@ -30,7 +30,7 @@ export function registerAcpHandlers({
     registerHandler(channels, 'cancelAcpSession', async (payload) => {
       const { sessionId } = validate('cancelAcpSession', sessionTargetSchema, payload);
       await messageSender.saveStreamContexts();
-      // Also stops a send that is still starting, and returns the steers that the running turn has not read.
+      // Also stops a send that is still starting, and returns the steers that the running turn has not picked up.
       if (messageSender.isBusy(sessionId)) await messageSender.abortSession(sessionId);
       // A cancel doesn't stop a compaction, which would write to the log that the terminal's agent continues.
       if (sessionStatusPolicy.compactions.has(sessionId)) await acpHandler.abortCompaction(sessionId).catch(() => {});

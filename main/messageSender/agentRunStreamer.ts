@@ -19,7 +19,7 @@ interface AdoptedRun {
   aborted: boolean;
   /** Unset until the agent has streamed something. */
   stream?: StreamReader;
-  /** Accepted by the agent's process, but not yet read by the agent. */
+  /** Steers that the agent has accepted, but not picked up in its work yet. */
   pendingSteers: { text: string }[];
   /** Turn sequence number. */
   startedAt: number;
@@ -185,7 +185,7 @@ export class AgentRunStreamer implements RunBoundary {
     return stream.callbacks;
   }
 
-  /** Adds a steer that the agent's process has accepted. Returns false if the run it was meant for is over. */
+  /** Adds a steer that the agent has accepted. Returns false if the run it was meant for is over. */
   trackSteer(sessionId: string, text: string, issuedAt: number): boolean {
     const run = this.runs.get(sessionId);
     if (!run || run.startedAt > issuedAt) return false;

@@ -196,7 +196,7 @@ describe('a prompt', () => {
       if (type !== 'streamStart') return;
       fixture.onEvent = undefined;
       tell(EXT_BACKGROUND_RUN_START_NOTIFICATION);
-      // While the prompt is being removed from the file.
+      // This happens while the prompt is being removed from the file.
       setImmediate(() => tell(EXT_BACKGROUND_RUN_END_NOTIFICATION));
     };
     expect(await send('Hello')).toBe('refused');
@@ -352,7 +352,7 @@ describe('in a remote workspace', () => {
     const [full, gone] = eventsOf('error');
     expect(full).toMatchObject({ text: 'The workspace is full.' });
     expect(full).not.toHaveProperty('kind');
-    // The user must not be told to try again, as they would be for other kinds.
+    // For this kind of error, the user isn't told to try again.
     expect(gone).toMatchObject({ text: 'It is gone.', kind: 'remote_dead' });
     expect(fixture.handler.getProvider()).toBeNull();
   });

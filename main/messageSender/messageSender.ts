@@ -209,7 +209,7 @@ export class MessageSender {
     await acpHandler.cancelTurn(turn.acpSessionId);
   }
 
-  /** The agent's process has accepted a steer. The steer waits in its turn until the agent reads it. */
+  /** The agent has accepted a steer. The steer waits in its turn until the agent picks it up. */
   private handleSteerInjected(steer: SteerEvent): void {
     if (this.steerEchoes.confirmed(steer)) return;
     const { sessionId, steerPrompt: text, attachments, issuedAt } = steer;
@@ -228,7 +228,7 @@ export class MessageSender {
     }
   }
 
-  /** Stores a steer that the agent has read, because the log of a remote session may be out of reach later. */
+  /** Stores a steer that the agent has picked up, because the log of a remote session may be out of reach later. */
   private keepRemoteSteer(sessionId: string, text: string): void {
     const { acpHandler, sessionManager } = this.deps;
     if (!acpHandler.isRemoteSession(acpHandler.getSessionState(sessionId)?.acpSessionId ?? '')) return;

@@ -18,7 +18,7 @@ export interface MessagingServicesDeps extends Omit<MessageSenderDeps, 'readBlob
   acpCallbacks: SessionCallbacks;
 }
 
-/** Initializes `acpHandler` as its last step: from then on, new sessions stream to the message sender. */
+/** Initialises `acpHandler` as its last step: from then on, new sessions stream to the message sender. */
 export function createMessagingServices(services: MessagingServicesDeps): MessageSender {
   const { attachmentBlobStore, host, acpCallbacks, ...deps } = services;
   const messageSender = new MessageSender({

@@ -1,5 +1,5 @@
-// Matches the agent's echoes to the user's steers. The agent echoes a steer when it reads it, which can happen before
-// its process has confirmed the request. Such a steer must not be returned to the user later.
+// Matches the agent's echoes to the user's steers. The agent echoes a steer when it picks it up in its work, which can
+// happen before it confirms the request. Such a steer must not be returned to the user later.
 import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 
@@ -17,7 +17,7 @@ export class SteerEchoes {
   constructor(
     /** Returns the live list (not a copy) of the confirmed steers of the session's turn or run. */
     private readonly waiting: (sessionId: string) => { text: string }[],
-    /** Called when the agent has read a steer. */
+    /** Called when the agent has picked up a steer. */
     private readonly onTaken: (sessionId: string, text: string) => void = () => {},
   ) {}
 
@@ -38,7 +38,7 @@ export class SteerEchoes {
     this.onTaken(sessionId, submission.text);
   }
 
-  /** Called when the agent's process has confirmed the steer. Returns true if the agent has already read it. */
+  /** Called when the agent has confirmed the request. Returns true if it has already picked up the steer. */
   confirmed({ sessionId, issuedAt }: SteerEvent): boolean {
     const submissions = this.submissions.get(sessionId);
     const acknowledged = submissions?.get(issuedAt)?.acknowledged ?? false;

@@ -87,7 +87,7 @@ describe('a stop', () => {
     expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
   });
 
-  it('keeps the reply so far, and returns the steers that the agent has not read', async () => {
+  it('keeps the reply so far, and returns the steers that the agent has not picked up', async () => {
     const sent = send('/script slow 30');
     await when('streamToken', 2);
     await Promise.all([
@@ -151,23 +151,26 @@ it('does not cancel the next turn if the stopped one has already ended', async (
 it.each<[string, Step[]]>([
   ['is stopped', ['hang']],
   ['ends before the answer', []],
-])('never returns a steer that the agent read before the request was confirmed, when the turn %s', async (_, rest) => {
-  const [echoed, answered] = [gateIn(home()), gateIn(home())];
-  script({ methods: { '_vexel/steering': { gate: answered.file, result: { status: 'injected' } } } });
-  const echo = { sessionUpdate: 'user_message_chunk', content: { type: 'text', text: 'Left' } };
-  const sent = send(heldTurn(echoed, { update: echo }, ...rest));
-  await when('streamToken');
-  const steered = fixture.handler.steer(fixture.session.id, 'Left');
-  echoed.open();
-  await when('steerAcknowledged');
-  if (rest.length === 0) await sent;
-  answered.open();
-  await steered;
-  await fixture.sender.abortSession(fixture.session.id);
-  await sent;
-  expect(eventsOf('steerQueueDropped')).toEqual([]);
-  expect(eventsOf('streamCancelling').flatMap(({ steerPrompts = [] }) => steerPrompts)).toEqual([]);
-});
+])(
+  'never returns a steer that the agent picked up before it confirmed the request, when the turn %s',
+  async (_, rest) => {
+    const [echoed, answered] = [gateIn(home()), gateIn(home())];
+    script({ methods: { '_vexel/steering': { gate: answered.file, result: { status: 'injected' } } } });
+    const echo = { sessionUpdate: 'user_message_chunk', content: { type: 'text', text: 'Left' } };
+    const sent = send(heldTurn(echoed, { update: echo }, ...rest));
+    await when('streamToken');
+    const steered = fixture.handler.steer(fixture.session.id, 'Left');
+    echoed.open();
+    await when('steerAcknowledged');
+    if (rest.length === 0) await sent;
+    answered.open();
+    await steered;
+    await fixture.sender.abortSession(fixture.session.id);
+    await sent;
+    expect(eventsOf('steerQueueDropped')).toEqual([]);
+    expect(eventsOf('streamCancelling').flatMap(({ steerPrompts = [] }) => steerPrompts)).toEqual([]);
+  },
+);
 
 describe('a tool call whose input is still streaming', () => {
   const call = { sessionUpdate: 'tool_call', toolCallId: 't', title: 'Write', kind: 'edit', status: 'pending' };

@@ -47,7 +47,7 @@ export interface StreamContext {
   activeMessageId?: string;
   /** The model that wrote this message, as reported with its first text. */
   activeAttribution?: ModelAttribution;
-  /** Steers that the agent's process has accepted, but the agent has not read yet. */
+  /** Steers that the agent has accepted, but not picked up in its work yet. */
   steerPrompts: PendingSteer[];
   /** Turn sequence number. */
   startedAt: number;

@@ -99,12 +99,12 @@ async function finishTurn(
   const returnsToComposer =
     (context.authRequired || context.undelivered) && !pending?.isComposerGone && !isAppQuitting();
   if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
-  // Steers are stored only on exit. Otherwise the composer gets them back, or the agent still reads them.
+  // Steers are stored only on exit. Otherwise the composer gets them back, or the agent still picks them up.
   else await persistStreamContext(sessionManager, isAppQuitting() ? context : { ...context, steerPrompts: [] });
   streamContexts.delete(id);
   host.forgetStoppedRun(id);
-  // An agent that has stopped reads no more steers and doesn't report them either, and a stop may have been too late to
-  // return them.
+  // An agent that has stopped picks up no more steers and doesn't return them either, and a stop may have been too late
+  // to return them.
   const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
   if ((isHarnessGone || abortSignal.aborted) && context.steerPrompts.length > 0) {
     webviewMessenger.steerQueueDropped(

@@ -214,7 +214,7 @@ export class WebviewMessenger {
 
   // ---- Steering, usage, todos
 
-  /** Returns the steers that the agent has not read; `steerPrompt` contains their joined texts. */
+  /** Returns the steers that the agent has not picked up; `steerPrompt` contains their joined texts. */
   streamCancelling(
     sessionId: string,
     steerPrompt?: string,

@@ -10,8 +10,8 @@ export interface WindowArguments {
 }
 
 /**
- * Without a display, Chromium reports to the page that there is no mouse, and the page would look different than for
- * any user.
+ * Without a display, Chromium reports to the page that there is no mouse, so the page would not look as it does for
+ * users.
  */
 const WITH_MOUSE =
   '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4';

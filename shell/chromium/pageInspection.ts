@@ -7,8 +7,8 @@ import { Heartbeat, signOfLife } from './heartbeat';
 import { PageProcess } from './pageProcess';
 
 /**
- * Not shorter, because the page gets another half minute before it is recovered anyway, and each heartbeat wakes an
- * idle computer.
+ * A shorter time would not help: a hung page gets another half minute before it is recovered, and each heartbeat wakes
+ * an idle computer.
  */
 const HUNG_AFTER_MS = 10_000;
 

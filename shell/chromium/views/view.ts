@@ -284,8 +284,8 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
       mayNavigate: (url) => this.navigation.mayNavigate(url),
       onCrashed: (status, exitCode) => this.navigation.onCrashed() || this.onGone(status, exitCode),
     });
-    // Without virtual devices, signing in with a passkey would open a dialog that nobody can see and that blocks all
-    // input.
+    // Replaces the real security keys with an empty virtual set. Otherwise, signing in with a passkey would open a
+    // dialog that nobody can see and that blocks all input.
     session.tell('WebAuthn.enable');
     await Promise.all([frames.open(session), this.rest.connect(browser, session, targetId)]);
     this.screen.connect(session, targetId, scaleFactor);
