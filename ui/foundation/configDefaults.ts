@@ -1,4 +1,4 @@
-// What the desktop configuration says about new sessions, and what holds where it is silent.
+// The desktop configuration's defaults for new sessions, with built-in values for everything that it leaves out.
 import { CHAT_DEFAULT_MODEL_ID, CODE_DEFAULT_MODEL_ID } from '@/shared/constants/models';
 import {
   type ComposerGesture,
@@ -52,7 +52,7 @@ export function resolveCodeDefaults(config: Config): CodeDefaults {
   };
 }
 
-/** Every mode but the chat starts its sessions as code does. */
+/** Every mode except chat uses the defaults of code sessions. */
 export function resolveModeDefaults(
   scope: SessionScope,
   codeDefaults: CodeDefaults,
@@ -64,7 +64,7 @@ export function resolveModeDefaults(
 
 export type RemoteWorkspaceBinding = NonNullable<ConfigPreferences['remoteWorkspace']>;
 
-/** In which remote workspace sessions run when the user picks "Remote" for them. */
+/** The remote workspace in which sessions run when the user picks "Remote" for them. */
 export const resolveRemoteWorkspacePreference = (config: Config): RemoteWorkspaceBinding | null =>
   config?.preferences?.remoteWorkspace ?? null;
 

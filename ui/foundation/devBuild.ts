@@ -1,6 +1,6 @@
-// What sets automated runs apart in the page.
+// Detects automated runs in the page.
 import { E2E_QUERY_PARAM, E2E_QUERY_VALUE } from '@/shared/constants/app';
 
-/** On only in automated runs: offers design mode and turns every feature in development on. */
+/** True only in automated runs. It enables design mode and every feature in development. */
 export const isDevBuild: boolean =
   typeof location !== 'undefined' && new URLSearchParams(location.search).get(E2E_QUERY_PARAM) === E2E_QUERY_VALUE;

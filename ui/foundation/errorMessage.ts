@@ -1,9 +1,11 @@
-// Thrown values as texts: for the user, and for the console.
+// Converts thrown values to texts for the user and for the console.
 
-/** How the main process begins when it refuses what the page sent. What follows says which value is wrong. */
+/**
+ * The main process starts its message with this when it rejects a payload. The text after it names the invalid value.
+ */
 const REFUSED_PAYLOAD = /^Invalid IPC payload for channel "[^"]*": /;
 
-/** What a thrown value says to the user. */
+/** The text of a thrown value that is shown to the user. */
 export const errorMessage = (error: unknown): string =>
   (error instanceof Error ? error.message : String(error)).replace(REFUSED_PAYLOAD, '');
 
@@ -11,13 +13,13 @@ export interface IpcError extends Error {
   code: string;
 }
 
-/** Whether a failure came through the bridge; any other error has no text for a `code`. */
+/** Whether a failure came through the bridge. Only those have a `code`. */
 export const isIpcError = (error: unknown): error is IpcError =>
   error instanceof Error && 'code' in error && typeof error.code === 'string';
 
 /**
- * A failure as the console may tell it. What the console says can leave with crash reports, and the words of a failure
- * are the user's to read: they may quote a title, a prompt, or the text that could not be parsed.
+ * A failure in the form that may be logged to the console. Console output can end up in crash reports, so it must not
+ * contain the failure's message: that may quote a title, a prompt or unparsable text.
  */
 export function withoutWords(error: unknown): unknown {
   if (isIpcError(error)) return error.code;

@@ -1,4 +1,4 @@
-// The road of pushed events: what reaches which store, in which order.
+// Which store receives each pushed event, and in which order.
 import { act, render, screen } from '@testing-library/react';
 import { createElement } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -15,7 +15,7 @@ const bridge = {
   getAgentCapabilities: vi.fn(),
   markSessionSeen: vi.fn(async () => ({ ok: true, data: undefined })),
 };
-const told: unknown[] = [];
+const received: unknown[] = [];
 const word = (token: string, more = {}): MainEvent => ({
   type: 'streamToken',
   sessionId: 's1',
@@ -31,10 +31,12 @@ beforeEach(() => {
   vi.stubGlobal('vexel', bridge);
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   useSessionDataStore.setState({ sessions: [meta('s1', 'chat')], isListed: false });
-  told.length = 0;
+  received.length = 0;
   useChatStore.setState({
     applyEvent: (event) =>
-      told.push('token' in event ? [event.type, event.token, 'attribution' in event && event.attribution] : event.type),
+      received.push(
+        'token' in event ? [event.type, event.token, 'attribution' in event && event.attribution] : event.type,
+      ),
   });
 });
 afterEach(() => {
@@ -42,26 +44,26 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('delivers streamed text once a frame, each kind at the place of its first token', () => {
+it('delivers streamed text once per frame, ordered by the first token of each type', () => {
   const attribution = { responseModelId: 'deep' };
   [word('a'), thought('b'), word('c', { attribution }), word('d', { attribution: undefined })].forEach(dispatch);
-  expect(told).toEqual([]);
+  expect(received).toEqual([]);
   vi.advanceTimersToNextFrame();
-  expect(told).toEqual([
+  expect(received).toEqual([
     ['streamToken', 'acd', attribution],
     ['thinkToken', 'b', false],
   ]);
 });
 
-it('delivers waiting text before any other event, and at once when it grows too long', () => {
+it('delivers waiting text before any other event, and immediately when the buffer is full', () => {
   dispatch(word('end'));
   dispatch({ type: 'streamEnd', sessionId: 's1' });
-  expect(told).toEqual([['streamToken', 'end', false], 'streamEnd']);
+  expect(received).toEqual([['streamToken', 'end', false], 'streamEnd']);
   dispatch(word('x'.repeat(1024 * 1024)));
-  expect(told).toHaveLength(3);
+  expect(received).toHaveLength(3);
 });
 
-it('has one subscription, and loses no text when it stops', () => {
+it('subscribes only once, and delivers buffered text when it stops', () => {
   bridge.getAgentCapabilities.mockResolvedValue({ ok: true, data: {} });
   const unsubscribe = vi.fn();
   const subscribe = vi.fn(() => unsubscribe);
@@ -69,10 +71,10 @@ it('has one subscription, and loses no text when it stops', () => {
   expect(startEventDispatcher(subscribe)).toBe(stop);
   dispatch(word('last'));
   stop();
-  expect([told.length, subscribe.mock.calls.length, unsubscribe.mock.calls.length]).toEqual([1, 1, 1]);
+  expect([received.length, subscribe.mock.calls.length, unsubscribe.mock.calls.length]).toEqual([1, 1, 1]);
 });
 
-it('keeps later events coming when a store fails on one', () => {
+it('still delivers later events after a store has thrown on one', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   useChatStore.setState({
     applyEvent: () => {
@@ -84,10 +86,10 @@ it('keeps later events coming when a store fails on one', () => {
   expect(useSessionConfigStore.getState().cliStatus).toEqual({ state: 'ready' });
 });
 
-it('finds the store of a session by the tabs that named it, and drops what belongs to none', () => {
+it('finds a session’s store through the listed tabs, and drops events of unknown sessions', () => {
   const applyEvent = vi.fn();
   useCodeSessionStore.setState({ applyEvent });
-  // In a page that was loaded during the turn.
+  // The page was loaded during the turn.
   dispatch({ type: 'streamStart', sessionId: 'code1' });
   expect(console.warn).not.toHaveBeenCalled();
   useSessionDataStore.setState({ isListed: true });
@@ -103,17 +105,17 @@ it('finds the store of a session by the tabs that named it, and drops what belon
   });
   dispatch({ type: 'streamStart', sessionId: 'code1' });
   expect(applyEvent.mock.calls.map(([event]) => event.type)).toEqual(['tabState', 'streamStart']);
-  expect(told).toEqual([]);
+  expect(received).toEqual([]);
 });
 
-it('delivers what a subagent does once a frame, and before any other event about it', () => {
+it('delivers subagent notifications once per frame, and before any other subagent event', () => {
   const applyNotifications = vi.spyOn(useSubagentStore.getState(), 'applyNotifications');
   const notification = { sessionId: 'child', update: { sessionUpdate: 'agent_message_chunk' } };
-  const told: MainEvent = { type: 'subagentNotification', sessionId: 's1', notification };
-  [told, told].forEach(dispatch);
+  const event: MainEvent = { type: 'subagentNotification', sessionId: 's1', notification };
+  [event, event].forEach(dispatch);
   expect(applyNotifications).not.toHaveBeenCalled();
   vi.advanceTimersToNextFrame();
-  dispatch(told);
+  dispatch(event);
   dispatch({ type: 'subagentDisconnected', sessionId: 's1' });
   expect(applyNotifications.mock.calls).toEqual([
     ['s1', [notification, notification]],
@@ -121,7 +123,7 @@ it('delivers what a subagent does once a frame, and before any other event about
   ]);
 });
 
-it('gives requests of subagents to their own store', () => {
+it('sends requests of subagents to the subagent store', () => {
   const request: MainEventOf<'requestApproval'> = {
     type: 'requestApproval',
     sessionId: 's1',
@@ -131,7 +133,7 @@ it('gives requests of subagents to their own store', () => {
   dispatch({ ...request, subagentSessionId: 'child' });
   dispatch({ ...request, subagentSessionId: '' });
   expect(useSubagentStore.getState().pendingApprovals).toHaveLength(1);
-  expect(told).toEqual(['requestApproval']);
+  expect(received).toEqual(['requestApproval']);
   dispatch({ type: 'approvalCancelled', sessionId: 's1', toolCallIds: ['t'], subagentSessionId: 'child' });
   expect(useSubagentStore.getState().pendingApprovals).toEqual([]);
 });
@@ -141,7 +143,7 @@ it.each([
   ['stopped by the user', 's1', 'chat', true, 0],
   ['in another tab', 'other', 'chat', false, 0],
   ['in another mode', 's1', 'code', false, 0],
-] as const)('tells whether the user saw the end of a turn: %s', (_case, activeSessionId, mode, aborted, times) => {
+] as const)('marks a session seen if its turn ends on screen: %s', (_case, activeSessionId, mode, aborted, times) => {
   bridge.markSessionSeen.mockClear();
   useChatStore.setState({ activeSessionId });
   useUiStore.setState({ activeAppMode: mode });
@@ -149,7 +151,7 @@ it.each([
   expect(bridge.markSessionSeen).toHaveBeenCalledTimes(times);
 });
 
-it('names the session that asks while another one is on the screen', () => {
+it('announces the title of a session that needs input while another one is on screen', () => {
   render(createElement(StatusRegion));
   useSessionDataStore.setState({ sessions: [meta('s1', 'chat', 'Fees')] });
   useChatStore.setState({ activeSessionId: 'other' });
@@ -160,19 +162,19 @@ it('names the session that asks while another one is on the screen', () => {
   };
   const announcement = announcementAfterRequest();
   expect(announcement?.getAttribute('data-text')).toBe('Needs you: Fees');
-  // Its card tells more.
+  // A session on screen isn't announced: its card is enough.
   useChatStore.setState({ activeSessionId: 's1' });
   expect(announcementAfterRequest()).toBe(announcement);
 });
 
-it('leads to a session in the mode that is really shown', () => {
+it('opens a session in the mode that is actually shown', () => {
   useUiStore.setState({ activeAppMode: 'code' });
-  // This build offers no design mode.
+  // This build doesn't offer design mode.
   dispatch({ type: 'navigateToSession', sessionId: 'd1', scope: 'design' });
   expect([useUiStore.getState().activeAppMode, useChatStore.getState().activeSessionId]).toEqual(['chat', 'd1']);
 });
 
-it('keeps the newest reply about the agent’s abilities', async () => {
+it('keeps the latest reply about the agent’s capabilities', async () => {
   const replies: ((reply: unknown) => void)[] = [];
   bridge.getAgentCapabilities.mockImplementation(() => new Promise((resolve) => replies.push(resolve)));
   const stop = startEventDispatcher(() => () => {});

@@ -1,6 +1,7 @@
-// The one road of pushed events into the page's stores. Streamed text and what subagents do wait for the next frame, so
-// that a store changes at most once a frame for each message or parent however fast the agents write; everything else goes
-// on at once, after what came before it. Components that need an event themselves subscribe with `useMainEvents`.
+// The only path from pushed events to the page's stores. Streamed text and subagent notifications wait for the next
+// frame, so that a store changes at most once per frame for each message or parent session, however fast the agents
+// write. All other events are delivered immediately, after everything that arrived before them. Components that need an
+// event themselves subscribe with `useMainEvents`.
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import type { SubagentNotification } from '@/shared/acp/subagents';
 import type { SessionScope } from '@/shared/types/session';
@@ -32,15 +33,17 @@ import { refreshConfig } from './useConfig';
 type TokenEvent = MainEventOf<'streamToken'> | MainEventOf<'thinkToken'>;
 type Unsubscribe = () => void;
 
-/** Characters that may wait for a frame; a window that draws none must not hoard text. */
+/**
+ * Flush at this many characters without waiting for a frame: a hidden window draws no frames, so text would pile up.
+ */
 const BUFFER_FLUSH_BYTES = 1024 * 1024;
-/** So many things told by the subagents of one session may wait too. */
+/** The same limit for the notifications from the subagents of one session. */
 const MAX_WAITING_NOTIFICATIONS = 10_000;
 
-/** By session, message and kind, in the order of each one's first token. */
+/** Keyed by session, message and event type, in the order of each key's first token. */
 const tokenBuffer = new Map<string, TokenEvent>();
 let bufferedLength = 0;
-/** What the subagents of each session told. */
+/** Subagent notifications, keyed by parent session. */
 const notificationBuffer = new Map<string, SubagentNotification[]>();
 let cancelFrame: (() => void) | undefined;
 let stopDispatcher: Unsubscribe | undefined;
@@ -79,7 +82,7 @@ function flush(): void {
   drain();
 }
 
-/** Two tokens of one key as one; the answering model is the one told last. */
+/** Joins two tokens with the same key. The later attribution wins. */
 function merge(pending: TokenEvent, event: TokenEvent): TokenEvent {
   const token = pending.token + event.token;
   return pending.type === 'streamToken' && event.type === 'streamToken' && event.attribution
@@ -87,7 +90,7 @@ function merge(pending: TokenEvent, event: TokenEvent): TokenEvent {
     : { ...pending, token };
 }
 
-/** What fails in one store must not keep later events from the others. */
+/** A store that throws must not keep later events from the other stores. */
 function guard(type: MainEventType, work: () => void): void {
   try {
     work();
@@ -125,7 +128,7 @@ export function dispatch(event: MainEvent): void {
   });
 }
 
-/** There is never more than one subscription: a second start gives the first one's stop function. */
+/** There is never more than one subscription: a second call returns the first call's stop function. */
 export function startEventDispatcher(
   subscribe: (listener: (event: MainEvent) => void) => Unsubscribe = (listener) => ipc.onMessage(listener),
 ): Unsubscribe {
@@ -142,7 +145,7 @@ export function startEventDispatcher(
 
 let capabilitiesRead = 0;
 
-/** Only the latest read counts: the harness may have been restarted since an older one. */
+/** Only the latest read counts, because the agent may have been restarted since an earlier one. */
 export function refreshAgentCapabilities(): void {
   const read = ++capabilitiesRead;
   const { applyAgentCapabilities } = useSessionConfigStore.getState();
@@ -158,7 +161,7 @@ export function refreshAgentCapabilities(): void {
   );
 }
 
-/** What subagents do is delivered by `drainNotifications`. */
+/** Subagent notifications are delivered by `drainNotifications`. */
 type RoutedType = Exclude<MainEventType, 'subagentNotification'>;
 export type RoutedEvent = MainEventOf<RoutedType>;
 
@@ -166,10 +169,10 @@ const subagents = () => useSubagentStore.getState();
 const toSessionConfig = (event: MainEvent): void => useSessionConfigStore.getState().applyEvent(event);
 const toCodeTerminal = (event: MainEvent): void => useCodeTerminalStore.getState().applyEvent(event);
 const beginSubagentReplay = ({ sessionId }: { sessionId: string }): void => subagents().beginReplay(sessionId);
-/** For events that components subscribe to themselves. */
+/** Events that only components use. They subscribe themselves. */
 const toSubscribers = (): void => {};
 
-/** Where each event goes. The compiler rejects a new event that has no destination. */
+/** The destination of each event. The compiler rejects an event without one. */
 const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
   // One session
   userMessageSent: routeSessionEvent,
@@ -203,7 +206,7 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
   addAttachment: routeSessionEvent,
   cwd: routeCwd,
 
-  // Requests of a session or of one of its subagents
+  // Requests from a session or from one of its subagents
   requestApproval: (event) => (event.subagentSessionId ? subagents().requestApproval(event) : routeSessionEvent(event)),
   elicitationRequest: (event) =>
     event.subagentSessionId ? subagents().requestElicitation(event) : routeSessionEvent(event),
@@ -224,7 +227,7 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
     subagents().commitReplay(sessionId, updates, notifications, directedMessages),
   subagentDisconnected: ({ sessionId }) => subagents().applyDisconnected(sessionId),
 
-  // What can be chosen, and the agent's process
+  // Models, permission modes and commands, and the state of the agent's process
   globalCapabilities: toSessionConfig,
   sessionCapabilities: toSessionConfig,
   modelChanged: toSessionConfig,
@@ -242,7 +245,8 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
     useHarnessMcpStore.getState().markRestartComplete(restartGeneration);
     useConnectorStore.getState().noteRestart();
     subagents().clearRequests();
-    // Answered by `globalCapabilities`. It is also what starts the next harness, for which probes wait.
+    // The reply comes as a `globalCapabilities` event. This request also starts the new agent process, which probes
+    // wait for.
     ipc.getCapabilities().catch(() => {});
     refreshAgentCapabilities();
   },
@@ -256,7 +260,7 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
   },
   sessionsChanged: (event) => useSessionDataStore.getState().applyEvent(event),
   sessionMetasChanged(event) {
-    // It has to find the open chat in the list that this one replaces.
+    // Must run first: it looks up the open chat in the list that the next line replaces.
     useChatStore.getState().applyEvent(event);
     useSessionDataStore.getState().applyEvent(event);
   },
@@ -291,7 +295,7 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
 
 export const route = <T extends RoutedType>(event: MainEventOf<T>): void => DESTINATIONS[event.type](event);
 
-/** From the event itself, else from the list of sessions. */
+/** Uses the event's own scope if it has one, otherwise the scope in the list of sessions. */
 export function resolveSessionScope(event: MainEvent): SessionScope | undefined {
   if ('scope' in event && event.scope) return event.scope;
   return findSessionByAnyId(getEventSessionId(event))?.scope;
@@ -305,7 +309,9 @@ export function streamStoreForEvent(event: MainEvent): ModeSessionStore | undefi
   return scope && streamStoreForScope(scope);
 }
 
-/** A page that has just loaded has heard of no session. What it misses of one comes with the conversation. */
+/**
+ * A page that has just loaded doesn't know any sessions yet. It receives the events it misses with the conversation.
+ */
 const hasHeardOfSessions = (): boolean => useSessionDataStore.getState().isListed;
 
 export function routeSessionEvent(event: SessionEvent): void {
@@ -324,7 +330,7 @@ export function routeSessionEvent(event: SessionEvent): void {
   if (isSessionOnScreen(sessionId)) {
     if (event.type === 'agentDone') announceTurnEnd(store.getState().sessions[sessionId], event.aborted);
   } else if (event.type === 'requestApproval' || event.type === 'elicitationRequest') {
-    // The request on the screen is announced by its card. Of this one, only the list of sessions shows a mark.
+    // A request on screen is announced by its card. For this one, only the session list shows a mark.
     announce(`Needs you: ${findSessionByAnyId(sessionId)?.title || 'New chat'}`);
   }
 }
@@ -337,7 +343,7 @@ export function routeNavigateToSession(event: MainEventOf<'navigateToSession'>):
   }
   useLightboxStore.getState().close();
   useUiStore.getState().setActiveAppMode(scope);
-  // The mode that is really on screen now: not every build offers all of them.
+  // Uses the mode that is actually shown, because not every build offers all of them.
   commitActiveSession(useUiStore.getState().activeAppMode, event.sessionId);
 }
 
@@ -348,13 +354,13 @@ export function routeCwd(event: MainEventOf<'cwd'>): void {
     console.warn('[eventDispatcher] dropping cwd event with unresolvable scope:', event.sessionId);
 }
 
-/** Takes a session by its own id. */
+/** Expects the session's own id, not the agent's. */
 export const isSessionOnScreen = (sessionId: string): boolean =>
   streamStoreForScope(useUiStore.getState().activeAppMode).getState().activeSessionId === sessionId;
 
-/** The user sees how the session has ended, so it no longer needs to call for attention. */
+/** The user sees how the session has ended, so it no longer needs an attention mark. */
 export function sendSeenIfOnScreen(id: string): void {
-  // A command-line agent names its session by the harness's id.
+  // Agents in a terminal report their session under the agent's id.
   const sessionId = findSessionByAnyId(id)?.id ?? id;
   if (isSessionOnScreen(sessionId)) ipc.markSessionSeen(sessionId).catch(() => {});
 }

@@ -1,4 +1,4 @@
-// The page's only handle on the main process: `ipc.send(…)` gives the value or throws an error with a `code`.
+// The page's only access to the main process. `ipc.send(…)` returns the value or throws an error with a `code`.
 import type { MainEvent } from '@/bridge/events';
 import type { IpcResult, OneWayOperation, Operations, RequestOperation, VexelApi } from '@/bridge/operations';
 
@@ -18,7 +18,7 @@ export function unwrapIpcResult<T>(result: IpcResult<T>): T {
   throw Object.assign(new Error(result.error.message), { code: result.error.code });
 }
 
-/** Reads go to the exposed object at the time of the call, so that tests can put their own in place. */
+/** Looks up `globalThis.vexel` on every access, so that tests can replace it. */
 export const ipcHandler: ProxyHandler<object> = {
   get(_target, name) {
     const api = globalThis.vexel as unknown as Record<PropertyKey, unknown>;

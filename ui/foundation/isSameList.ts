@@ -1,4 +1,4 @@
-// For skipping work whose inputs stayed the same objects.
+// Compares lists by their items' identity, to skip work whose inputs haven't changed.
 
 export const isSameList = (a: readonly unknown[], b: readonly unknown[]): boolean =>
   a.length === b.length && a.every((item, index) => item === b[index]);

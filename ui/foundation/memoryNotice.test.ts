@@ -1,4 +1,4 @@
-// When the notice about auto-memory is shown, and how often the agent is asked for it.
+// When the notice about auto-memory is shown, and how often the page asks the agent about it.
 import { toast } from 'sonner';
 import { afterEach, expect, it, vi } from 'vitest';
 import { MEMORY_RESOURCE_ID } from '@/shared/constants/app';
@@ -8,7 +8,7 @@ import { stubBridge } from './session/testing/testSession';
 vi.mock('sonner');
 afterEach(() => vi.useRealTimers());
 
-it('asks again only after a minute, and tells once of memory that the organization forces on', async () => {
+it('asks again only after a minute, and shows the notice once if the organization enforces auto-memory', async () => {
   vi.useFakeTimers();
   const memory = { id: MEMORY_RESOURCE_ID, enabled: true, orgPolicy: 'ON' };
   stubBridge({

@@ -1,4 +1,4 @@
-// Tells the user once, after a chat's turn, that the agent remembers things about them.
+// Tells the user once, after a chat turn, that the agent remembers facts about them.
 import { toast } from 'sonner';
 import { isOrgForcedOn } from '@/shared/acp/resources';
 import { MEMORY_RESOURCE_ID } from '@/shared/constants/app';
@@ -11,7 +11,7 @@ import { useSettingsStore } from './stores/settingsStore';
 const NOT_APPLICABLE_COOLDOWN_MS = 60_000;
 const NOTICE_READ_TIMEOUT_MS = 10_000;
 
-/** It was shown, by this page or an earlier one. */
+/** Whether the notice has been shown, now or before a reload. */
 let settled = false;
 let cooldownUntil = 0;
 let readGeneration = 0;
@@ -61,11 +61,11 @@ async function check(): Promise<void> {
   await Promise.race([readAndShow(generation), timedOut]);
   clearTimeout(timer);
   runningCheck = undefined;
-  // Lets an automated run wait for a check that shows nothing.
+  // Automated runs use this to wait for a check that shows no notice.
   document.body.dataset.memoryNoticeCheck = String(generation);
 }
 
-/** For after every turn that ended cleanly. Never rejects. */
+/** Call this after every turn that ended cleanly. It never rejects. */
 export async function maybeShowMemoryNotice(scope: SessionScope): Promise<void> {
   if (settled || scope !== 'chat' || Date.now() < cooldownUntil) return;
   await (runningCheck ??= check());

@@ -1,5 +1,6 @@
-// What the page keeps for the next page, checked on its way back. It lasts for good, or with `sessionStorage` only as long
-// as the window. A key in the local storage that belongs to a session ends with a colon and its id, and goes with it.
+// Values that the page stores and validates when it reads them back after a reload: in `localStorage` permanently, in
+// `sessionStorage` until the window closes. In `localStorage`, a key that belongs to a session ends with a colon and
+// the session's id, and is removed together with the session.
 import type { z } from 'zod';
 
 export function readStored<Value>(
@@ -14,19 +15,19 @@ export function readStored<Value>(
   }
 }
 
-/** Without a value, nothing is kept. */
+/** Without a value, the stored one is removed. */
 export function keepStored(key: string, value: object | number | undefined, storage: Storage = localStorage): void {
   try {
     if (value) storage.setItem(key, JSON.stringify(value));
     else storage.removeItem(key);
   } catch {
-    // There is no room: what was stored last is better than nothing.
+    // The storage is full. The previous value stays, which is better than none.
   }
 }
 
 const idInKey = (key: string): string => key.slice(key.indexOf(':') + 1);
 
-/** The ids that start with `beginning`. An id with several keys is listed several times. */
+/** Returns the ids that start with `beginning`. An id with several keys is listed several times. */
 export const storedIds = (beginning: string): readonly string[] =>
   Object.keys(localStorage).flatMap((key) => (idInKey(key).startsWith(beginning) ? idInKey(key) : []));
 

@@ -1,5 +1,5 @@
-// Short notices at the bottom left of the window, where `Snackbar` draws every toast. Toasts name no position of their
-// own: those that do are stacked apart from the rest and lie over them.
+// Short notices at the bottom left of the window. `Snackbar` sets the position of all toasts: one that sets its own
+// would be stacked separately and cover the others.
 import { toast } from 'sonner';
 
 export type NoticeLevel = 'info' | 'warn' | 'error';
@@ -16,9 +16,9 @@ export function showToast(level: NoticeLevel, message: string): void {
   const { prefix, show } = NOTICES[level];
   const text = `${prefix}${message}`;
   show(text, {
-    // What is told again while it still shows is not stacked.
+    // A notice that repeats while it is still visible isn't stacked.
     id: text,
-    // A long one stays as long as it takes to read it.
+    // Longer texts stay long enough to be read.
     duration: Math.max(5000, text.length * 60),
     closeButton: true,
     dismissible: true,
@@ -26,7 +26,7 @@ export function showToast(level: NoticeLevel, message: string): void {
   });
 }
 
-/** Takes back the notices that nobody can have read yet or needs any more. */
+/** Dismisses notices that nobody can have read yet or that are no longer needed. */
 export function dismissNotices(): void {
   for (const shown of toast.getToasts()) {
     if ('testId' in shown && shown.testId === NOTICE_TEST_ID) toast.dismiss(shown.id);

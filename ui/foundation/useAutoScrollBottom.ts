@@ -1,7 +1,7 @@
-// Small panes that follow their growing content: thoughts, a command's output.
+// Small panes that follow their growing content, such as thoughts or a command's output.
 import { useCallback, useEffect, useRef, type RefCallback } from 'react';
 
-/** Distance from the end, in pixels, that still counts as the end. */
+/** How close to the end, in pixels, still counts as being at the end. */
 const SLACK = 2;
 
 const toEnd = (element: HTMLElement): void => {
@@ -15,7 +15,7 @@ export function useAutoScrollBottom(deps: readonly unknown[]): RefCallback<HTMLE
 
   useEffect(() => {
     if (pane.current && !userLeft.current) toEnd(pane.current);
-    // The caller's list says when the content has changed.
+    // The caller's dependencies say when the content has changed.
     // oxlint-disable-next-line react/exhaustive-deps
   }, deps);
 

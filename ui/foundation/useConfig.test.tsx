@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { route } from './eventDispatcher';
 import { refreshConfig, useConfig } from './useConfig';
 
-it('gives the defaults at once, then what is configured, also after a change', async () => {
+it('returns the defaults at first, then the configuration, even if it changes during the read', async () => {
   const replies: (() => void)[] = [];
   let defaultModel = 'one';
   vi.stubGlobal('vexel', {
@@ -16,7 +16,7 @@ it('gives the defaults at once, then what is configured, also after a change', a
   const shown = () => [first.result.current.loading, first.result.current.chatDefaults.model];
   expect(shown()).toEqual([true, 'vexel-dev/deepseek-v4.1-flash']);
 
-  // The first read is older than the change, and answers after it.
+  // The first read started before the change, and its reply arrives after it.
   defaultModel = 'two';
   act(() => route({ type: 'configChanged' }));
   await waitFor(() => expect(replies).toHaveLength(2));
@@ -26,7 +26,7 @@ it('gives the defaults at once, then what is configured, also after a change', a
   await act(async () => {});
   expect(first.result.current.chatDefaults).toEqual({ model: 'two', permissionMode: 'default', autoMemory: true });
 
-  // A component that appears later has it at once, also when none was there to see the change.
+  // A component that mounts later has the new value immediately, even if none was mounted when it changed.
   first.unmount();
   defaultModel = 'three';
   const refreshed = refreshConfig();

@@ -1,4 +1,4 @@
-// The desktop configuration for components: read anew for each one that appears, and after every change.
+// The desktop configuration for components. It is read again for each new component and after every change.
 import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
@@ -18,13 +18,16 @@ async function readConfig(): Promise<DesktopConfig> {
   }
 }
 
-/** Resolves once the cache holds what is configured now. A read that is under way may be older than the change. */
+/**
+ * Resolves when the cache contains the current configuration. A read that is already running may have missed the
+ * change, so it is cancelled.
+ */
 export async function refreshConfig(): Promise<void> {
   await queryClient.cancelQueries({ queryKey: QUERY_KEY });
   await queryClient.invalidateQueries({ queryKey: QUERY_KEY, refetchType: 'all' });
 }
 
-/** Resolves once components have the new configuration. */
+/** Resolves when components have received the new configuration. */
 export async function saveConfig(patch: DesktopConfigPatch): Promise<void> {
   await ipc.updateConfig(patch);
   await refreshConfig();
@@ -32,7 +35,8 @@ export async function saveConfig(patch: DesktopConfigPatch): Promise<void> {
 
 export function useConfig({ enabled = true }: { enabled?: boolean } = {}) {
   const { data: config, isLoading } = useQuery(
-    // Never dropped: a composer that opens must not begin a session with the built-in defaults while its read runs.
+    // Never evicted: otherwise a composer that opens could start a session with the built-in defaults while the read
+    // runs.
     { queryKey: QUERY_KEY, queryFn: readConfig, gcTime: Infinity, enabled },
     queryClient,
   );
@@ -41,7 +45,7 @@ export function useConfig({ enabled = true }: { enabled?: boolean } = {}) {
     chatDefaults: useMemo(() => resolveChatDefaults(config), [config]),
     codeDefaults: useMemo(() => resolveCodeDefaults(config), [config]),
     remoteWorkspace: resolveRemoteWorkspacePreference(config),
-    /** The first read is under way. */
+    /** Whether the first read is still running. */
     loading: isLoading,
   };
 }

@@ -1,4 +1,4 @@
-// Who gets a feature in development outside automated runs.
+// Which accounts get a feature in development outside automated runs.
 import { act, cleanup, fireEvent, renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { stubBridge } from './session/testing/testSession';
@@ -11,7 +11,7 @@ vi.mock('@/shared/constants/build', async (original) => ({
 }));
 afterEach(cleanup);
 
-it('is on only while the latest read names a listed account that is signed in', async () => {
+it('is on only while the latest read returns a listed account that is signed in', async () => {
   const reads: ((profile: { email: string }) => void)[] = [];
   stubBridge({ getUserProfile: () => new Promise((resolve) => reads.push(resolve)) });
   const answer = (read: number, email: string) => act(async () => reads[read]!({ email }));

@@ -1,4 +1,4 @@
-// Features in development: on in automated runs, and for the staff accounts on each one's list.
+// Features in development. They are on in automated runs, and for the staff accounts listed for each feature.
 import { useEffect, useState } from 'react';
 import { DEV_FEATURE_EMAILS } from '@/shared/constants/build';
 import { isDevBuild } from './devBuild';
@@ -10,7 +10,7 @@ type DevFeature = keyof typeof DEV_FEATURE_EMAILS;
 const isDevFeatureEmail = (feature: DevFeature, email: string): boolean =>
   DEV_FEATURE_EMAILS[feature].includes(email.trim().toLowerCase());
 
-/** Off while the account is being read, which it is again whenever the window gains focus. */
+/** Off while the account is being read, which happens again whenever the window gains focus. */
 export function useDevFeature(feature: DevFeature): boolean {
   const status = useAuthStore((state) => state.status);
   const [email, setEmail] = useState<string>();
@@ -24,7 +24,7 @@ export function useDevFeature(feature: DevFeature): boolean {
     };
     const read = async () => {
       const ownRead = forget();
-      // An account that can't be read is on no list.
+      // If the account can't be read, the feature stays off.
       const profile = await ipc.getUserProfile().catch(() => undefined);
       if (ownRead === latestRead) setEmail(profile?.email);
     };

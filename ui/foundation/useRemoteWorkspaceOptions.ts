@@ -1,4 +1,4 @@
-// The user's remote workspaces, read once for all who show them.
+// The user's remote workspaces, read once and shared by all components that show them.
 import { useQuery } from '@tanstack/react-query';
 import type { RemoteWorkspaceSummary } from '@/shared/types/remoteWorkspaces';
 import { errorMessage } from './errorMessage';

@@ -1,4 +1,4 @@
-// One yes or no of the UI-state file.
+// Reads and writes one boolean of the UI-state file.
 import { useQuery } from '@tanstack/react-query';
 import { useCallback } from 'react';
 import type { UiState, UiStateKey } from '@/shared/types/uiState';
@@ -20,7 +20,7 @@ async function read(): Promise<Partial<UiState>> {
 }
 
 export function useUiState(key: FlagKey) {
-  // Only the page writes these, so what it wrote last holds, also while the file does not have it yet.
+  // Only the page writes these values, so the last value it set is right even if the file doesn't contain it yet.
   const { data, isPending } = useQuery({ queryKey: QUERY_KEY, queryFn: read, staleTime: Infinity }, queryClient);
   const setValue = useCallback(
     (next: boolean) => {

@@ -1,17 +1,17 @@
-// The way from a dialog to a conversation that opens behind it.
+// Closes a dialog and moves the focus to a conversation that opens behind it.
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { ipc } from './ipc';
 
 const dialogs = new Set<() => void>();
 
-/** Clears the way for a conversation that was chosen in whatever lies above these dialogs. */
+/** Closes all dialogs that use `useWayToConversation`, because a conversation behind them was chosen in an overlay. */
 export const leaveDialogs = (): void => dialogs.forEach((leave) => leave());
 
-/** The user goes on in the conversation on screen, or begins one there. */
+/** Focuses the composer or terminal of the conversation on screen. */
 export const focusConversation = (): void =>
   document.querySelector<HTMLElement>('main :is([contenteditable="true"], .xterm-helper-textarea)')?.focus();
 
-/** For a list that disappears with its last row. If the focus was in it, the user goes on in the conversation. */
+/** For a list that disappears with its last row: if the focus was in the list, it moves to the conversation. */
 export function useFocusAfterList(isThere: boolean): void {
   useEffect(() => {
     if (!isThere) return undefined;
@@ -22,8 +22,9 @@ export function useFocusAfterList(isThere: boolean): void {
 }
 
 /**
- * For a dialog behind which a conversation can open: when a notification is clicked or `leaveDialogs` is called, which
- * call `leave`, or through `goToConversation`. The user goes on there, so `onCloseAutoFocus` belongs on the dialog's content.
+ * For a dialog behind which a conversation can open. The dialog closes through `leave` when the user clicks a
+ * notification, when something calls `leaveDialogs`, or when the dialog itself calls `goToConversation`. Pass
+ * `onCloseAutoFocus` to the dialog's content, so that the conversation receives the focus.
  */
 export function useWayToConversation(open: boolean, leave: () => void) {
   const isOnWay = useRef(false);

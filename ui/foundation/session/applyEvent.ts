@@ -1,4 +1,4 @@
-// Folds what the main process tells into a session store, each event in one synchronous update.
+// Applies events from the main process to a session store, each event in one synchronous update.
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import { isSessionId } from '@/shared/types/session';
 import { maybeShowMemoryNotice } from '../memoryNotice';
@@ -23,7 +23,7 @@ import { takeLostPrompts } from './unwritten';
 
 type Applier<T extends MainEventType> = (session: SessionViewState, event: MainEventOf<T>) => SessionViewState;
 
-/** Events that change one session's record and nothing else. */
+/** Events that change only the record of one session. */
 const APPLIERS = {
   streamStart: turn.streamStart,
   streamToken: turn.streamToken,
@@ -55,7 +55,7 @@ const APPLIERS = {
   authRequired: around.authRequired,
   sessionStartupProgress: around.sessionStartupProgress,
   userMessageSent: (session, { text, attachments }) => steering.withUserMessage(session, text, { attachments }),
-  // The main process has its copy from this page: what the page itself has set is newer.
+  // The main process's copy comes from this page, so a draft that the page has set itself is newer.
   restoreDraft(session, { text, sessionId }) {
     return authoritativeDraft(sessionId) !== undefined || session.draft === text
       ? session
@@ -63,13 +63,13 @@ const APPLIERS = {
   },
 } satisfies { [T in MainEventType]?: Applier<T> };
 
-/** What the store of the session's mode applies. */
+/** The events that the store of the session's mode applies. */
 export type SessionEvent = Extract<
   MainEvent,
   { type: keyof typeof APPLIERS | 'tabState' | 'loadMessages' | 'addAttachment' }
 >;
 
-/** The session that an event is about, when it names one. */
+/** The session that an event is about, if it names one. */
 export function getEventSessionId(event: MainEvent): string | undefined {
   const { sessionId } = event.type === 'agentStatus' ? event.status : (event as { sessionId?: unknown });
   return typeof sessionId === 'string' && sessionId !== '' ? sessionId : undefined;
@@ -118,7 +118,8 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
         .getState()
         .hydrateSession(sessionId, event.context, { preserveExisting: session?.streamPhase === 'streaming' });
       if (!event.isRunning && (session?.streamPhase ?? 'idle') === 'idle') restoreOwnSettings(sessionId);
-      // One of which only the end shows is replaced at once: its beginning is still to come in either form.
+      // A complete conversation stays on screen until all of the new version has been read. If only its end is on
+      // screen, it is replaced immediately, because the beginning is missing either way.
       if (event.earlierId && session?.timelineHydrated && session.timeline.length > 0 && !session.earlierId) {
         if (!around.outdates(session, event)) replaceWhenComplete(store, session, event);
         break;
@@ -160,7 +161,7 @@ function dropSentDrafts(
   }
 }
 
-/** To be called while the list of sessions still holds it. */
+/** Call this while the list of sessions still contains the deleted session. */
 function leaveDeletedSession({ getState, setState }: StoreAccess, event: MainEventOf<'sessionMetasChanged'>): void {
   const active = findSessionByAnyId(getState().activeSessionId);
   if (active && !event.sessions.some(({ id }) => id === active.id)) setState({ activeSessionId: undefined });

@@ -1,4 +1,5 @@
-// When the user last dismissed a failure in each session. The agent's log tells the failure again to every new page.
+// Remembers when the user last dismissed a failure in each session, because the agent's log reports it again after a
+// reload.
 import { z } from 'zod';
 import type { TurnError } from '@/shared/types/turnError';
 import { keepStored, readStored } from '../storedRecord';

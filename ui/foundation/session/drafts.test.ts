@@ -10,7 +10,7 @@ const newPage = () => {
   return import('./drafts');
 };
 
-it('keeps for the next page what was typed and what was deleted, but not what a first prompt left empty', async () => {
+it('restores typed and emptied drafts after a reload, but not those emptied by a first prompt', async () => {
   const page = await newPage();
   page.markDraftAuthoritative('typed', 'half a pro');
   page.markDraftAuthoritative('deleted', '');
@@ -28,9 +28,9 @@ const newStores = async () => {
 };
 
 it.each([
-  { what: 'what was sent and came back', sentAt: 3000, drafts: ['', ''] },
-  { what: 'what was queued and came back', queuedAt: 3000, drafts: ['', ''] },
-  { what: 'nothing that was typed again', sentAt: 1000, queuedAt: 1000, drafts: ['Tell me', 'Tell'] },
+  { what: 'a sent prompt that came back', sentAt: 3000, drafts: ['', ''] },
+  { what: 'a queued prompt that came back', queuedAt: 3000, drafts: ['', ''] },
+  { what: 'no text that was typed again', sentAt: 1000, queuedAt: 1000, drafts: ['Tell me', 'Tell'] },
 ])('drops $what', async ({ sentAt, queuedAt, drafts }) => {
   vi.useFakeTimers({ toFake: ['Date'], now: 2000 });
   const { useChatStore: earlier, newSessionDraft: earlierDraft } = await newStores();
@@ -49,13 +49,13 @@ it.each([
 });
 
 it.each([
-  { when: 'the page is loaded again', event: () => dispatchEvent(new Event('pagehide')) },
+  { when: 'the page is reloaded', event: () => dispatchEvent(new Event('pagehide')) },
   {
-    when: 'everything ends after its turn',
+    when: 'the application ends after its turn',
     event: (store: Awaited<ReturnType<typeof newStores>>) =>
       store.useChatStore.getState().applyEvent({ type: 'agentDone', sessionId: 's', aborted: false }),
   },
-])('keeps what was typed while a prompt with the same beginning waited in the queue, when $when', async ({ event }) => {
+])('keeps a draft typed while a prompt with the same beginning was queued, when $when', async ({ event }) => {
   vi.useFakeTimers({ toFake: ['Date'], now: 2000 });
   const earlier = await newStores();
   earlier.useChatStore.getState().setActiveSession('s');
@@ -71,7 +71,7 @@ it.each([
   expect(useChatStore.getState().sessions.s?.draft).toBe('Fix the');
 });
 
-it('keeps the attachments of a prompt that comes back to a session which is not open', async () => {
+it('keeps the attachments of a prompt that returns to a session that is not open', async () => {
   const attachments = [{ path: 'plan.png' }];
   const { setActiveSession, recoverBouncedDraft } = (await newStores()).useCodeSessionStore.getState();
   setActiveSession('left');
@@ -85,7 +85,7 @@ it('keeps the attachments of a prompt that comes back to a session which is not 
 
 const picture = { path: 'red.png', mimeType: 'image/png', blobId: 'red' };
 
-it('keeps drafts for new sessions for the next page, with all that belongs to them', async () => {
+it('restores drafts for new sessions after a reload, with their attachments and choices', async () => {
   const { useCodeSessionStore: earlier, newSessionDraft } = await newStores();
   const [shop, tools] = ['shop', 'tools'].map((projectId) => newSessionDraft(earlier, projectId));
   shop!.write('half a pro');
@@ -100,11 +100,11 @@ it('keeps drafts for new sessions for the next page, with all that belongs to th
   expect(useChatStore.getState().sessions).toEqual({});
 });
 
-it('takes over the drafts for new sessions that earlier versions have stored', async () => {
+it('migrates the drafts for new sessions from earlier versions', async () => {
   localStorage.setItem('vexel-new-session-drafts:chat', '{"chat":"Hello"}');
   localStorage.setItem('vexel-new-session-drafts:code', '{"shop":"half a pro","tools":""}');
   localStorage.setItem('vexel-new-session-attachments', JSON.stringify({ 'code:shop': [picture], 'chat:chat': [] }));
-  // The second page finds them in today's form.
+  // The second page finds them in the current format.
   for (const _page of ['first', 'second']) {
     const { useCodeSessionStore, useChatStore, newSessionDraft } = await newStores();
     expect(newSessionDraft(useChatStore).read()).toBe('Hello');

@@ -1,6 +1,6 @@
-// What the user typed and has not sent, also before a reload or a restart: the latest draft that the page itself set for
-// each session. When a session is opened, its draft goes to the main process, whose own copy is older and never replaces
-// it. What is typed for a new session is a draft like any other, under an id that no session can have.
+// Unsent text of each session, kept across a reload or a restart. When a session is opened, the page sends its draft to
+// the main process, whose own copy is older and never replaces the page's. Text for a session that doesn't exist yet is
+// a draft too, under an id that no session can have.
 import { z } from 'zod';
 import type { MainEventOf } from '@/bridge/events';
 import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
@@ -12,7 +12,7 @@ const STORAGE_PREFIX = 'vexel-draft:';
 const ATTACHMENTS_PREFIX = 'vexel-draft-attachments:';
 const CHOICES_PREFIX = 'vexel-draft-choices:';
 
-/** When the drafts were last known to be as they are stored. What was sent before then did not come from them. */
+/** When the stored drafts were last known to be up to date. None of them contains a prompt sent before that time. */
 const CHANGED_KEY = 'vexel-drafts-changed';
 
 const choicesSchema = z
@@ -20,14 +20,14 @@ const choicesSchema = z
     model: z.string(),
     permissionMode: permissionModeSchema,
     isWorktree: z.boolean(),
-    /** The ref that the session starts from. */
+    /** The git ref that the session starts from. */
     branch: z.string(),
-    /** "remote" holds for as long as a remote workspace is bound in the settings. */
+    /** "remote" applies only while a remote workspace is selected in the settings. */
     environment: z.enum(['local', 'remote']),
   })
   .partial();
 
-/** What the user picked for a new session in place of the defaults. */
+/** The user's choices for a new session that replace the defaults. */
 export type LaunchChoices = z.output<typeof choicesSchema>;
 
 /** The id of the draft for a new session. Each mode has one draft per project; all chats share one. */
@@ -39,22 +39,25 @@ export const firstPromptId = (draftId: string): string => `sent-${draftId}`;
 
 const drafts = new Map<string, string>();
 
-/** The sessions whose drafts are this page's own. */
+/** The sessions whose drafts this page has set since it loaded. */
 const changedHere = new Set<string>();
 const pageBegan = Date.now();
 const lastChange = Number(localStorage.getItem(CHANGED_KEY) ?? NaN);
 
-/** Also to be called after a turn: its prompt may have waited in the queue while the next one was typed. */
+/**
+ * Marks the stored drafts as up to date. Also call this after a turn: its prompt may have waited in the queue while the
+ * user typed the next one.
+ */
 export const confirmDrafts = (): void => keepStored(CHANGED_KEY, Date.now());
-// A reload loses nothing of the storage.
+// Everything written to the storage survives a reload.
 addEventListener('pagehide', confirmDrafts);
 
-/** Whether something may have been sent of which the stored drafts know nothing yet. */
+/** Whether the stored drafts may still contain a prompt that was sent at `time`. */
 export const isSinceLastChange = (time: number): boolean => time >= lastChange;
 
 /**
- * The browser writes the storage to the disk seconds later. When everything ends in between, a draft comes back that was
- * sent or queued meanwhile, or its beginning.
+ * The browser writes the storage to disk with a delay of a few seconds. If the application ends in between, a draft may
+ * return although it, or a longer text that begins with it, has already been sent or queued.
  */
 export function isSentDraft(
   sessionId: string,
@@ -75,12 +78,13 @@ export function markDraftAuthoritative(sessionId: string, text: string): void {
   drafts.set(sessionId, text);
   changedHere.add(sessionId);
   confirmDrafts();
-  // An empty draft is stored only for a session, of which the main process may still have an older draft.
+  // An empty draft is stored only for an existing session, because the main process may still have an older draft of
+  // it.
   if (text === '' && !isSessionId(sessionId)) return forgetStoredDraft(sessionId);
   try {
     localStorage.setItem(STORAGE_PREFIX + sessionId, text);
   } catch {
-    // There is no room: this draft lasts as long as the page.
+    // The storage is full, so this draft is kept only until the page is reloaded.
     forgetStoredDraft(sessionId);
   }
 }
@@ -88,10 +92,10 @@ export function markDraftAuthoritative(sessionId: string, text: string): void {
 export const authoritativeDraft = (sessionId: string): string | undefined =>
   drafts.get(sessionId) ?? localStorage.getItem(STORAGE_PREFIX + sessionId) ?? undefined;
 
-/** The next page knows nothing of it. */
+/** This page keeps its copy in memory until it is reloaded. */
 export const forgetStoredDraft = (sessionId: string): void => localStorage.removeItem(STORAGE_PREFIX + sessionId);
 
-/** Of a session's draft, which may name its pictures. */
+/** Attachments belong to the draft, because its text may refer to images among them. */
 export const storedAttachments = (sessionId: string): readonly FileAttachment[] =>
   readStored(ATTACHMENTS_PREFIX + sessionId, z.array(fileAttachmentSchema)) ?? [];
 
@@ -104,7 +108,7 @@ export const storedChoices = (draftId: string): LaunchChoices | undefined =>
 export const storeChoices = (draftId: string, choices: LaunchChoices | undefined): void =>
   keepStored(CHOICES_PREFIX + draftId, choices);
 
-// Earlier versions stored the drafts for new sessions together, by mode and project.
+// Earlier versions stored the drafts for new sessions in one record per mode, keyed by project.
 for (const scope of APP_MODES) {
   const key = `vexel-new-session-drafts:${scope}`;
   const texts = readStored(key, z.record(z.string(), z.string())) ?? {};

@@ -1,5 +1,6 @@
-// While a queued prompt is on its way to its turn, no second one of the same session follows. The window closes with the
-// session's next turn, or when the send ends that opened it. By then the prompt is on the disk, or back on the screen.
+// Ensures that a session sends only one queued prompt at a time. Sending one opens a window in which no other may
+// follow. The window closes when the session's next turn starts or when the send ends. By then the prompt is either on
+// disk or back on screen.
 import { keepUnwritten, type UnwrittenPrompt } from './unwritten';
 
 const drainInFlight = new Map<string, symbol>();

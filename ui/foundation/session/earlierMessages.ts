@@ -1,4 +1,4 @@
-// Completes a long conversation, of which the main process has sent only the end.
+// Loads the beginning of a long conversation, because the main process initially sends only the end.
 import type { MainEventOf } from '@/bridge/events';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import { withoutWords } from '../errorMessage';
@@ -12,7 +12,10 @@ import type { SessionViewState } from './types';
 
 type LoadEvent = MainEventOf<'loadMessages'>;
 
-/** Undefined when a newer version of the conversation has replaced them, or nobody waits for them any longer. */
+/**
+ * Returns undefined if a newer version of the conversation has replaced these messages, or if nothing needs them any
+ * more.
+ */
 async function readEarlier(earlierId: string, isWanted: () => boolean): Promise<TranscriptItem[] | undefined> {
   const parts: TranscriptItem[][] = [];
   while (isWanted()) {
@@ -29,7 +32,10 @@ function report(error: unknown): void {
   showToast('error', 'The beginning of this conversation could not be loaded. Open it again to see all of it.');
 }
 
-/** Puts them above the end, which shows already. `onComplete` gets the event as it would have been with all messages. */
+/**
+ * Adds the earlier messages above the end, which is already on screen. `onComplete` receives the event as it would have
+ * been with all messages.
+ */
 export function showEarlierMessages(
   { getState, setState }: StoreAccess,
   { earlierId = '', ...event }: LoadEvent,
@@ -37,7 +43,7 @@ export function showEarlierMessages(
 ): void {
   const { sessionId } = event;
   const isWanted = () => getState().sessions[sessionId]?.earlierId === earlierId;
-  /** Without items too, nothing is left to wait for. */
+  /** Also called without items, so that the session stops waiting for them. */
   const finish = (items?: readonly TranscriptItem[]) => {
     if (!isWanted()) return;
     setState((state) =>
@@ -52,8 +58,8 @@ export function showEarlierMessages(
 }
 
 /**
- * For a conversation that already shows. It stays as it is until all of the new version is there, and for good if it has
- * gone on by then.
+ * Replaces a conversation that is already on screen. The current version stays until all of the new one has been read,
+ * and is kept for good if it has changed in the meantime.
  */
 export function replaceWhenComplete(
   { getState }: StoreAccess,

@@ -31,27 +31,27 @@ const choices = { branch: 'fix' };
 const later = new Date(3000).toISOString();
 
 it.each([
-  { what: 'to its session, which nobody has sent it to', sessions: [own], there: prompt },
-  { what: 'back when its session could not be created', sessions: [], back: { ...prompt, choices }, notices: 1 },
+  { what: 'to its session if it was not sent', sessions: [own], there: prompt },
+  { what: 'back if its session could not be created', sessions: [], back: { ...prompt, choices }, notices: 1 },
   {
-    what: 'back when only a session of another project begins with the same words',
+    what: 'back if the only session that begins with the same words is in another project',
     sessions: [{ ...own, projectId: 'tools' }],
     back: { ...prompt, choices },
     notices: 1,
   },
   {
-    what: 'back when only an older session began with the same words',
+    what: 'back if the only session that begins with the same words is older',
     sessions: [{ ...own, lastUserPromptAt: new Date(1000).toISOString() }],
     back: { ...prompt, choices },
     notices: 1,
   },
-  { what: 'nowhere when it was sent', sessions: [{ ...own, lastUserPromptAt: later }] },
+  { what: 'nowhere if it was sent', sessions: [{ ...own, lastUserPromptAt: later }] },
   {
-    what: 'nowhere when it was sent and the agent has named the session',
+    what: 'nowhere if it was sent and the agent has renamed the session',
     sessions: [{ ...own, title: 'A picture', createdAt: later, lastUserPromptAt: later }],
   },
-  { what: 'nowhere when the agent in a terminal begins with it', sessions: [{ ...own, codeMode: 'cli' as const }] },
-])('a first prompt that the previous page left goes $what', async ({ sessions, there, back, notices = 0 }) => {
+  { what: 'nowhere if an agent in a terminal starts with it', sessions: [{ ...own, codeMode: 'cli' as const }] },
+])('a first prompt left over from before a reload goes $what', async ({ sessions, there, back, notices = 0 }) => {
   vi.useFakeTimers({ toFake: ['Date'], now: 2000 });
   const earlier = await newPage();
   const { id, write } = earlier.newSessionDraft(earlier.store, 'shop');
@@ -61,7 +61,7 @@ it.each([
   choose(id, choices);
   moveDraft(id, earlier.firstPromptId(id));
 
-  // This one ends before it knows the sessions.
+  // This page is reloaded before it receives the list of sessions.
   await newPage();
   const { store, list, showToast } = await newPage();
   list(...sessions);

@@ -1,5 +1,5 @@
-// First prompts whose sessions were being created when the previous page ended: no page was left to send them, or to take
-// them back after a failure.
+// Handles first prompts whose sessions were still being created when the page was reloaded or closed. The old page
+// could neither send them nor return them to the composer after a failure.
 import { HOME_PROJECT_ID } from '@/shared/types/project';
 import { APP_MODES } from '@/shared/types/session';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
@@ -9,8 +9,8 @@ import { firstPromptId, isSinceLastChange, newSessionDraftId } from './drafts';
 import { streamStoreForScope } from './sessionStores';
 
 /**
- * Each prompt goes to the composer of its session or, if there is none, back to the composer that it came from. Call this
- * when the page starts: it waits for the list of sessions.
+ * Moves each prompt to the composer of its session or, if it has no session, back to the composer where it was typed.
+ * Call this at startup: it waits for the list of sessions.
  */
 export function settleLeftFirstPrompts(): void {
   const left = APP_MODES.flatMap((scope) => {
@@ -25,18 +25,18 @@ export function settleLeftFirstPrompts(): void {
     stop();
     for (const { scope, store, sentId, text } of left) {
       const { moveDraft, discardDraft } = store.getState();
-      // The default project itself may have another id.
+      // A session for the default project may be listed under another project id.
       const isForHome = sentId === firstPromptId(newSessionDraftId(scope, HOME_PROJECT_ID));
       const own = sessions.filter((session) => {
         const isInProject = firstPromptId(newSessionDraftId(scope, session.projectId || undefined)) === sentId;
-        // Lists carry no prompts, and the agent or the user may have given the session another title.
+        // The list doesn't contain prompts, and the agent or the user may have renamed the session.
         const isNew = isInProject && isSinceLastChange(Date.parse(session.createdAt));
         const isNamedAfter = session.title === deriveSessionTitle(text) && (isInProject || isForHome);
         return session.scope === scope && (isNew || isNamedAfter);
       });
       const unsent = own.find(({ lastUserPromptAt }) => !lastUserPromptAt);
       if (unsent) {
-        // An agent in a terminal begins with the prompt by itself.
+        // An agent in a terminal receives its first prompt when it starts.
         if (!isInTerminal(unsent)) moveDraft(sentId, unsent.id);
       } else if (!own.some(({ lastUserPromptAt = '' }) => isSinceLastChange(Date.parse(lastUserPromptAt)))) {
         moveDraft(sentId, sentId.slice(firstPromptId('').length));

@@ -1,12 +1,12 @@
-// Joins a stored conversation with a turn that the page is showing already.
+// Merges a stored conversation with a running turn that is already on screen.
 import { sameSteerText } from '@/shared/utils/imageReferences';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { RowMap } from './rowMap';
 import type { LoadedCollections, SessionViewState, TimelineItem } from './types';
 
 /**
- * A turn runs whose beginning the loaded conversation may hold too: the history comes from the load, the turn from what
- * the page has seen of it.
+ * The beginning of the running turn may be in the loaded conversation too. Rows before the turn come from the load; the
+ * turn's own rows come from what is already on screen.
  */
 export function withLiveRows(loaded: LoadedCollections, session: SessionViewState) {
   const liveStart = session.timelineHydrated ? (session.turnStartIndex ?? session.timeline.length) : 0;
@@ -30,7 +30,7 @@ export function withLiveRows(loaded: LoadedCollections, session: SessionViewStat
   };
 }
 
-/** The loaded rows up to where the live turn begins. */
+/** The loaded rows before the live turn. */
 function historyBefore(
   liveRows: readonly TimelineItem[],
   loaded: LoadedCollections,
@@ -40,7 +40,7 @@ function historyBefore(
   const live = new Set(liveRows.map(({ id }) => id));
   const firstLive = rows.findIndex(({ id }) => live.has(id) || live.has(bareToolCallId(id)));
   let end = firstLive < 0 ? rows.length : firstLive;
-  // Thoughts have other ids once they are stored.
+  // Thoughts get different ids when they are stored.
   while (firstLive >= 0 && rows[end - 1]?.kind === 'thought') end--;
   const prompt = session.messages.get(liveRows[0]?.id ?? '');
   const stored = loaded.messages.get(rows[end - 1]?.id ?? '');

@@ -79,7 +79,7 @@ it('rebuilds a stored conversation', () => {
   expect(session(), 'a rating belongs to the last turn').toMatchObject({ ratableMessageId: undefined });
 });
 
-it('keeps a failure over a load until it is dismissed, and a dismissed one away until the next turn', () => {
+it('keeps a failure after a load until it is dismissed, and then hides it until the next turn', () => {
   const { id, actions, tell, session } = testSession();
   const logged = (text: string) => loaded([user('Hi')], { turnError: { text } });
   tell({ type: 'streamStart' }, { type: 'error', text: 'Died' }, loaded([user('Hi')]));
@@ -91,11 +91,11 @@ it('keeps a failure over a load until it is dismissed, and a dismissed one away 
   expect(session().error?.text).toBe('Again');
 });
 
-it('keeps a dismissed failure from a new page too, but not a later one', () => {
+it('hides a dismissed failure after a reload too, but not a later one', () => {
   const { id, actions, tell, session } = testSession();
   const failedAt = (at: number) =>
     loaded([user('Hi')], { turnError: { text: 'Failed', occurredAt: new Date(at).toISOString() } });
-  // Like a new page, this one has no failure of its own to mark as dismissed.
+  // As after a reload, this page has no failure of its own to mark as dismissed.
   actions.dismissError(id);
   tell(failedAt(Date.now() - 60_000));
   expect(session().error).toBeUndefined();
@@ -110,7 +110,7 @@ it('keeps the bubble of a first prompt when the stored conversation is still emp
   expect([rows(), session().timelineHydrated]).toEqual([['Hi'], true]);
 });
 
-it('puts the history before a turn that was begun while it loaded', () => {
+it('inserts the history before a turn that began while it was loading', () => {
   const { id, actions, tell, rows, session } = testSession();
   actions.addUserMessage(id, 'Next');
   tell(
@@ -122,13 +122,13 @@ it('puts the history before a turn that was begun while it loaded', () => {
   const soFar = [user('Next'), { ...tool('think-9'), name: 'think' } as TranscriptItem, tool('loaded-1-c9')];
   tell(loaded([...history, ...soFar]));
   expect([rows(), session().turnStartIndex]).toEqual([['Hi', 'Done', 'Next', 'tool c9', 'Now'], 2]);
-  // Once the page has the whole of it, what streams is newer than anything stored.
+  // Once the page has the whole turn, the streamed rows are newer than any stored ones.
   const before = session();
   tell(loaded([...history, user('Next')]));
   expect(session()).toBe(before);
 });
 
-it('shows a turn once when its conversation is opened again while it is being stopped', () => {
+it('shows a turn only once if its conversation is reopened while the turn is being stopped', () => {
   const { id, actions, tell, rows } = testSession();
   tell(loaded([user('Hi'), reply('Done')]));
   actions.addUserMessage(id, 'Next');
@@ -137,7 +137,7 @@ it('shows a turn once when its conversation is opened again while it is being st
   expect(rows()).toEqual(['Hi', 'Done', 'Next', 'thought t']);
 });
 
-it('knows a running background command again, also after its conversation was out of sight', () => {
+it('recognizes a running background command, even after another conversation was shown', () => {
   const { id, store, actions, tell } = testSession();
   const other = `${id}-other`;
   const view = (sessionId: string) => store.getState().sessions[sessionId]!;
@@ -162,7 +162,7 @@ it('knows a running background command again, also after its conversation was ou
   expect(view(other).timeline).toEqual([]);
 });
 
-it('shows a new page which commands still run in the background, and how they end', () => {
+it('shows after a reload which commands still run in the background, and how they end', () => {
   const { tell, store, id, session } = testSession();
   const command = tool('loaded-0-bg', { args: { command: 'make' }, backgroundRunning: true, handoff: true });
   const killed = tool('loaded-0-killed', { backgroundRunning: true, handoff: true });
@@ -172,7 +172,7 @@ it('shows a new page which commands still run in the background, and how they en
   expect([...session().toolCalls.values()].map(({ status }) => status)).toEqual(['error', 'done']);
 });
 
-it('drops no conversation in which something waits', () => {
+it('keeps conversations in which something is waiting', () => {
   const { id, actions, tell, store } = testSession();
   const others = ['waiting', 'asking', 'signing-in', 'idle'].map((name) => `${id}-${name}`);
   const [waiting, asking, signingIn] = others;
@@ -186,7 +186,7 @@ it('drops no conversation in which something waits', () => {
   expect(others.filter((other) => store.getState().sessions[other]!.timeline.length > 0)).toEqual(others.slice(0, 3));
 });
 
-it('keeps the rows that show of a remote session when its log comes, and its record does not take them away', () => {
+it('keeps the visible rows of a remote session when its log or its record arrives', () => {
   const { tell, rows, session } = testSession();
   const ids = () => session().timeline.map(({ id }) => id);
   tell({ ...loaded([user('Hi'), reply('Yes'), user('Hi'), reply('No')]), source: 'record' });
@@ -201,7 +201,7 @@ it('keeps the rows that show of a remote session when its log comes, and its rec
   expect(ids()).toEqual(after);
 });
 
-it('shows the end of a long conversation at once, and the rest above it, whatever happens meanwhile', async () => {
+it('shows the end of a long conversation immediately and adds the rest above it, even if it changes', async () => {
   const routed: TranscriptItem = {
     type: 'routing-decision',
     role: 'routing-decision',
@@ -229,7 +229,7 @@ it('shows the end of a long conversation at once, and the rest above it, whateve
   expect(session().timeline[session().turnStartIndex!]?.id).toBe('live');
 });
 
-it('leaves a long conversation that shows as it is until all of it is there anew', async () => {
+it('keeps showing a long conversation until its new version is complete', async () => {
   let answer = (_part: object) => {};
   stubBridge({ readEarlierMessages: () => new Promise((resolve) => (answer = resolve)) });
   const { tell, rows } = testSession();
@@ -240,7 +240,7 @@ it('leaves a long conversation that shows as it is until all of it is there anew
   await expect.poll(rows).toEqual(['First', 'Second', 'Third']);
 });
 
-it('shows the newer form of a long conversation whose beginning has not come yet', async () => {
+it('replaces a long conversation immediately if its beginning was still missing', async () => {
   const answers = new Map<string, (part: object) => void>();
   stubBridge({ readEarlierMessages: (id: string) => new Promise((resolve) => answers.set(id, resolve)) });
   const { tell, rows } = testSession();

@@ -1,4 +1,5 @@
-// Turns a stored conversation into the rows and records of a session, and drops those of sessions that are out of sight.
+// Converts a stored conversation to the rows and records of a session, and drops the conversations that aren't on
+// screen.
 import type { MainEventOf } from '@/bridge/events';
 import type { GeneratedArtifact } from '@/shared/acp/content';
 import type { LoadMessagesContext } from '@/shared/types/session';
@@ -31,7 +32,7 @@ import type {
 
 const createdAt = ({ timestamp }: { timestamp?: number }) => (timestamp === undefined ? {} : { createdAt: timestamp });
 
-/** The times of work are those of its end. Rows, and the time that a run took, count from the start. */
+/** Stored work is timestamped at its end. Rows and durations need the time at which it started. */
 const startedAt = ({ timestamp, durationMs = 0 }: ToolTranscriptItem) =>
   timestamp === undefined ? {} : { createdAt: timestamp - durationMs };
 
@@ -67,7 +68,7 @@ function restoredToolStatus(success: boolean | undefined, keepBackgroundRunning:
   return success === false ? 'error' : 'done';
 }
 
-/** A command that the page saw go to the background stays there, under the id by which the agent tells its end. */
+/** A background command that this page has seen keeps its live id, because the agent reports its end under that id. */
 function toolCall(item: ToolTranscriptItem, previous: RowMap<ToolCallState>): ToolCallState {
   const known = previous.get(item.id) ?? previous.get(bareToolCallId(item.id));
   const stillRuns = item.backgroundRunning && known && isInBackground(known);
@@ -104,7 +105,7 @@ export function projectLoadedTranscript(
         break;
       }
       case 'subagent': {
-        // Told again as it changed: the first place, the last record.
+        // A subagent's record is repeated when it changes: keep the first position and the last record.
         const id = subagentTimelineId(item.subagent.id);
         if (!subagents.has(id)) timeline.push({ kind: 'subagent', id });
         subagents.set(id, item.subagent);
@@ -154,7 +155,10 @@ export function projectLoadedTranscript(
   });
 }
 
-/** Live, a call names the subagent that it runs, and its row is the subagent's. */
+/**
+ * In a live conversation, the tool call that runs a subagent names it, and both share the call's row. This restores
+ * that.
+ */
 function withPlacedSubagents<T extends LoadedCollections>(loaded: T): T {
   const placed = new Set<string>();
   let { toolCalls } = loaded;
@@ -169,8 +173,8 @@ function withPlacedSubagents<T extends LoadedCollections>(loaded: T): T {
 }
 
 /**
- * What shows already keeps its row when the log of a remote session comes: nothing that the user reads there moves, and
- * what they have selected stays so. The record and the log call the same message by different ids.
+ * Messages that are already on screen keep their rows when the log of a remote session arrives, so that nothing moves
+ * and the user's text selection survives. The session's record and its log use different ids for the same message.
  */
 function withShownIds(items: readonly TranscriptItem[], { timeline, messages }: SessionViewState): TranscriptItem[] {
   const loaded = new Set(items.map((item) => ('messageId' in item ? item.messageId : undefined)));
@@ -188,14 +192,14 @@ function withShownIds(items: readonly TranscriptItem[], { timeline, messages }: 
   });
 }
 
-/** The rest of a loaded session; what the context leaves out is kept. */
+/** The remaining fields of a loaded session. Fields missing from the context keep their current values. */
 export const loadedContext = (session: SessionViewState, context: Partial<LoadMessagesContext>) => ({
   timelineHydrated: true,
   scrollSignal: 0,
   cwd: context.cwd ?? session.cwd,
   usage: context.usage ?? session.usage,
   todos: context.todos ?? session.todos,
-  // The page knows more than the log, in which an agent that died has written no failure.
+  // The page may know more than the log, because an agent that died has not logged its failure.
   error:
     session.error ??
     (session.errorDismissed || wasDismissed(session.sessionId, context.turnError) ? undefined : context.turnError),
@@ -205,7 +209,7 @@ export const loadedContext = (session: SessionViewState, context: Partial<LoadMe
 const backgroundCalls = (toolCalls: RowMap<ToolCallState>): RowMap<ToolCallState> =>
   RowMap.of([...toolCalls.entries()].filter(([, call]) => isInBackground(call)));
 
-/** As if the page had seen these calls go to the background. */
+/** Marks these calls as running in the background, as if the page had seen them go there. */
 function withBackgroundCalls(toolCalls: RowMap<ToolCallState>, ids: readonly string[] = []): RowMap<ToolCallState> {
   const inBackground = { status: 'running', handoff: true, backgrounded: true } as const;
   return ids.reduce((calls, id) => {
@@ -221,7 +225,7 @@ export function buildLoadedCollections(
   { messages: items, context, source, earlierId, backgroundCallIds }: MainEventOf<'loadMessages'>,
 ): SessionViewState {
   if (items.length === 0 && session.awaitingResponse) {
-    // The first prompt of a new session: its bubble is the conversation.
+    // This is the first prompt of a new session: its bubble is the whole conversation.
     return {
       ...session,
       timelineHydrated: true,
@@ -231,7 +235,7 @@ export function buildLoadedCollections(
   }
   const known = withBackgroundCalls(session.toolCalls, backgroundCallIds);
   const loaded = projectLoadedTranscript(source === 'workspace' ? withShownIds(items, session) : items, known);
-  // Their rows may come later.
+  // The rows of these calls may arrive with the earlier messages.
   if (earlierId) loaded.toolCalls = joined(backgroundCalls(known), loaded.toolCalls);
   const isLive = isTurnLive(session);
   const built: SessionViewState = {
@@ -245,7 +249,7 @@ export function buildLoadedCollections(
   return { ...built, ratableMessageId: restoredRatable(built) };
 }
 
-/** Puts the beginning of a long conversation above its end. */
+/** Adds the beginning of a long conversation above its end. */
 export function withEarlierMessages(session: SessionViewState, items: readonly TranscriptItem[]): SessionViewState {
   const { timeline } = session;
   const routingDecisions = timeline.filter(({ kind }) => kind === 'routing-decision').length;
@@ -255,7 +259,7 @@ export function withEarlierMessages(session: SessionViewState, items: readonly T
     messages: joined(earlier.messages, session.messages),
     thoughts: joined(earlier.thoughts, session.thoughts),
     toolCalls: joined(earlier.toolCalls, session.toolCalls),
-    // Of an artifact the first record counts, of a subagent the last one.
+    // Artifacts keep their first record, subagents their last one.
     artifacts: joined(session.artifacts, earlier.artifacts),
     subagents: joined(earlier.subagents, session.subagents),
     timeline: [...earlier.timeline, ...timeline.filter(({ id }) => !ids.has(id))],
@@ -271,7 +275,10 @@ export function withEarlierMessages(session: SessionViewState, items: readonly T
   };
 }
 
-/** A reply that ends a settled session may be rated; the harness's log calls its end "stop". */
+/**
+ * Once a session has settled, its last reply can be rated. In the agent's log, a complete reply has the stop reason
+ * "stop".
+ */
 function restoredRatable(session: SessionViewState): string | undefined {
   const id = session.timeline.findLast(isMessageItem)?.id;
   const message = id === undefined ? undefined : session.messages.get(id);
@@ -279,7 +286,7 @@ function restoredRatable(session: SessionViewState): string | undefined {
   return isComplete && !isWaiting(session) && !session.error ? id : undefined;
 }
 
-/** A turn runs, or something waits for the user or the agent. */
+/** Whether a turn is running, or something waits for the user or the agent. */
 const isWaiting = (session: SessionViewState): boolean =>
   isTurnLive(session) ||
   !!session.authRequired ||
@@ -289,8 +296,8 @@ const isWaiting = (session: SessionViewState): boolean =>
   session.pendingSteerSubmissions.length > 0;
 
 /**
- * Drops the conversations of all other sessions in which nothing goes on; opening one loads it again. Commands that run
- * in the background stay known. Nothing when there was nothing to drop.
+ * Drops the conversations of all other sessions in which nothing is happening; opening such a session loads it again.
+ * Background commands are kept. Returns undefined if there was nothing to drop.
  */
 export function pruneInactiveSessionTranscripts(
   sessions: SessionStoreValues['sessions'],

@@ -13,7 +13,7 @@ const queued = (prompt: string): QueuedMessage => ({
   queuedAt: 1,
 });
 
-/** A session whose turn streams while prompts wait; `answer` settles the oldest send that has no answer. */
+/** A session with a streaming turn and waiting prompts. `answer` settles the oldest send that has no reply yet. */
 function busySession(...prompts: string[]) {
   const waiting: ((outcome: SendOutcome | Error) => void)[] = [];
   const calls = stubBridge({
@@ -65,7 +65,7 @@ it('sends queued prompts one by one, each with its own model and mode', async ()
   tell({ type: 'streamStart' });
   await finish();
   expect(sent()).toEqual(['A', 'B']);
-  // The first send answers only now, while the second is on its way.
+  // The first send returns only now, while the second prompt is already being sent.
   await answer('delivered');
   await finish();
   expect(sent()).toEqual(['A', 'B']);
@@ -74,7 +74,7 @@ it('sends queued prompts one by one, each with its own model and mode', async ()
   expect([sent(), stored(), rows()]).toEqual([['A', 'B', ' C '], [], ['first', 'A', 'B', ' C ']]);
 });
 
-it('returns to the model and mode that the user chose meanwhile, once no queued prompt runs', async () => {
+it('restores the model and mode that the user chose meanwhile, once no queued prompt is running', async () => {
   const { id, tell, finish, answer } = busySession('A', 'B');
   const config = useSessionConfigStore.getState();
   config.setSessionModel(id, 'quick');
@@ -96,7 +96,7 @@ it('returns to the model and mode that the user chose meanwhile, once no queued 
   expect(settings()).toEqual(['quick', 'default']);
 });
 
-it('does so after a reload too, when the turn has ended', async () => {
+it('restores them after a reload too, once the turn has ended', async () => {
   const { id, finish } = busySession('A');
   useSessionConfigStore.getState().setSessionPermissionMode(id, 'default');
   await finish();
@@ -121,7 +121,7 @@ it.each([
   expect([sent(), queue()]).toEqual([[], ['A']]);
 });
 
-it('sends nothing when the agent finishes a turn that the user has stopped, or tells its end twice', async () => {
+it('sends nothing if the agent completes a turn that the user stopped, or reports its end twice', async () => {
   const { tell, finish, sent } = busySession('A');
   tell({ type: 'streamCancelling' });
   await finish();
@@ -129,7 +129,7 @@ it('sends nothing when the agent finishes a turn that the user has stopped, or t
   expect(sent()).toEqual([]);
 });
 
-it('no longer holds the queue for an edited prompt when the composer was emptied', async () => {
+it('stops holding the queue for an edited prompt once the composer is empty', async () => {
   const { id, actions, finish, sent } = busySession('A', 'B');
   actions.popQueuedMessageForEdit(id, 'q-A');
   actions.setDraft(id, '');
@@ -137,7 +137,7 @@ it('no longer holds the queue for an edited prompt when the composer was emptied
   expect(sent()).toEqual(['B']);
 });
 
-it('waits for the sign-in that a turn asked for', async () => {
+it('waits until the user signs in if a turn required it', async () => {
   const { actions, tell, finish, sent, session, settled } = busySession('A');
   tell({ type: 'authRequired' });
   await finish(undefined);
@@ -150,7 +150,7 @@ it('waits for the sign-in that a turn asked for', async () => {
 });
 
 it.each(['refused', 'aborted', new Error('gone')] as const)(
-  'puts a prompt back that was not sent, and waits: %s',
+  'returns an unsent prompt to the queue, and waits: %s',
   async (outcome) => {
     const { finish, answer, queue, stored, sent, rows, session } = busySession('A', 'B');
     await finish();
@@ -165,7 +165,7 @@ it.each(['refused', 'aborted', new Error('gone')] as const)(
   },
 );
 
-it('does not disturb the turn of another prompt when a refusal comes late', async () => {
+it('does not disturb the turn of another prompt when a refusal arrives late', async () => {
   const { id, actions, tell, finish, answer, session, queue } = busySession('A');
   await finish();
   tell({ type: 'streamStart' }, { type: 'error', text: 'Down' });
@@ -176,7 +176,7 @@ it('does not disturb the turn of another prompt when a refusal comes late', asyn
   expect([session().streamPhase, queue()]).toEqual(['streaming', ['A']]);
 });
 
-it('never sends a prompt again whose turn had begun when the call failed', async () => {
+it('never resends a prompt whose turn had begun when the call failed', async () => {
   const { tell, finish, answer, queue, rows } = busySession('A');
   await finish();
   tell({ type: 'streamStart' });
@@ -184,14 +184,14 @@ it('never sends a prompt again whose turn had begun when the call failed', async
   expect([queue(), rows()]).toEqual([[], ['first', 'A']]);
 });
 
-it('goes on at once after a prompt that cannot be sent as it is, and gives that to the composer', async () => {
+it('returns an unsendable prompt to the composer, and sends the next one immediately', async () => {
   const { finish, answer, queue, sent, rows, session } = busySession('A', 'B');
   await finish();
   await answer('unsendable');
   expect([sent(), queue(), rows(), session().draft]).toEqual([['A', 'B'], [], ['first', 'B'], 'A']);
 });
 
-it('holds the queue while its head is being edited, and keeps the place of what is', async () => {
+it('holds the queue while its first prompt is being edited, and remembers the prompt’s place', async () => {
   const { id, actions, finish, sent, queue, stored, session, settled } = busySession('A', 'B', 'C');
   actions.popQueuedMessageForEdit(id, 'q-B');
   expect([session().draft, session().queueEditIndex]).toEqual(['B', 1]);
@@ -210,7 +210,7 @@ it('holds the queue while its head is being edited, and keeps the place of what 
   expect(sent()).toEqual(['B2']);
 });
 
-it('takes over a stored queue after a restart, but never one that is older than its own', () => {
+it('restores a stored queue after a restart, but never replaces its own queue with an older one', () => {
   const { id, actions, tell, session } = testSession();
   stubBridge();
   tell(loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A'), queued('B')] }));
@@ -219,7 +219,7 @@ it('takes over a stored queue after a restart, but never one that is older than 
   expect(session().queuedMessages).toEqual([queued('B')]);
 });
 
-it('drains after the user compacted the conversation, not after a compaction that was stopped', async () => {
+it('sends queued prompts after a manual compaction, but not after one that was stopped', async () => {
   const { id, actions, tell, finish, sent, settled } = busySession();
   await finish();
   const compact = (stopped: boolean) => {
@@ -238,7 +238,7 @@ it('drains after the user compacted the conversation, not after a compaction tha
 it.each([
   [false, ['A']],
   [true, []],
-])('holds the queue for a compaction that outlives the turn (aborted: %s)', async (aborted, prompts) => {
+])('holds the queue during a compaction that outlasts the turn (aborted: %s)', async (aborted, prompts) => {
   const { id, actions, tell, finish, sent, settled } = busySession();
   tell({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'manual' } });
   actions.enqueueMessage(id, queued('A'));

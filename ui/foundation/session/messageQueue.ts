@@ -1,5 +1,5 @@
-// Prompts that wait for the running turn to end. The queue lives here; the main process keeps a copy on the session's
-// record, so that it survives a restart.
+// Prompts that wait for the running turn to end. The page owns the queue; the main process stores a copy in the
+// session's record, so that it survives a restart.
 import type { StoreApi } from 'zustand';
 import type { QueuedMessage } from '@/shared/types/session';
 import { withoutWords } from '../errorMessage';
@@ -12,7 +12,10 @@ import { keepUnwritten } from './unwritten';
 
 export type StoreAccess = Pick<StoreApi<SessionStoreState>, 'getState' | 'setState'>;
 
-/** By session, the latest queue that this page has made: a stored copy that comes with a conversation is older. */
+/**
+ * The latest queue that this page has made, by session. It is newer than any stored copy that arrives with a
+ * conversation.
+ */
 const ownQueues = new Map<string, readonly QueuedMessage[]>();
 
 export const isOwnQueue = (sessionId: string): boolean => ownQueues.has(sessionId);
@@ -53,7 +56,7 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
     persistQueue(sessionId, changes.queuedMessages);
   }
 
-  /** Takes an entry out; a place kept behind it moves up. */
+  /** Removes an entry. If the entry comes before the remembered edit position, that position moves up by one. */
   function takeOut(
     sessionId: string,
     messageId: string,

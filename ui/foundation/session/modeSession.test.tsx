@@ -13,7 +13,7 @@ import { testSession } from './testing/testSession';
 
 afterEach(cleanup);
 
-it('draws only the row that changed, however many there are', () => {
+it('renders only the row that changed, however many there are', () => {
   const { id, store, actions, tell, session } = testSession();
   const drawn: string[] = [];
   const Row = ({ message }: { message: string }) => {

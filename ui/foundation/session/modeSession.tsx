@@ -1,5 +1,5 @@
-// How components reach the session store of the mode on screen, and how a read-only timeline shows a session that is
-// in no store.
+// How components access the session store of the current mode, and how a read-only timeline shows a session that isn't
+// in any store.
 import {
   createContext,
   useCallback,
@@ -51,11 +51,11 @@ function useModeSession(hook: string): ModeSession {
   return mode;
 }
 
-/** The store itself, to read its current state and call its actions outside of rendering. */
+/** The store itself, for reading its current state and calling its actions outside rendering. */
 export const useSessionStoreRef = (): ModeSessionStore => useModeSession('useSessionStore').store;
 export const useSessionScope = (): SessionScope => useModeSession('useSessionScope').scope;
 
-/** The mode's store as a read-only timeline sees it: the shown session is the active one. */
+/** The mode's store as a read-only timeline sees it, with the shown session as the active one. */
 type ShownSessionStore = Pick<ModeSessionStore, 'getState' | 'getInitialState' | 'subscribe' | 'subscribeToRow'>;
 
 const ShownSessionContext = createContext<ShownSessionStore | null>(null);
@@ -67,8 +67,8 @@ const showing = (state: SessionStoreState, session: SessionViewState): SessionSt
 });
 
 /**
- * Everything inside sees the given session as the active one, and only reads it. It is told through a store, so that of
- * a long conversation only the rows that changed are drawn again.
+ * Makes the given session the active one for everything inside, but read-only. The session is passed through a store,
+ * so that in a long conversation only the changed rows render again.
  */
 export function TimelineSessionProvider({ session, children }: ProviderProps & { session: SessionViewState }) {
   const store = useSessionStoreRef();
@@ -86,23 +86,24 @@ export function TimelineSessionProvider({ session, children }: ProviderProps & {
 
 export const useTimelineSessionReadOnly = (): boolean => useContext(ShownSessionContext) !== null;
 
-/** To read what is on screen without being drawn again when it changes. */
+/** For reading what is on screen without rendering again when it changes. */
 export function useShownSessionStore(): ShownSessionStore {
   const store = useSessionStoreRef();
   return useContext(ShownSessionContext) ?? store;
 }
 
 /**
- * A value selected from the store of the mode on screen. The selector runs at every change of the store, so it has to
- * be cheap and give the same object while nothing changed. What draws one row of a conversation uses `useSessionRow`.
+ * Selects a value from the current mode's store. The selector runs on every change of the store, so it must be cheap
+ * and return the same object as long as nothing has changed. A component that renders one row of a conversation uses
+ * `useSessionRow` instead.
  */
 export function useSessionStore<T>(selector: (state: SessionStoreState) => T): T {
   return useStore(useShownSessionStore(), selector);
 }
 
 /**
- * One message, thought, tool call, artifact or subagent of the session on screen. The component renders again when that
- * record changes and costs nothing when anything else does, however long the conversation.
+ * One message, thought, tool call, artifact or subagent of the session on screen. The component renders again only when
+ * this record changes, however long the conversation is.
  */
 export function useSessionRow<C extends RowCollection>(collection: C, id: string): RowOf<C> | undefined {
   const store = useShownSessionStore();

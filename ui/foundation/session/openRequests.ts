@@ -1,9 +1,9 @@
-// Sessions that the user has chosen and the main process has not opened yet. Until it has answered, what it tells of the
-// tabs is older than the choice.
+// Sessions that the user has selected and the main process is still opening. Until it has, the tabs that it reports are
+// older than the user's selection.
 
 const requests = new Map<string, number>();
 
-/** Passes on what the request to open the session gives. */
+/** Returns the result of `request`. */
 export async function whileOpening<T>(sessionId: string, request: () => Promise<T>): Promise<T> {
   requests.set(sessionId, (requests.get(sessionId) ?? 0) + 1);
   try {

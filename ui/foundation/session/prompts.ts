@@ -1,10 +1,10 @@
-// The questions of a session's agent: permissions and inputs. Several may wait at once; they show one after the other,
-// in the order in which they came, so that each can be answered.
+// Requests from a session's agent: permissions and questions. Several may wait at the same time. They are shown one
+// after the other in the order in which they arrived, so that each can be answered.
 import type { ApprovalRequest, ElicitationRequest, SessionViewState } from './types';
 
 type Prompts = Partial<Pick<SessionViewState, 'pendingApprovals' | 'pendingElicitations'>>;
 
-/** The first of each list is the one that shows. */
+/** The first request of each list is the one on screen. */
 function withPrompts(session: SessionViewState, prompts: Prompts): SessionViewState {
   const { pendingApprovals, pendingElicitations } = { ...session, ...prompts };
   return {
@@ -17,20 +17,20 @@ function withPrompts(session: SessionViewState, prompts: Prompts): SessionViewSt
   };
 }
 
-/** One that is told again keeps its place. */
-function asked<T>(waiting: readonly T[], request: T, key: (request: T) => string): readonly T[] {
+/** A request that is repeated keeps its place. */
+function withRequest<T>(waiting: readonly T[], request: T, key: (request: T) => string): readonly T[] {
   const index = waiting.findIndex((other) => key(other) === key(request));
   return index < 0 ? [...waiting, request] : waiting.with(index, request);
 }
 
-/** Tells requests apart: several may concern one tool call. */
+/** Identifies a request, because several may concern the same tool call. */
 export const approvalKey = ({ approvalId, toolCallId }: ApprovalRequest): string => approvalId ?? toolCallId;
 
 export const askApproval = (session: SessionViewState, request: ApprovalRequest): SessionViewState =>
-  withPrompts(session, { pendingApprovals: asked(session.pendingApprovals, request, approvalKey) });
+  withPrompts(session, { pendingApprovals: withRequest(session.pendingApprovals, request, approvalKey) });
 
 export const askElicitation = (session: SessionViewState, request: ElicitationRequest): SessionViewState =>
-  withPrompts(session, { pendingElicitations: asked(session.pendingElicitations, request, ({ id }) => id) });
+  withPrompts(session, { pendingElicitations: withRequest(session.pendingElicitations, request, ({ id }) => id) });
 
 export function withoutApprovals(
   session: SessionViewState,

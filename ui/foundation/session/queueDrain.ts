@@ -1,4 +1,4 @@
-// Sends queued prompts, one after the other, each when the turn before it has ended as it should.
+// Sends queued prompts one at a time, each after the previous turn has ended cleanly.
 import type { MainEventOf } from '@/bridge/events';
 import type { SendOutcome } from '@/shared/types/message';
 import type { QueuedMessage } from '@/shared/types/session';
@@ -10,7 +10,7 @@ import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from './drainWindows';
 import { buildMessageInput } from './messageInput';
 import { persistQueue, type StoreAccess } from './messageQueue';
-import { bringSettings, restoreOwnSettings } from './queuedSettings';
+import { applyQueuedSettings, restoreOwnSettings } from './queuedSettings';
 import { hasDraft, updateKnownSession } from './sessionRecord';
 import { lastTimelineMessageId } from './timelineRows';
 import type { SessionStoreActions, SessionViewState } from './types';
@@ -18,7 +18,7 @@ import type { SessionStoreActions, SessionViewState } from './types';
 /** The agent was stopped, or refused to answer. */
 const UNCLEAN_STOP_REASONS: readonly string[] = ['cancelled', 'refusal'];
 
-/** Asked before the event is applied. A turn that failed is no longer "streaming" by then. */
+/** Call this before the event is applied. If the turn has failed, its phase is already "idle" at that point. */
 export function completesTurn(
   session: SessionViewState | undefined,
   { aborted, stopReason }: MainEventOf<'agentDone'>,
@@ -27,7 +27,10 @@ export function completesTurn(
   return !aborted && !UNCLEAN_STOP_REASONS.includes(stopReason ?? '');
 }
 
-/** Asked before the event is applied. Of compactions only the user's own holds back prompts while no turn runs. */
+/**
+ * Call this before the event is applied. While no turn is running, only a compaction started by the user holds back
+ * prompts.
+ */
 export function completesCompaction(
   session: SessionViewState | undefined,
   { event }: MainEventOf<'agentActivity'>,
@@ -45,11 +48,11 @@ export function completesCompaction(
 type DrainActions = Pick<SessionStoreActions, 'restartQueueDrain' | 'authLoginSucceeded' | 'authReReadAuthenticated'>;
 
 export function queueDrainActions(store: StoreAccess): DrainActions {
-  /** In one update, and only when some session waits for sign-in. */
-  const clearAuthPrompts = (isMeant: (id: string) => boolean = () => true) =>
+  /** Makes a single update, and only if a session is waiting for sign-in. */
+  const clearAuthPrompts = (matches: (id: string) => boolean = () => true) =>
     store.setState((state) => {
       const waiting = Object.values(state.sessions).filter(
-        (session) => session.authRequired && isMeant(session.sessionId),
+        (session) => session.authRequired && matches(session.sessionId),
       );
       if (waiting.length === 0) return state;
       const cleared = waiting.map((session) => [session.sessionId, { ...session, authRequired: undefined }]);
@@ -73,8 +76,8 @@ export function queueDrainActions(store: StoreAccess): DrainActions {
 }
 
 /**
- * Sends the head of the queue, unless another is on its way, the user is editing it, has the context compacted or goes on
- * in the terminal.
+ * Sends the first queued prompt, unless another one is being sent, the user is editing this one, a compaction started
+ * by the user is running, or the session continues in the terminal.
  */
 export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): void {
   const session = store.getState().sessions[sessionId];
@@ -83,7 +86,7 @@ export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): voi
   if (session.turnActivity?.compaction?.reason === 'manual') return;
   const meta = findSessionByAnyId(sessionId);
   if (meta && isInTerminal(meta)) return;
-  // An emptied composer edits nothing any more.
+  // If the composer has been emptied, no prompt is being edited any more.
   const queueEditIndex = hasDraft(session) ? session.queueEditIndex : undefined;
   if (queueEditIndex !== undefined && queueEditIndex <= 0) return;
 
@@ -97,7 +100,7 @@ export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): voi
   });
 
   void drainSend(store, sessionId, head, token).then((result) => {
-    // The answer to a send comes after its turn, when the next prompt may be on its way already.
+    // The send returns after its turn, when the next prompt may already be on its way.
     if (holdsDrainWindow(sessionId, token)) closeDrainWindow(sessionId);
     if (result === 'dropped') maybeStartQueueDrain(store, sessionId);
     if (store.getState().sessions[sessionId]?.streamPhase === 'idle') restoreOwnSettings(sessionId);
@@ -107,7 +110,7 @@ export function maybeStartQueueDrain(store: StoreAccess, sessionId: string): voi
 const change = ({ setState }: StoreAccess, sessionId: string, changes: Partial<SessionViewState>): void =>
   setState((state) => updateKnownSession(state, sessionId, (session) => ({ ...session, ...changes })));
 
-/** Never fails: a prompt that could not be sent goes back to the head and waits for the next occasion. */
+/** Never rejects: a prompt that could not be sent returns to the front of the queue until the next attempt. */
 async function drainSend(
   store: StoreAccess,
   sessionId: string,
@@ -124,20 +127,20 @@ async function drainSend(
   const withdraw = () => {
     if (pair) config.discardModelTurnSubmission(sessionId, pair);
     dropUndeliverableMessage(sessionId, bubbleId);
-    // Once a turn has begun, its own events say how it stands.
+    // Once a turn has begun, its own events determine the phase.
     if (holdsDrainWindow(sessionId, token))
       change(store, sessionId, { streamPhase: 'idle', streamStartedAt: undefined });
   };
 
   try {
-    await bringSettings(sessionId, message);
+    await applyQueuedSettings(sessionId, message);
     addUserMessage(sessionId, prompt, { attachments });
     bubbleId = lastTimelineMessageId(store.getState().sessions[sessionId]);
     const selected = useSessionConfigStore.getState().modelTurnBySession[sessionId]?.selectedPair;
     pair = selected?.modelId === modelId ? selected : { modelId, thinkingLevel: null };
     config.noteModelTurnSubmitted(sessionId, pair);
 
-    // Only now does the stored queue lose the prompt: the send stores it with the conversation.
+    // Don't remove the prompt from the stored queue before this point: the send stores it with the conversation.
     persistQueue(sessionId, store.getState().sessions[sessionId]?.queuedMessages ?? []);
     const context = { scope, permissionMode, modelId, cwd: '' };
     outcome = await ipc.send(buildMessageInput(prompt, attachments), context, sessionId);
@@ -145,13 +148,13 @@ async function drainSend(
     if (outcome === 'refused') throw new Error(`queueDrain: send rejected by host for session ${sessionId}`);
     withdraw();
     if (outcome === 'unsendable') {
-      // Sent again it would fail again: the user has to change it.
+      // Sending it again would fail again, so the user has to change it.
       recoverBouncedDraft(sessionId, { prompt, attachments });
       return 'dropped';
     }
   } catch (error) {
     if (pair && outcome === undefined && !holdsDrainWindow(sessionId, token)) {
-      // Its turn had begun: sent again, the prompt would be carried out twice.
+      // The turn had already begun, so sending the prompt again would run it twice.
       console.error(`[queueDrain] no answer to the send of session ${sessionId}:`, withoutWords(error));
       change(store, sessionId, { awaitingResponse: false });
       return 'delivered';

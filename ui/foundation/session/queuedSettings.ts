@@ -1,5 +1,5 @@
-// A queued prompt runs with the model and the permission mode of the moment in which it was queued. What the user has
-// chosen for the session since then holds again after it, also when the page is replaced meanwhile.
+// A queued prompt runs with the model and permission mode that were selected when it was queued. Afterwards the
+// settings that the user has since chosen for the session apply again, even if the page was reloaded in between.
 import { z } from 'zod';
 import { permissionModeSchema, type QueuedMessage } from '@/shared/types/session';
 import { errorMessage } from '../errorMessage';
@@ -13,11 +13,11 @@ const STORAGE_PREFIX = 'vexel-borrowed-settings:';
 const settingsSchema = z.object({ modelId: z.string().optional(), permissionMode: permissionModeSchema.optional() });
 type Settings = z.output<typeof settingsSchema>;
 
-/** While queued prompts run: the user's own choice, and what the latest prompt brought instead. */
+/** While queued prompts run: the user's own settings, and those that the latest queued prompt uses instead. */
 const borrowedSchema = z.object({ own: settingsSchema, brought: settingsSchema });
 type Borrowed = z.output<typeof borrowedSchema>;
 
-/** By session, also where the storage has no room. */
+/** By session. Also needed in case the storage is full. */
 const borrowedHere = new Map<string, Borrowed>();
 
 const borrowedBy = (sessionId: string): Borrowed | undefined =>
@@ -28,7 +28,7 @@ function settingsOf(sessionId: string): Settings {
   return { modelId: modelBySession[sessionId], permissionMode: permissionModeBySession[sessionId] };
 }
 
-/** The user's choice is what stands there now, except for what a queued prompt has put there. */
+/** The current settings are the user's own, except where a queued prompt has changed them. */
 function ownSettings(sessionId: string): Settings {
   const { modelId, permissionMode } = settingsOf(sessionId);
   const { own, brought } = borrowedBy(sessionId) ?? {};
@@ -51,8 +51,8 @@ async function change(sessionId: string, { modelId, permissionMode }: Settings):
   }
 }
 
-/** Tells the user and fails when the agent does not take them. */
-export function bringSettings(sessionId: string, { modelId, permissionMode }: QueuedMessage): Promise<void> {
+/** Shows an error and rejects if the agent doesn't accept the settings. */
+export function applyQueuedSettings(sessionId: string, { modelId, permissionMode }: QueuedMessage): Promise<void> {
   const brought = { modelId, permissionMode };
   const borrowed = { own: ownSettings(sessionId), brought };
   borrowedHere.set(sessionId, borrowed);
@@ -63,7 +63,7 @@ export function bringSettings(sessionId: string, { modelId, permissionMode }: Qu
   });
 }
 
-/** When no queued prompt runs any more. */
+/** Call this when no queued prompt is running any more. */
 export function restoreOwnSettings(sessionId: string): void {
   if (!borrowedBy(sessionId)) return;
   const own = ownSettings(sessionId);

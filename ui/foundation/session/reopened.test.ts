@@ -1,5 +1,5 @@
-// Checks that a conversation looks the same when it is opened again as it did live. It runs the whole main process with
-// the scripted agent, and sends the events to a store of the page.
+// Checks that a reopened conversation looks the same as it did live. Runs the whole main process with the scripted
+// agent, and passes the events to a session store.
 import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
@@ -30,11 +30,11 @@ vi.hoisted(() => {
 
 const dir = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tavrin-test-')));
 let main: MainProcess;
-/** By session id: each session has a page of its own. */
+/** By session id. Each session has its own page. */
 const pages = new Map<string, ModeSessionStore>();
 
 beforeAll(async () => {
-  main = await startMainProcess(dir, {}, hear);
+  main = await startMainProcess(dir, {}, handleEvent);
   stubBridge({ readEarlierMessages: (id: string) => main.ask('readEarlierMessages', id) });
 });
 afterAll(async () => {
@@ -42,8 +42,8 @@ afterAll(async () => {
   await removeDir(dir);
 });
 
-/** The user allows everything and answers every question. */
-function hear(event: MainEvent): void {
+/** Also allows every tool call and answers every question. */
+function handleEvent(event: MainEvent): void {
   const id = getEventSessionId(event);
   if (id !== undefined) pages.get(id)?.getState().applyEvent(event);
   if (event.type === 'requestApproval')
@@ -53,7 +53,7 @@ function hear(event: MainEvent): void {
 }
 
 function showOnNewPage(id: string): void {
-  // Design is the mode in which every scene can be played.
+  // Every scene can be played in design mode.
   pages.set(id, createSessionStore('design'));
   pages.get(id)!.getState().setActiveSession(id);
 }
@@ -78,14 +78,16 @@ async function reopen(id: string): Promise<void> {
 
 const shown = (id: string): SessionViewState => pages.get(id)!.getState().sessions[id]!;
 
-/** Not visible in a row. The harness's log has other ids and times, and only the log knows how a reply ended. */
+/**
+ * Fields that a row doesn't show. The agent's log has different ids and times, and only the log says how a reply ended.
+ */
 const UNSHOWN = ['id', 'messageId', 'createdAt', 'stopReason'];
-/** Visible only while the call runs. */
+/** Fields that a row shows only while the call runs. */
 const PROGRESS = ['generatedChars', 'backgroundWaitCommands', 'backgrounded'];
 
 const isEmpty = (value: unknown) => value === undefined || (Array.isArray(value) && value.length === 0);
 
-/** The rows of a conversation, with all that they show. */
+/** The rows of a conversation with everything that they show. */
 function rowsOf({ timeline, messages, thoughts, toolCalls, artifacts, subagents }: SessionViewState): object[] {
   const records = {
     'user-message': messages,
@@ -99,9 +101,9 @@ function rowsOf({ timeline, messages, thoughts, toolCalls, artifacts, subagents 
   };
   return timeline.map((row) => {
     const fields: Record<string, unknown> = { ...row, ...records[row.kind]?.get(row.id) };
-    // The agent's events mention the changed files in a call's text too. Its log does not.
+    // The agent's events also mention the changed files in a call's text, but its log doesn't.
     if (fields.diffs) fields.content = withoutDiffMentions(String(fields.content), fields.diffs as ToolDiff[]);
-    // Neither the log nor the record says when a background command ended and what it printed.
+    // Neither the log nor the record contains the end time or the output of a background command.
     if (fields.handoff) for (const field of ['content', 'durationMs']) delete fields[field];
     for (const field of [...UNSHOWN, ...PROGRESS]) delete fields[field];
     return Object.fromEntries(Object.entries(fields).filter(([, value]) => !isEmpty(value)));
@@ -161,7 +163,7 @@ it('keeps the output of a command that the user stopped', async () => {
   expect(rowsOf(shown(id))).toEqual(live);
 });
 
-it('shows a prompt only once that failed before the agent said anything, and was sent again', async () => {
+it('shows a prompt only once if it failed before the agent replied and was sent again', async () => {
   const id = await begin();
   const prompts = () => rowsOf(shown(id)).filter((row) => 'role' in row && row.role === 'user');
   expect(await send(id, '/script [{"exit":1}]')).toBe('refused');

@@ -3,7 +3,7 @@ import { RowMap } from './rowMap';
 
 const entries = (rows: RowMap<number>) => Object.fromEntries(rows.entries());
 
-it('keeps every version as it was, also when two grow out of one', () => {
+it('never changes an existing version, even if two others are derived from it', () => {
   const first = RowMap.of(Array.from({ length: 200 }, (_, n): [string, number] => [`id${n}`, n]));
   const changed = first.with('id70', -70);
   const [left, right] = [first.with('new', 1), first.with('other', 2)];
@@ -18,7 +18,7 @@ it('keeps every version as it was, also when two grow out of one', () => {
   expect(changed.with('id70', -70)).toBe(changed);
 });
 
-it('tells what changed between versions, related or not', () => {
+it('lists what changed between two versions, related or not', () => {
   const before = RowMap.of([
     ['a', 1],
     ['b', 2],

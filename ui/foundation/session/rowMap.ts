@@ -1,10 +1,10 @@
-// An immutable map from ids to records that shares almost everything with the version before it: in a conversation of
-// thousands of messages the next streamed word copies some dozen slots, not the map.
+// An immutable map from ids to records that shares almost all of its data with the previous version. In a conversation
+// of thousands of messages, a streamed word copies a few dozen slots instead of the whole map.
 
 const CHUNK_BITS = 6;
 const CHUNK_MASK = (1 << CHUNK_BITS) - 1;
 
-/** Where each id has its slot. Versions share one index, which only grows: what a version holds is in its chunks. */
+/** The slot of each id. All versions share one index, which only grows; the contents of a version are in its chunks. */
 interface Index {
   slots: Map<string, number>;
   ids: string[];
@@ -19,7 +19,7 @@ export class RowMap<T> {
     readonly size: number,
   ) {}
 
-  /** Of two entries with one id the later wins, at the place of the first. */
+  /** If an id occurs twice, the later entry wins, at the position of the first. */
   static of<T>(entries: Iterable<readonly [string, T]> = []): RowMap<T> {
     const index: Index = { slots: new Map(), ids: [] };
     const chunks: T[][] = [];
@@ -56,7 +56,7 @@ export class RowMap<T> {
     return kept.length === this.size ? this : RowMap.of(kept);
   }
 
-  /** In the order in which the ids came. */
+  /** In the order in which the ids were added. */
   *entries(): Generator<readonly [string, T]> {
     for (const [slot, id] of this.index.ids.entries()) {
       const row = this.chunks[slot >> CHUNK_BITS]?.[slot & CHUNK_MASK];
@@ -72,7 +72,9 @@ export class RowMap<T> {
     for (const [, row] of this.entries()) yield row;
   }
 
-  /** The ids that the two versions hold differently. Between neighbours this looks at the changed chunk alone. */
+  /**
+   * The ids whose records differ between two versions. For consecutive versions, only the changed chunk is searched.
+   */
   changedIds(before: RowMap<T>): string[] {
     if (this === before) return [];
     if (this.index !== before.index) {

@@ -1,10 +1,10 @@
-// Tells a component that one row of a conversation changed. A store's own subscribers are all asked at every change,
-// which with a component for each of thousands of rows would be felt at every key and every word.
+// Notifies a component when one row of a conversation changes. A store notifies all of its subscribers on every change.
+// With one subscriber for each of thousands of rows, that would slow down every keystroke and every streamed word.
 import type { StoreApi } from 'zustand';
 import { RowMap } from './rowMap';
 import { ROW_COLLECTIONS, type RowCollection, type SessionStoreState } from './types';
 
-/** Calls back when the row with this id changes, in whichever session. Gives the function that ends it. */
+/** Calls `listener` when the row with this id changes, in any session. Returns the function that unsubscribes. */
 export type SubscribeToRow = (collection: RowCollection, id: string, listener: () => void) => () => void;
 
 const NO_ROWS = RowMap.of<unknown>();

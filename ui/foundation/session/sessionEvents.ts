@@ -1,4 +1,4 @@
-// Events around a session's turns: its loaded conversation, the tabs and lists, sign-in, attachments.
+// Events outside a session's turns: loaded conversations, tabs and lists, sign-in, attachments.
 import type { MainEventOf } from '@/bridge/events';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { keepEqual } from '../stores/storeUpdates';
@@ -28,7 +28,7 @@ export function sessionStartupProgress(
   };
 }
 
-/** One attachment for each path: a file that is read again keeps its place. */
+/** Keeps one attachment per path. A file that is read again keeps its place. */
 export function withAttachment(session: SessionViewState, attachment: FileAttachment): SessionViewState {
   const index = session.attachments.findIndex(({ path }) => path === attachment.path);
   const attachments = index < 0 ? [...session.attachments, attachment] : session.attachments.with(index, attachment);
@@ -56,7 +56,7 @@ export function tabState(state: Values, event: MainEventOf<'tabState'>): Partial
 }
 
 /**
- * The page's own selection wins over a list that was made before it; the main process chooses only when the page has
+ * The page's own selection wins over a tab list that was made before it. The main process chooses only if the page has
  * no selection or its tab was closed.
  */
 function nextActiveSession(state: Values, event: MainEventOf<'tabState'>): string | undefined {
@@ -69,15 +69,15 @@ function nextActiveSession(state: Values, event: MainEventOf<'tabState'>): strin
   return isFree && isOpen(offered) ? offered : current;
 }
 
-/** A conversation whose turn still runs is newer than its stored form. */
+/** A conversation whose turn is still running is newer than its stored version. */
 const isNewer = ({ streamPhase, timelineHydrated, messages }: SessionViewState): boolean =>
   streamPhase !== 'idle' && !!timelineHydrated && messages.size > 0;
 
-/** The record of a remote session holds no more than what shows of it already. */
+/** The record of a remote session contains no more than what is already on screen. */
 const isFuller = ({ timelineHydrated, timeline }: SessionViewState, { source }: MainEventOf<'loadMessages'>): boolean =>
   source === 'record' && !!timelineHydrated && timeline.length > 0;
 
-/** What shows is newer than the stored conversation, or holds all of it. */
+/** Whether the conversation on screen is newer than the stored one, or already contains all of it. */
 export const outdates = (session: SessionViewState, event: MainEventOf<'loadMessages'>): boolean =>
   isNewer(session) || isFuller(session, event);
 

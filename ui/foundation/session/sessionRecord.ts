@@ -1,4 +1,4 @@
-// The record of one session in a session store: how it begins, how it is replaced, and small readings of it.
+// The record of one session in a session store: creating it, replacing it, and small helpers that read it.
 import { authoritativeDraft, storedAttachments, storedChoices } from './drafts';
 import { RowMap } from './rowMap';
 import type { SessionStoreValues, SessionViewState } from './types';
@@ -30,7 +30,7 @@ export const emptySession = (id: string): SessionViewState => ({
 type Sessions = SessionStoreValues['sessions'];
 type Change = (session: SessionViewState) => SessionViewState;
 
-/** The same map when the change gives the record itself back. A missing record is made first. */
+/** Returns the same map if `change` returns the record unchanged. Creates a missing record first. */
 export function withSession(sessions: Sessions, id: string, change: Change = (session) => session): Sessions {
   const before = sessions[id];
   const after = change(
@@ -44,7 +44,7 @@ export function withSession(sessions: Sessions, id: string, change: Change = (se
   return after === before ? sessions : { ...sessions, [id]: after };
 }
 
-/** For a store's `set`: one record replaced, made first when it is missing. */
+/** For a store's `set`: replaces one record, after creating it if it is missing. */
 export function updateSession<S extends SessionStoreValues>(
   state: S,
   id: string,
@@ -54,7 +54,7 @@ export function updateSession<S extends SessionStoreValues>(
   return sessions === state.sessions ? state : { sessions };
 }
 
-/** The same for a session that the store must already hold. */
+/** Like `updateSession`, but does nothing if the store doesn't contain the session. */
 export const updateKnownSession = <S extends SessionStoreValues>(
   state: S,
   id: string,
@@ -67,10 +67,10 @@ export const activeSession = ({
 }: Pick<SessionStoreValues, 'sessions' | 'activeSessionId'>): SessionViewState | undefined =>
   activeSessionId === undefined ? undefined : sessions[activeSessionId];
 
-/** From the user's message until the turn has ended. */
+/** True from the user's message until the turn has ended. */
 export const isTurnLive = (session: Pick<SessionViewState, 'streamPhase' | 'awaitingResponse'>): boolean =>
   session.streamPhase !== 'idle' || session.awaitingResponse;
 
-/** Whether the composer holds anything that has not been sent. */
+/** Whether the composer contains anything unsent. */
 export const hasDraft = ({ draft, attachments }: Pick<SessionViewState, 'draft' | 'attachments'>): boolean =>
   draft.trim() !== '' || attachments.length > 0;

@@ -1,4 +1,4 @@
-// Selection, tabs and lists of a session store, and what its readers are spared.
+// Selection, tabs and lists of a session store, and when it leaves its state unchanged.
 import { expect, it } from 'vitest';
 import type { MainEventOf } from '@/bridge/events';
 import type { SessionMeta } from '@/shared/types/session';
@@ -33,7 +33,7 @@ it.each([
   expect(store.getState().activeSessionId).toBe(expected);
 });
 
-it('lets no list that was made before a click take the click back', async () => {
+it('keeps the clicked session when a tab list from before the click arrives', async () => {
   const { store, tell, actions } = testSession();
   tell(tabState('a', 'a', 'b'));
   actions.setActiveSession('b');
@@ -46,7 +46,7 @@ it('lets no list that was made before a click take the click back', async () => 
   expect(store.getState()).toMatchObject({ activeSessionId: undefined, isComposingNew: true });
 });
 
-it('forgets a session that was deleted, under both of its ids', () => {
+it('removes a deleted session under both of its ids', () => {
   for (const parent of ['a', 'b', 'acp-b']) useSubagentStore.getState().applyUpdate(parent, { sessionId: 'child' });
   const { setActiveSession, setDraft } = useChatStore.getState();
   setActiveSession('b');
@@ -59,7 +59,7 @@ it('forgets a session that was deleted, under both of its ids', () => {
   expect(useChatStore.getState().activeSessionId).toBeUndefined();
 });
 
-it('gives the same state when there is nothing to change', () => {
+it('returns the same state if nothing changes', () => {
   const { id, store, actions, tell } = testSession();
   actions.addAttachment(id, { path: 'x' });
   expect(store.getState().sessions).toEqual({});

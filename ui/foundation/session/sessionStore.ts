@@ -1,5 +1,5 @@
-// The page's live view of its sessions: one store for each mode, made by one factory. The main process owns the
-// sessions; what it tells comes in through `applyEvent`.
+// The page's live view of its sessions, with one store for each mode. The main process owns the sessions; its events
+// update the stores through `applyEvent`.
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
 import { storedIds } from '../storedRecord';
@@ -22,14 +22,14 @@ export type ModeSessionStore = UseBoundStore<StoreApi<SessionStoreState>> & { su
 export function createSessionStore(scope: SessionScope): ModeSessionStore {
   const store = create<SessionStoreState>()((setState, getState) => {
     const access = { setState, getState };
-    /** Changes a session that the store holds; nothing happens when the change gives the record itself back. */
+    /** Changes a session that the store contains. Nothing happens if `apply` returns the record unchanged. */
     const change = (sessionId: string, apply: (session: SessionViewState) => SessionViewState) =>
       setState((state) => updateKnownSession(state, sessionId, apply));
 
     return {
       scope,
-      // All drafts for new sessions, so that the composer can find unsent ones of other projects, and the first prompts
-      // that the previous page left.
+      // Loads all drafts for new sessions, so that the composer can find unsent ones of other projects, and the first
+      // prompts left over from before a reload.
       sessions: [newSessionDraftId(scope, ''), firstPromptId(newSessionDraftId(scope, ''))]
         .flatMap(storedIds)
         .reduce((sessions, id) => withSession(sessions, id), {}),
@@ -40,7 +40,7 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
       ...messageQueueActions(access),
       ...queueDrainActions(access),
 
-      // The chosen session has its record at once, so that what is typed or attached before it is loaded has its place.
+      // Creates the record immediately, so that text and attachments can be added before the session has loaded.
       setActiveSession: (sessionId, { fallback = false } = {}) =>
         setState(({ sessions }) =>
           sessionId
@@ -158,7 +158,7 @@ export const useChatStore = createSessionStore('chat');
 export const useDesignSessionStore = createSessionStore('design');
 export const useCodeSessionStore = createSessionStore('code');
 /**
- * The chat store, by the pattern of the other two.
+ * The chat store, named like the other two.
  * @alias
  */
 export const useChatSessionStore = useChatStore;

@@ -1,4 +1,4 @@
-// The session stores of the three modes, found by scope or by the sessions that they hold, and the selection in them.
+// Finds the session store of a mode or of a session, and changes the selection in it.
 import type { SessionScope } from '@/shared/types/session';
 import { withoutWords } from '../errorMessage';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
@@ -24,7 +24,7 @@ interface Selection {
   wasComposing: boolean;
 }
 
-/** For a session that may be in none of the lists on screen. */
+/** Also works for a session that isn't in any list on screen. */
 export function commitActiveSession(scope: SessionScope, sessionId: string | undefined): void {
   const session = scope === 'design' && findSessionByAnyId(sessionId);
   if (session) useSessionUiStore.getState().followProject(session.projectId);
@@ -36,7 +36,7 @@ export function currentSelection(scope: SessionScope): Selection {
   return { activeSessionId, wasComposing: isComposingNew };
 }
 
-/** Takes a selection back, unless the user or an event has moved on since. */
+/** Undoes a selection, unless the user or an event has changed it since. */
 export function rollbackCommittedSession(scope: SessionScope, sessionId: string, prev: Selection): void {
   const { activeSessionId, startComposingNew } = streamStoreForScope(scope).getState();
   if (activeSessionId !== sessionId) return;
@@ -44,7 +44,10 @@ export function rollbackCommittedSession(scope: SessionScope, sessionId: string,
   else commitActiveSession(scope, prev.activeSessionId);
 }
 
-/** Shows a session at once and has `dispatch` open it in the main process. A failure never rejects. */
+/**
+ * Shows a session immediately and has `dispatch` open it in the main process. Never rejects: a failure undoes the
+ * selection.
+ */
 export async function openCommittedSession(
   scope: SessionScope,
   sessionId: string,

@@ -1,4 +1,4 @@
-// Steers and prompts that come back: whatever the order of what is told of them, each ends in one place.
+// Steers and returned prompts: whatever the order of their events, each text ends up in exactly one place.
 import { expect, it } from 'vitest';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { sameSteerText } from '@/shared/utils/imageReferences';
@@ -12,8 +12,8 @@ const FILE: FileAttachment = { path: '/tmp/a.txt' };
 
 type Test = ReturnType<typeof testSession>;
 
-const happenings = {
-  /** The request to steer was answered: the composer then shows the steer, or leaves the text where it is. */
+const steps = {
+  /** The reply to the steer request: the composer then shows the steer as a bubble, or leaves the text where it is. */
   reply({ id, actions, session }: Test) {
     const { streamPhase, droppedSteerSubmissions } = session();
     if (streamPhase === 'cancelling' || droppedSteerSubmissions.some((text) => sameSteerText(text, STEER))) {
@@ -27,7 +27,7 @@ const happenings = {
   drop: ({ tell }: Test) => tell({ type: 'steerQueueDropped', steering: [STEER] }),
   cancel: ({ tell }: Test) =>
     tell({ type: 'streamCancelling', steerPrompt: STEER, steerPrompts: [STEER], attachments: [FILE] }),
-  /** A stop hands back nothing that the agent has taken up. */
+  /** A stop doesn't return steers that the agent has already taken up. */
   stop: ({ tell }: Test) => tell({ type: 'streamCancelling' }),
   done: ({ tell }: Test) => tell({ type: 'agentDone', aborted: true }),
 };
@@ -50,7 +50,7 @@ it.each([
   actions.setDraft(id, STEER);
   actions.addAttachment(id, FILE);
   actions.trackSteerSubmit(id, STEER);
-  for (const name of order) happenings[name](test);
+  for (const name of order) steps[name](test);
   const bubbles = [...session().messages.values()].map(({ text }) => text);
   expect([bubbles, session().draft, session().attachments]).toEqual(
     place === 'bubble' ? [[STEER], '', []] : [[], STEER, [FILE]],
@@ -59,7 +59,7 @@ it.each([
   expect(session().timeline).toEqual(bubbles.map(() => expect.objectContaining({ steerPending: false })));
 });
 
-it('gives two steers back in order, ahead of what was typed since', () => {
+it('returns two steers in order, before any text typed since', () => {
   const { id, actions, tell, session, rows } = testSession();
   actions.addUserMessage(id, 'Go');
   tell({ type: 'streamStart' }, { type: 'streamToken', messageId: 'm', token: 'So' });
@@ -80,7 +80,7 @@ it('gives two steers back in order, ahead of what was typed since', () => {
   expect([session().draft, session().attachments.length]).toEqual(['A\nB\nC', 3]);
 });
 
-it('keeps two pasted images apart that have the same name, each with its tag, and reads a file on the disk once', () => {
+it('keeps two pasted images with the same name apart, each with its tag, but attaches a file on disk only once', () => {
   const image = (blobId: string): FileAttachment => ({ path: 'image.png', mimeType: 'image/png', blobId });
   const file = (size: number): FileAttachment => ({ path: '/tmp/a.txt', size });
   const current = { text: 'typed ⟦Image 1⟧', attachments: [image('new'), file(2)] };
@@ -91,7 +91,7 @@ it('keeps two pasted images apart that have the same name, each with its tag, an
   });
 });
 
-it('gives a refused prompt back, and the main process cannot replace it', () => {
+it('returns a refused prompt, which the main process cannot replace', () => {
   const { id, actions, tell, session, rows } = testSession();
   actions.addUserMessage(id, 'Prompt', { attachments: [FILE] });
   const bubbleId = lastTimelineMessageId(session());
@@ -109,12 +109,12 @@ it('gives a refused prompt back, and the main process cannot replace it', () => 
   expect(session().draftRecovered).toBe(false);
 });
 
-it('takes the stored draft only while the page has none of its own', () => {
+it('uses the stored draft only if the page has none of its own', () => {
   const { id, tell, session } = testSession();
   tell({ type: 'restoreDraft', scope: 'chat', text: 'from before the restart' });
   expect([session().draft, authoritativeDraft(id)]).toEqual(['from before the restart', undefined]);
 
-  // Typed after the click on a session that is still being loaded.
+  // Typed after clicking a session that is still loading.
   const other = testSession();
   other.actions.setActiveSession(other.id);
   other.actions.setDraft(other.id, 'new');

@@ -1,6 +1,6 @@
-// Messages of the user on their way into the conversation: bubbles, steers of a running turn, and what comes back to the
-// composer. The agent's echo of a steer, its refusal, the user's stop and the answer to the request itself may come in
-// any order; each steer ends as one bubble or as text in the composer.
+// The user's messages on their way into the conversation: bubbles, steers of a running turn, and text that returns to
+// the composer. The agent's echo of a steer, its refusal, the user's stop and the reply to the request itself may
+// arrive in any order. In the end each steer is either one bubble or text in the composer.
 import type { MainEventOf } from '@/bridge/events';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { isSessionId } from '@/shared/types/session';
@@ -39,9 +39,9 @@ export function withUserMessage(
     ...session,
     messages: session.messages.with(id, message),
     timeline: [...session.timeline, { kind: 'user-message', id, steerPending: waits }],
-    // A steer that was taken up by a turn that has ended since waits for nothing.
+    // If the turn that took up the steer has already ended, there is no response to wait for.
     awaitingResponse: session.awaitingResponse || echo < 0 || session.streamPhase === 'streaming',
-    // Whether sign-in is still needed, the new turn will tell; until then the flag would hide its errors.
+    // The new turn will report whether sign-in is still needed. Until then the flag would hide its errors.
     ...(startsTurn && { turnStartIndex: session.timeline.length, authRequired: undefined }),
     ...(steerPending && {
       pendingSteerAcks: without(session.pendingSteerAcks, echo),
@@ -50,7 +50,7 @@ export function withUserMessage(
   };
 }
 
-/** The request ended without a bubble. */
+/** Call this when a steer request ended without a bubble. */
 export function withoutSteerSubmission(session: SessionViewState, text: string): SessionViewState {
   const submitted = session.pendingSteerSubmissions.indexOf(text);
   const dropped = indexOfSteer(session.droppedSteerSubmissions, text);
@@ -90,14 +90,14 @@ export function steerAcknowledged(
       ),
     };
   }
-  // Every text of the user that the agent repeats is told, also what was no steer of this page.
+  // The agent echoes every text of the user, including texts that weren't steers from this page.
   const cameBeforeBubble = indexOfSteer(session.pendingSteerSubmissions, text) >= 0;
   return cameBeforeBubble ? { ...session, pendingSteerAcks: [...session.pendingSteerAcks, text] } : session;
 }
 
 /**
- * Takes back what the agent never took up: bubbles go, and a steer that has none yet will get none. Gives the texts as
- * the user wrote them, and what was attached to the bubbles.
+ * Removes steers that the agent never took up. Their bubbles disappear, and those without a bubble won't get one.
+ * Returns the texts as the user wrote them, and the attachments of the bubbles.
  */
 function removePendingSteerMessages(session: SessionViewState, steers: readonly string[]) {
   const bubbles = new Map<string, UserTimelineMessage>();
@@ -154,7 +154,7 @@ export const withBouncedDraft = (
   draftRecovered: true,
 });
 
-/** Puts text and attachments back into the composer, ahead of what was typed since. */
+/** Puts text and attachments back into the composer, before anything typed since. */
 export function withRestoredDraft(
   session: SessionViewState,
   text: string,
@@ -164,7 +164,7 @@ export function withRestoredDraft(
   return { ...session, draft: restored.text, attachments: restored.attachments };
 }
 
-/** A draft for a new session keeps its choices, but never decides about another one that is there already. */
+/** A draft for a new session takes its choices along, unless the target already contains a draft. */
 export const withMovedDraft = (session: SessionViewState, moved: SessionViewState): SessionViewState => ({
   ...withRestoredDraft(session, moved.draft, moved.attachments),
   ...(!isSessionId(session.sessionId) && !hasDraft(session) && { choices: moved.choices }),
@@ -175,7 +175,9 @@ interface Draft {
   attachments: readonly FileAttachment[];
 }
 
-/** Both texts count their images from 1; in the joined draft each tag still names the image that it meant. */
+/**
+ * Both texts number their images from 1. In the joined draft, each tag still refers to the image it was written for.
+ */
 export function restoreDraft(current: Draft, restored: Draft): Draft {
   const placed = restoreSteerAttachments(current.attachments, restored.attachments);
   const missing = placed.filter((attachment) => !current.attachments.includes(attachment));
@@ -197,14 +199,14 @@ function restoreSteerDraft(draft: string, text: string): string {
   if (draft === '') return text;
   const lines = draft.split('\n');
   const restored = text.split('\n');
-  const standsAt = (start: number) =>
+  const startsAt = (start: number) =>
     restored.every((line, offset) => sameSteerText(line, lines[start + offset] ?? '\n'));
-  return lines.some((_, start) => standsAt(start)) ? draft : `${text}\n${draft}`;
+  return lines.some((_, start) => startsAt(start)) ? draft : `${text}\n${draft}`;
 }
 
 /**
- * What stands for each restored attachment beside the current ones. Of a file on the disk the newer reading stays. What
- * was pasted only shares its name with another, and gets a new one.
+ * Finds or creates an attachment for each restored one. If a file on disk is already attached, that newer version is
+ * kept. Pasted content with the same name is something else, so it gets a new name.
  */
 function restoreSteerAttachments(
   current: readonly FileAttachment[],

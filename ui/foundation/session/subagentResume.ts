@@ -1,5 +1,5 @@
-// Subagents that were given more work after their first task: the harness may log only technical calls for that, so the
-// timeline shows a row for each of them, made from the messages that the session sent to its children.
+// Adds timeline rows for subagents that received more work after their first task. The agent may log only technical
+// calls for that, so the rows are built from the messages that the session sent to its subagents.
 import type { SubagentDirectedMessage } from '@/shared/acp/subagents';
 import { readSubagentResumeInvocations } from '../stores/subagentProjection';
 import type { RowMap } from './rowMap';
@@ -9,11 +9,11 @@ export interface SubagentResumeProjection {
   items: readonly TimelineItem[];
   toolCalls: readonly ToolCallState[];
   hiddenToolCallIds: ReadonlySet<string>;
-  /** From the id of a stored row to the id of the projected row that takes its place. */
+  /** Maps the id of a stored row to the id of the projected row that replaces it. */
   resumeAnchors: ReadonlyMap<string, string>;
 }
 
-/** One object, so that readers that compare it see no change. */
+/** A shared object, so that readers that compare by identity don't see a change. */
 export const EMPTY_RESUME_PROJECTION: SubagentResumeProjection = {
   items: [],
   toolCalls: [],
@@ -59,7 +59,7 @@ export function projectSubagentResume(
   };
 }
 
-/** With one child and a stored call for each resumption, it is known which is which. */
+/** With a single subagent and one stored call for each resumption, the order shows which call belongs to which. */
 function anchors(
   projected: readonly ToolCallState[],
   calls: readonly ToolCallState[],
@@ -86,7 +86,7 @@ export function mergeSubagentResumeTimeline(
   return [...kept, ...items.filter(({ id }) => !placed.has(id))];
 }
 
-/** The row at which a run begins that finished background work started, less the rows before it that are hidden. */
+/** The index of the first row of a run that finished background work started, adjusted for hidden rows before it. */
 export function projectSubagentWakeStartIndex(
   index: number | undefined,
   timeline: readonly TimelineItem[],

@@ -11,7 +11,7 @@ import {
 import { projectSubagentTimeline } from './subagentTimeline';
 import type { TimelineItem, ToolCallState } from './types';
 
-it('folds the updates of a child into a conversation', () => {
+it('builds a conversation from the updates of a subagent', () => {
   const text = (words: string) => ({ type: 'text', text: words });
   const updates = [
     {
@@ -72,7 +72,7 @@ it('folds the updates of a child into a conversation', () => {
   });
 });
 
-it('goes on from what it knew, and begins anew with a replay', () => {
+it('continues from its previous result, and starts over with a replay', () => {
   const chunk = (messageId: string, text: string) => ({
     sessionId: 'child',
     update: { sessionUpdate: 'agent_message_chunk', messageId, content: { type: 'text', text } },
@@ -88,7 +88,7 @@ it('goes on from what it knew, and begins anew with a replay', () => {
   const after = projectSubagentTimeline(child(more))!;
   expect([before, after].map(({ timeline }) => timeline.map(({ id }) => id))).toEqual([['a'], ['a', 'b']]);
   expect(after.messages.changedIds(before.messages)).toEqual(['b']);
-  // Two went on from one version: neither sees what the other was told.
+  // Two lists can continue the same version without affecting each other.
   const other = projectSubagentTimeline(child(grown(told, [chunk('b', 'Three')])))!;
   expect([after, other].map(({ messages }) => messages.get('b')?.text)).toEqual([' Two', ' Three']);
 });
@@ -106,7 +106,7 @@ const messages = (...to: string[]) => to.map((childSessionId, n) => ({ childSess
 it.each([
   ['in the places of the calls that caused them', ['C'], messages('C', 'C', 'C'), ['native', '*', '*', 'bash'], 3],
   [
-    'at the end, when it is not known which is which',
+    'at the end if they cannot be matched to calls',
     ['C', 'D'],
     messages('C', 'D', 'C', 'D'),
     ['native', 'bash', '*', '*'],
@@ -129,7 +129,7 @@ it.each([
   expect([rows, projectSubagentWakeStartIndex(4, timeline, projection)]).toEqual([expected, wake]);
 });
 
-it('leaves a session without resumed subagents as it is', () => {
+it('leaves a session without resumed subagents unchanged', () => {
   const stored = RowMap.of([['r1', call('r1', 'resume_subagent')]]);
   const timeline: TimelineItem[] = [{ kind: 'tool', id: 'r1' }];
   const projection = projectSubagentResume(messages('C'), stored, timeline);

@@ -1,5 +1,5 @@
-// The conversation of a subagent, for its read-only tab: from the updates that its session sends while it lives, or from
-// its stored transcript afterwards.
+// The conversation of a subagent, for its read-only tab. It is built from the updates that the subagent sends while it
+// runs, or from its stored transcript afterwards.
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import type { SubagentNotification } from '@/shared/acp/subagents';
@@ -15,10 +15,10 @@ import { emptySession } from './sessionRecord';
 import { toolStateStatus } from './toolCallEvents';
 import type { SessionViewState, TimelineItem, ToolCallState } from './types';
 
-/** A message between sessions that comes in pieces. */
+/** A message between sessions that arrives in chunks. */
 const SESSION_MESSAGE_CHUNK = 'session_message_chunk';
 
-/** A session that only shows a stored transcript; none of its replies can be rated. */
+/** A session that only shows a stored transcript. Its replies can't be rated. */
 export function projectTranscriptState(
   session: SessionViewState,
   messages: readonly TranscriptItem[],
@@ -48,16 +48,19 @@ interface ToolRow {
   call: Omit<ToolCallState, 'name'>;
 }
 
-/** `place` is the row's index in the timeline; what has said nothing yet has none. */
+/** `place` is the row's index in the timeline. A reply without visible text has none yet. */
 type Row = (MessageRow | ThoughtRow | ToolRow) & { place?: number };
 type Update = SubagentNotification['update'];
 
-/** What a child's updates have told so far. Each one is taken in once, and costs the same however many came before. */
-class ToldConversation {
+/**
+ * The conversation from all updates received so far. Each update is processed once, at a cost that doesn't grow with
+ * the conversation.
+ */
+class SubagentConversation {
   private readonly rows = new Map<string, Row>();
   private readonly changed = new Set<Row>();
   private readonly timeline: TimelineItem[] = [];
-  private taken = 0;
+  private applied = 0;
   private todos?: TodoItem[];
   private shown: SessionViewState;
 
@@ -66,12 +69,12 @@ class ToldConversation {
   }
 
   upTo({ all, length }: GrowingList<SubagentNotification>): SessionViewState {
-    while (this.taken < length) this.take(all[this.taken++]!.update);
+    while (this.applied < length) this.apply(all[this.applied++]!.update);
     this.show();
     return this.shown;
   }
 
-  private take(update: Update): void {
+  private apply(update: Update): void {
     switch (update.sessionUpdate) {
       case SESSION_UPDATE.userMessageChunk:
       case SESSION_UPDATE.agentMessageChunk:
@@ -99,7 +102,7 @@ class ToldConversation {
     return row;
   }
 
-  /** Pieces without a message id cannot be told to belong together. */
+  /** Chunks without a message id can't be joined, so each one gets its own row. */
   private addChunk({ sessionUpdate, messageId, content }: Update): void {
     const text = chunkText({ content });
     if (text === undefined) return;
@@ -112,7 +115,7 @@ class ToldConversation {
     ).text += text;
   }
 
-  /** A message between sessions; before its head is known it reads as the user's. */
+  /** A message between sessions. Until its sender is known, it is shown as the user's. */
   private directedMessage({ messageId }: Update): MessageRow {
     const id = String(messageId);
     return this.rowFor(`session_message:${id}`, () => ({ kind: 'message', id, role: 'user', text: '' }));
@@ -125,7 +128,7 @@ class ToldConversation {
     if (update.content !== undefined) message.text = textContents(update.content);
   }
 
-  /** An announcement says all that is known; an update only what changed. */
+  /** An announcement contains everything that is known; an update contains only what changed. */
   private addToolCall(update: Update): void {
     const id = String(update.toolCallId);
     const row = this.rowFor<ToolRow>(`tool:${id}`, () => ({
@@ -134,17 +137,17 @@ class ToldConversation {
       call: { id, args: {}, content: '', status: 'pending' },
     }));
     const isAnnouncement = update.sessionUpdate === SESSION_UPDATE.toolCall;
-    const told = (field: string) => isAnnouncement || field in update;
-    if (told('title')) row.title = update.title as string | null;
-    if (told('kind')) row.toolKind = update.kind as string | null;
+    const isGiven = (field: string) => isAnnouncement || field in update;
+    if (isGiven('title')) row.title = update.title as string | null;
+    if (isGiven('kind')) row.toolKind = update.kind as string | null;
     if (isAnnouncement || update.name) row.toolName = update.name as string | null;
 
     const call = { ...row.call };
-    if (told('status')) call.status = toolStateStatus(update.status as string | null) ?? 'pending';
+    if (isGiven('status')) call.status = toolStateStatus(update.status as string | null) ?? 'pending';
     if (isRecord(update.rawInput)) call.args = update.rawInput;
     else if (isAnnouncement) call.args = {};
-    if (told('locations')) call.locations = (update.locations as ToolCallLocation[] | null) ?? undefined;
-    if (told('content')) {
+    if (isGiven('locations')) call.locations = (update.locations as ToolCallLocation[] | null) ?? undefined;
+    if (isGiven('content')) {
       const { text = '', diffs } = extractToolCallParts(update.content);
       call.content = text;
       call.diffs = diffs.length > 0 ? diffs : undefined;
@@ -153,7 +156,7 @@ class ToldConversation {
     row.call = call;
   }
 
-  /** Puts the rows that changed into the session; all others stay the objects that they were. */
+  /** Writes the changed rows into the session. All other rows stay the same objects. */
   private show(): void {
     let { messages, thoughts, toolCalls, timeline, streamingMessageId, turnStartIndex } = this.shown;
     for (const row of this.changed) {
@@ -199,14 +202,14 @@ const textContents = (content: unknown): string =>
     .map((block) => chunkText({ content: block }) ?? '')
     .join('');
 
-/** By the list of a child's updates, which all its versions share. */
-const conversations = new WeakMap<readonly SubagentNotification[], ToldConversation>();
+/** Keyed by the list of a subagent's updates, which all versions of the subagent's record share. */
+const conversations = new WeakMap<readonly SubagentNotification[], SubagentConversation>();
 
 export function projectSubagentTimeline(child: SubagentChild | undefined): SessionViewState | undefined {
   if (!child) return undefined;
   const { association, notifications, usage, workingSince } = child;
   const { sessionId, cwd } = association;
-  const conversation = conversations.get(notifications.all) ?? new ToldConversation(sessionId);
+  const conversation = conversations.get(notifications.all) ?? new SubagentConversation(sessionId);
   conversations.set(notifications.all, conversation);
   const isWorking = isSubagentWorking(child);
   return {

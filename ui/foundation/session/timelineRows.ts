@@ -1,9 +1,9 @@
-// Where rows come into a session's timeline and leave it, and the indices that move with them.
+// Adds rows to a session's timeline and removes them, and adjusts the indices that refer to it.
 import type { SessionViewState, TimelineItem } from './types';
 
 let localIds = 0;
 
-/** Names the messages that come without an id of their own; one counter for the whole page. */
+/** An id for a message that arrives without one. The whole page shares one counter. */
 export const nextUserId = (): string => `user-${++localIds}`;
 
 export const artifactTimelineId = (uri: string): string => `artifact:${uri}`;
@@ -12,7 +12,7 @@ export const subagentTimelineId = (subagentId: string): string => `subagent:${su
 export const isMessageItem = ({ kind }: TimelineItem): boolean =>
   kind === 'user-message' || kind === 'assistant-message';
 
-/** The id of the last row when that is a message: right after `addUserMessage`, the bubble that it added. */
+/** The id of the last row if it is a message. Right after `addUserMessage`, that is the new bubble. */
 export function lastTimelineMessageId(session: Pick<SessionViewState, 'timeline'> | undefined): string | undefined {
   const last = session?.timeline.at(-1);
   return last && isMessageItem(last) ? last.id : undefined;
@@ -21,7 +21,7 @@ export function lastTimelineMessageId(session: Pick<SessionViewState, 'timeline'
 export const isPendingSteer = (row: TimelineItem | undefined): boolean =>
   row?.kind === 'user-message' && row.steerPending;
 
-/** Where a turn begins that starts now: at the prompt that waits for it, or at the first of the steers that do. */
+/** Where a turn that starts now begins: at the prompt that waits for it, or at the first of several waiting steers. */
 export function turnStart(timeline: readonly TimelineItem[]): number {
   if (timeline.at(-1)?.kind !== 'user-message') return timeline.length;
   let start = timeline.length - 1;
@@ -32,8 +32,8 @@ export function turnStart(timeline: readonly TimelineItem[]): number {
 type Placement = Pick<SessionViewState, 'timeline' | 'turnStartIndex' | 'backgroundWakeStartIndex'>;
 
 /**
- * What the agent produces goes above the steers that it has not taken up. Only those of the running turn count: one that
- * was never acknowledged would else catch the replies of all later turns.
+ * Inserts a row from the agent above the steers that it has not taken up yet. Only steers of the running turn count.
+ * Otherwise the replies of all later turns would appear above a steer that was never acknowledged.
  */
 export function placeRow(
   { timeline, turnStartIndex, backgroundWakeStartIndex }: Placement,
@@ -49,7 +49,7 @@ export function placeRow(
   };
 }
 
-/** Takes messages out of the conversation, with their rows. */
+/** Removes messages and their rows from the conversation. */
 export function withoutMessages(session: SessionViewState, ids: readonly string[]): SessionViewState {
   const removed = new Set(ids.filter((id) => session.messages.has(id)));
   if (removed.size === 0) return session;

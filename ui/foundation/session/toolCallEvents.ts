@@ -1,4 +1,4 @@
-// A session's tool calls: announced, updated, finished, or left running in the background.
+// A session's tool calls: announced, updated, finished, or still running in the background.
 import type { MainEventOf } from '@/bridge/events';
 import type { ToolCallStatus } from '@/shared/acp/protocol';
 import { mergeToolCall } from '@/shared/types/toolCall';
@@ -8,7 +8,7 @@ import type { BackgroundSettle, SessionStoreValues, SessionViewState, ToolCallSt
 
 type ToolCalls = RowMap<ToolCallState>;
 
-/** What a tool call is about: its command, else the tool's name. */
+/** A tool call's command, or the tool's name if it has none. */
 const commandOf = ({ args, name }: ToolCallState): string => (typeof args.command === 'string' ? args.command : name);
 
 const withToolCall = (session: SessionViewState, call: ToolCallState): SessionViewState => ({
@@ -17,7 +17,10 @@ const withToolCall = (session: SessionViewState, call: ToolCallState): SessionVi
   scrollSignal: session.scrollSignal + 1,
 });
 
-/** The row of the subagent that the call runs becomes the call's, where a log that was read in mid-turn has placed it. */
+/**
+ * Adds a row for the call. If a log that was read during the turn has already added a row for the subagent that the
+ * call runs, the call takes over that row.
+ */
 function placeCall(session: SessionViewState, id: string, subagentSessionId = ''): SessionViewState {
   const { timeline } = session;
   const recorded = session.subagents.get(subagentTimelineId(subagentSessionId))
@@ -28,16 +31,16 @@ function placeCall(session: SessionViewState, id: string, subagentSessionId = ''
 }
 
 /**
- * The harness may use the id of a call again, in a later turn or once it has told the call's end. The call that had it
- * keeps its row, under another id.
+ * The agent may reuse the id of a call in a later turn, or after it has reported the call's end. The earlier call then
+ * keeps its row under a new id.
  */
 function withFreeId(session: SessionViewState, id: string): SessionViewState {
   const { toolCalls, timeline, turnStartIndex = 0 } = session;
   const earlier = toolCalls.get(id);
   if (!earlier || isInBackground(earlier)) return session;
   const index = timeline.findLastIndex((row) => row.kind === 'tool' && row.id === id);
-  const hasToldEnd = earlier.durationMs !== undefined;
-  if (index < 0 || (index >= turnStartIndex && !hasToldEnd)) return session;
+  const hasEnded = earlier.durationMs !== undefined;
+  if (index < 0 || (index >= turnStartIndex && !hasEnded)) return session;
   const moved = { ...earlier, id: `earlier-${crypto.randomUUID()}` };
   return {
     ...session,
@@ -58,7 +61,7 @@ export function toolCall(current: SessionViewState, event: MainEventOf<'toolCall
     content,
     status: status === 'pending' ? 'pending' : 'running',
   };
-  // A call that is announced again keeps its one row.
+  // A call that is announced again keeps its existing row.
   return withToolCall(before ? session : placeCall(session, id, event.subagentSessionId), call);
 }
 
@@ -69,11 +72,14 @@ const STATUSES: Partial<Record<string, ToolStateStatus>> = {
   failed: 'error',
 } satisfies Record<ToolCallStatus, ToolStateStatus>;
 
-/** From the harness's word; nothing for one that isn't known. */
+/** Converts the agent's status, or returns undefined if it is unknown. */
 export const toolStateStatus = (status: string | null | undefined): ToolStateStatus | undefined =>
   STATUSES[status ?? ''];
 
-/** Once more conversation is there, for updates of restored calls that came before it. */
+/**
+ * Applies the updates of restored calls that arrived before their conversation. Call this whenever more of it has
+ * loaded.
+ */
 export const settleRestoredCalls = (session: SessionViewState): SessionViewState =>
   session.pendingRestoredToolCallUpdates.reduce(toolCallUpdate, { ...session, pendingRestoredToolCallUpdates: [] });
 
@@ -101,21 +107,23 @@ export function toolCallResult(session: SessionViewState, event: MainEventOf<'to
 
 function changeEach(
   calls: ToolCalls,
-  isMeant: (call: ToolCallState) => boolean,
+  matches: (call: ToolCallState) => boolean,
   change: Partial<ToolCallState>,
 ): ToolCalls {
   let changed = calls;
-  for (const call of calls.values()) if (isMeant(call)) changed = changed.with(call.id, { ...call, ...change });
+  for (const call of calls.values()) if (matches(call)) changed = changed.with(call.id, { ...call, ...change });
   return changed;
 }
 
-/** What the agent handed off is background work once its turn is over. */
+/** Calls that the agent handed off count as background work once its turn is over. */
 export const keepBackgroundWork = (calls: ToolCalls): ToolCalls =>
   changeEach(calls, ({ status, handoff, backgrounded }) => status === 'running' && !!handoff && !backgrounded, {
     backgrounded: true,
   });
 
-/** A turn takes the calls with it whose end the agent has not told, but not what runs in the background. */
+/**
+ * When a turn ends, its calls end too if the agent hasn't reported their end, except those that run in the background.
+ */
 export const endUnfinished = (calls: ToolCalls, status: 'done' | 'error'): ToolCalls =>
   changeEach(calls, (call) => !call.handoff && (call.status === 'pending' || call.status === 'running'), { status });
 
@@ -128,7 +136,7 @@ export interface BackgroundTask {
   createdAt?: number;
 }
 
-/** A session's background commands, oldest first. A new list with each call: keep it outside of selectors. */
+/** A session's background commands, oldest first. Each call returns a new list, so don't use this inside a selector. */
 export function runningBackgroundTasks(
   state: Pick<SessionStoreValues, 'sessions'>,
   sessionId: string,

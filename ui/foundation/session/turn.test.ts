@@ -1,4 +1,4 @@
-// A turn as its events build it in a session's record.
+// How events build up a turn in a session's record.
 import { expect, it } from 'vitest';
 import { loaded, stubBridge, testSession } from './testing/testSession';
 import { runningBackgroundTasks } from './toolCallEvents';
@@ -6,7 +6,7 @@ import { runningBackgroundTasks } from './toolCallEvents';
 const word = (token: string, messageId = 'm1') => ({ type: 'streamToken', messageId, token }) as const;
 const done = (stopReason?: string, aborted = false) => ({ type: 'agentDone', aborted, stopReason }) as const;
 
-it('shows a reply from its first visible character on, above steers that wait', () => {
+it('shows a reply from its first visible character on, above waiting steers', () => {
   const { actions, tell, rows, session, id } = testSession();
   actions.addUserMessage(id, 'Hi');
   tell({ type: 'streamStart' });
@@ -51,7 +51,7 @@ it('keeps one row and the known name of a tool call that is announced twice', ()
   });
 });
 
-it('shows each call when an id is used again, in a later turn or in the same one', () => {
+it('shows every call when an id is reused, in a later turn or in the same one', () => {
   const { actions, tell, session, id } = testSession();
   for (const commands of [['ls', 'pwd'], ['date']]) {
     actions.addUserMessage(id, 'Go');
@@ -68,8 +68,8 @@ it('shows each call when an id is used again, in a later turn or in the same one
 
 it.each([
   ['stopped', done('cancelled', true), 'error'],
-  ['whole', done('end_turn'), 'done'],
-] as const)('leaves no call of a %s turn running but what was handed off', (_, end, status) => {
+  ['completed', done('end_turn'), 'done'],
+] as const)('ends all calls of a %s turn except those that were handed off', (_, end, status) => {
   const { tell, session } = testSession();
   tell(
     { type: 'streamStart' },
@@ -85,7 +85,7 @@ it.each([
 it.each([
   ['a complete turn', [word('Yes'), done('end_turn')], 'm1'],
   ['a stopped one', [word('Yes'), done('end_turn', true)], undefined],
-  ['one cut off by its length', [word('Yes'), done('max_tokens')], undefined],
+  ['one cut off by the length limit', [word('Yes'), done('max_tokens')], undefined],
   ['one without a reply', [done('end_turn')], undefined],
   ['a failed one', [word('Yes'), { type: 'error', text: 'Down' }, done()], undefined],
 ] as const)('lets the user rate the reply of %s: %#', (_, events, ratable) => {
@@ -97,7 +97,7 @@ it.each([
   expect(rated.map(({ id: rating }) => rating)).toEqual(ratable ? [ratable] : []);
 });
 
-it('counts what a tool handed off as background work, and tells the next run what finished', () => {
+it('treats handed-off calls as background work, and passes finished ones to the next run', () => {
   const { tell, session, store, id } = testSession();
   tell(
     { type: 'streamStart' },
@@ -119,7 +119,7 @@ it('counts what a tool handed off as background work, and tells the next run wha
   expect(session().backgroundWakeCommands).toBeUndefined();
 });
 
-it('shows the failure that matters', () => {
+it('shows the most important failure', () => {
   const { actions, tell, session, id } = testSession();
   const compactionFails = {
     type: 'agentActivity',
@@ -128,7 +128,7 @@ it('shows the failure that matters', () => {
   tell({ type: 'streamStart' }, compactionFails, { type: 'error', text: 'Down', kind: 'provider_5xx' });
   expect(session().error).toEqual({ text: 'Down', kind: 'provider_5xx', displacedDetail: 'Too long' });
   actions.setCompactionFailure(id, 'Again');
-  // Both failed of the same, such as a lost connection.
+  // Both failed for the same reason, such as a lost connection.
   actions.setCompactionFailure(id, 'Down');
   expect(session().error).toMatchObject({ text: 'Down', displacedDetail: 'Again' });
   tell({ type: 'sessionStartupProgress', state: 'starting' });
@@ -143,7 +143,7 @@ it('shows the failure that matters', () => {
   expect(session().error).toEqual({ text: 'Down' });
 });
 
-it('keeps a compaction apart from the retries of its summary and of the turn', () => {
+it('distinguishes a compaction from retries of its summary and of the turn', () => {
   const { tell, session, rows } = testSession();
   const activity = (event: { kind: string; [field: string]: unknown }) =>
     tell({ type: 'agentActivity', event } as never);
@@ -166,7 +166,7 @@ it('keeps a compaction apart from the retries of its summary and of the turn', (
   expect(rows()[0]).toMatch(/^compaction compaction:/);
 });
 
-it('forgets that a compaction failed when the next one begins, and no other error', () => {
+it('clears the failure of a compaction when the next one begins, but no other error', () => {
   const { tell, session } = testSession();
   const start = () => tell({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'manual' } });
   start();
@@ -192,7 +192,7 @@ it('shows permission requests one after the other, in order, each once', () => {
   tell({ type: 'approvalCancelled', toolCallIds: ['c', 'x'] });
   actions.clearApproval(id);
   expect(shown()).toEqual(['d', true]);
-  // A click on a card that has just been withdrawn answers no other.
+  // A click on a card that has just been withdrawn doesn't answer another request.
   actions.clearApproval(id, '["s","c"]');
   tell({ type: 'elicitationRequest', id: 'q', kind: 'confirm', title: 'Sure?' });
   actions.clearApproval(id);
@@ -201,7 +201,7 @@ it('shows permission requests one after the other, in order, each once', () => {
   expect(session()).toMatchObject({ needsInput: false, pendingElicitation: undefined });
 });
 
-it('joins a turn that began before the page was loaded, but no turn that it saw end', () => {
+it('shows a turn as running if it began before the page loaded, but not if the page saw it end', () => {
   stubBridge();
   const { tell, session, id } = testSession();
   const listRunning = (...streamingSessionIds: string[]) =>

@@ -7,7 +7,7 @@ import { announceTurnEnd } from './turnEndAnnouncement';
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-it('says that a turn has ended, with the reply if that is short, and leaves a failure to its alert', () => {
+it('announces the end of a turn, including the reply if it is short, but leaves failures to their alert', () => {
   render(<StatusRegion />);
   const endTurn = (reply: string, { aborted = false, fails = false } = {}) => {
     const test = testSession();
@@ -27,6 +27,6 @@ it('says that a turn has ended, with the reply if that is short, and leaves a fa
   expect(endTurn('On and on. '.repeat(100))).toBe('Vexel has replied.');
   expect(endTurn('')).toBe('Vexel has finished.');
   expect(endTurn('I begin', { aborted: true })).toBe('Stopped');
-  // Nothing new.
+  // Nothing new is announced.
   expect(endTurn('I begin', { fails: true })).toBe('Stopped');
 });

@@ -1,17 +1,17 @@
-// Tells the users of screen readers, once, that the agent has answered. Nothing is said while the reply streams.
+// Announces to screen readers, once, that the agent has replied. Nothing is announced while the reply streams.
 import { COPY_ROOT_ATTR, MESSAGE_ROW_ATTR } from '@/shared/constants/app';
 import { announce } from '../kit/StatusRegion';
 import type { SessionViewState } from './types';
 
 const SHORT_REPLY_CHARS = 300;
 
-/** As it is drawn, without the marks of its Markdown. */
+/** The text as rendered, without Markdown syntax. */
 const drawnText = (messageId: string): string =>
   document.querySelector<HTMLElement>(`[${MESSAGE_ROW_ATTR}="${CSS.escape(messageId)}"] [${COPY_ROOT_ATTR}]`)
     ?.innerText ?? '';
 
 export function announceTurnEnd(session: SessionViewState | undefined, aborted: boolean): void {
-  // An alert says why the turn failed.
+  // An alert already says why the turn failed.
   if (!session || session.error || session.authRequired) return;
   if (aborted) {
     announce('Stopped');
@@ -22,7 +22,7 @@ export function announceTurnEnd(session: SessionViewState | undefined, aborted: 
     announce('Vexel has finished.');
     return;
   }
-  // The last words are drawn in a moment.
+  // The last words are rendered a moment later.
   setTimeout(() => {
     const text = drawnText(reply.id);
     announce(text !== '' && text.length <= SHORT_REPLY_CHARS ? `Vexel: ${text}` : 'Vexel has replied.');

@@ -1,5 +1,5 @@
-// What a turn's events do to the record of their session: its start, the words and thoughts of the reply, and its end.
-// A word costs the same however long the reply and the conversation are.
+// How a turn's events change the session's record: its start, the text and thoughts of the reply, and its end. Adding a
+// word costs the same however long the reply and the conversation are.
 import type { MainEventOf } from '@/bridge/events';
 import { BACKGROUND_TASK_COMPLETE_REASON, TURN_CONTINUED_REASON } from '@/shared/constants/app';
 import { withoutThoughtHeading } from '@/shared/tools/toolContent';
@@ -35,8 +35,8 @@ export const streamStart = (session: SessionViewState): SessionViewState => ({
 });
 
 /**
- * A turn that began before this page was loaded shows as running too, or the user could not stop it. A page that has
- * seen any turn of the session knows better than a list of running ones, which may be a moment old.
+ * Shows a turn that began before this page loaded as running, so that the user can stop it. If the page has already
+ * seen a turn of this session, it ignores the list of running turns, which may be slightly outdated.
  */
 export function followRunningTurn(session: SessionViewState, isRunning: boolean): SessionViewState {
   const { streamPhase, turnReplied, awaitingResponse, timeline, sessionId } = session;
@@ -66,7 +66,7 @@ export function streamToken(
     text: (before?.text ?? '') + token,
     ...attribution,
   };
-  // A reply shows from its first visible character on. Its row is among the last, so this search is short.
+  // A reply gets its row with its first visible character. The row is near the end, so this search is short.
   const needsRow =
     token.trim() !== '' &&
     !session.timeline.findLast((row) => row.kind === 'assistant-message' && row.id === messageId);
@@ -97,7 +97,7 @@ export function thinkToken(
     ...(!before && placeRow(session, { kind: 'thought', id: messageId })),
     thoughts: session.thoughts.with(messageId, {
       ...thought,
-      // Only at the beginning, or each word would cost more than the one before it.
+      // Only at the beginning: otherwise each word would cost more than the one before it.
       text: text.length < 100 ? withoutThoughtHeading(text) : text,
     }),
     scrollSignal: session.scrollSignal + 1,
@@ -155,7 +155,7 @@ export function backgroundRunStarted(
 
 export function agentDone(session: SessionViewState, event: MainEventOf<'agentDone'>): SessionViewState {
   const { compaction } = session.turnActivity ?? {};
-  // Runs that the agent began by itself have no reason for their end.
+  // Runs that the agent started by itself end without a stop reason.
   const endedWell = !event.aborted && (event.stopReason ?? 'end_turn') === 'end_turn';
   return {
     ...(event.aborted ? withoutPrompts(session) : session),
@@ -165,7 +165,7 @@ export function agentDone(session: SessionViewState, event: MainEventOf<'agentDo
     awaitingResponse: false,
     needsInput: false,
     turnReplied: session.turnReplied ?? false,
-    // A compaction ends with an event of its own.
+    // A compaction has its own end event.
     turnActivity: compaction && { compaction },
     pendingCompaction: undefined,
     toolCalls: keepBackgroundWork(endUnfinished(session.toolCalls, endedWell ? 'done' : 'error')),

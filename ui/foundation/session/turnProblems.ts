@@ -1,4 +1,4 @@
-// Failures of a turn, and the retries and compactions that the agent announces during one.
+// Failures of a turn, and the retries and compactions that the agent reports during it.
 import type { MainEventOf } from '@/bridge/events';
 import { compactionMarkerId } from '@/shared/utils/sessions';
 import { endUnfinished } from './toolCallEvents';
@@ -16,7 +16,7 @@ export function turnFailed(session: SessionViewState, event: MainEventOf<'error'
     ratableMessageId: undefined,
     toolCalls: endUnfinished(session.toolCalls, 'error'),
   };
-  // The sign-in prompt speaks instead.
+  // The sign-in prompt is shown instead of the error.
   if (session.authRequired) return { ...failed, error: undefined };
   const { type: _type, sessionId: _sessionId, ...error } = event;
   const displaced = session.error?.kind === COMPACTION_FAILED && session.streamPhase === 'streaming';
@@ -27,7 +27,7 @@ export function turnFailed(session: SessionViewState, event: MainEventOf<'error'
   };
 }
 
-/** A failed compaction never hides why a turn failed, and what both failed of is told once. */
+/** A failed compaction never hides why a turn failed. If both failed for the same reason, the reason is shown once. */
 export function withCompactionFailure(session: SessionViewState, text: string): SessionViewState {
   const { error } = session;
   if (error?.text === text || error?.displacedDetail === text) return session;
@@ -37,7 +37,7 @@ export function withCompactionFailure(session: SessionViewState, text: string): 
 
 const compactionFailure = (text: string): ShownTurnError => ({ kind: COMPACTION_FAILED, text });
 
-/** Without anything left the activity goes. */
+/** Removes the activity once neither a retry nor a compaction is left. */
 function withActivity(session: SessionViewState, change: TurnActivity): SessionViewState {
   const { retry, compaction } = { ...session.turnActivity, ...change };
   const turnActivity = retry || compaction ? { ...(retry && { retry }), ...(compaction && { compaction }) } : undefined;
@@ -65,7 +65,7 @@ export function agentActivity(session: SessionViewState, { event }: MainEventOf<
         ...withActivity(session, { compaction: { reason: details.reason, startedAt: Date.now() } }),
         compactionAbortRequested: undefined,
         pendingCompaction: undefined,
-        // It makes up for one that has failed.
+        // The new compaction replaces the one that failed.
         error: session.error?.kind === COMPACTION_FAILED ? undefined : session.error,
       };
     case 'compaction_end':

@@ -1,5 +1,5 @@
-// What a session store holds: one `SessionViewState` for each session that the page has touched, and the rows of its
-// timeline. Records are replaced, never changed.
+// The contents of a session store: one `SessionViewState` for each session that the page has used, and the rows of its
+// timeline. Records are immutable, so every change replaces them.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import type { GeneratedArtifact } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
@@ -16,7 +16,7 @@ export interface UserTimelineMessage {
   id: string;
   role: 'user';
   text: string;
-  /** Epoch milliseconds, like every time here; absent only for loaded messages without one. */
+  /** Epoch milliseconds, like every time here. Missing only in loaded messages without a time. */
   createdAt?: number;
   attachments?: FileAttachment[];
   /** A steer that the agent has not taken up yet. */
@@ -30,7 +30,7 @@ export interface AssistantTimelineMessage {
   createdAt?: number;
   requestedModelId?: string;
   responseModelId?: string;
-  /** Loaded messages only. */
+  /** Only in loaded messages. */
   stopReason?: LoggedStopReason;
   ratedSentiment?: Sentiment;
 }
@@ -49,10 +49,10 @@ export type ToolStateStatus = 'pending' | 'running' | 'done' | 'error';
 
 export interface ToolCallState extends ToolCall {
   id: string;
-  /** Empty until the tool has said something. */
+  /** Empty until the tool has produced output. */
   content: string;
   status: ToolStateStatus;
-  /** A handed-off call that outlived the turn that started it. */
+  /** Set if the call was handed off and outlived the turn that started it. */
   backgrounded?: boolean;
   createdAt?: number;
 }
@@ -62,7 +62,7 @@ export interface RoutingDecision {
   routedModelId: string;
 }
 
-/** One row of a conversation; `id` is the key in the collection that its kind names. */
+/** One row of a conversation. `id` is the row's key in the collection for its kind. */
 export type TimelineItem =
   | { kind: 'user-message'; id: string; steerPending: boolean }
   | { kind: 'assistant-message' | 'thought' | 'tool' | 'artifact' | 'subagent'; id: string }
@@ -76,17 +76,17 @@ export type ElicitationRequest = MainEventOf<'elicitationRequest'>;
 
 /** A turn's failure as the page shows it. */
 export interface ShownTurnError extends TurnError {
-  /** The text of a compaction's failure that this one hides. */
+  /** The text of a compaction failure that this one hides. */
   displacedDetail?: string;
 }
 
-/** A retry as the agent announced it. */
+/** A retry, as the agent reported it. */
 export interface RetryActivity {
   startedAt: number;
   attempt?: number;
   maxAttempts?: number;
   errorMessage?: string;
-  /** It is a compaction's summary that is tried again. */
+  /** The retry is for the summary of a compaction. */
   fromCompaction?: true;
   [field: string]: unknown;
 }
@@ -107,37 +107,37 @@ export interface BackgroundSettle {
 export interface SessionViewState {
   sessionId: string;
 
-  // The conversation. A component that draws one row reads it with `useSessionRow`.
+  // The conversation. A component that renders one row reads it with `useSessionRow`.
   messages: RowMap<TimelineMessage>;
   thoughts: RowMap<ThoughtState>;
   toolCalls: RowMap<ToolCallState>;
-  /** By "artifact:" and the URI. */
+  /** Keyed by "artifact:" and the URI. */
   artifacts: RowMap<GeneratedArtifact>;
-  /** By "subagent:" and the subagent's id. */
+  /** Keyed by "subagent:" and the subagent's id. */
   subagents: RowMap<SubagentRecord>;
   timeline: readonly TimelineItem[];
-  /** Filled from a loaded transcript: an empty timeline then means an empty session, not one that still loads. */
+  /** Set once a transcript has loaded. An empty timeline then means an empty session, not one that is still loading. */
   timelineHydrated?: boolean;
-  /** While only the end of a long conversation is there: the id by which the main process gives the rest. */
+  /** Set while only the end of a long conversation is loaded. The main process returns the rest for this id. */
   earlierId?: string;
-  /** Goes up with everything that streams in; the conversation follows its end by it. */
+  /** Increases whenever something streams in, so that the view follows the end of the conversation. */
   scrollSignal: number;
-  /** Updates of restored tool calls that came before their conversation. */
+  /** Updates of restored tool calls that arrived before their conversation. */
   pendingRestoredToolCallUpdates: readonly MainEventOf<'toolCallUpdate'>[];
 
   // The turn
   streamPhase: StreamPhase;
-  /** A user's message was added and its turn has not ended. */
+  /** The user has sent a message whose turn has not ended yet. */
   awaitingResponse: boolean;
   streamStartedAt?: number;
   streamingMessageId?: string;
   /** Index of the turn's first row. */
   turnStartIndex?: number;
-  /** A word of the reply has come. */
+  /** Part of the reply has arrived. */
   turnReplied?: boolean;
   turnActivity?: TurnActivity;
   error?: ShownTurnError;
-  /** The user has put the last turn's failure away; the agent's log still tells of it. */
+  /** The user has dismissed the last turn's failure, which the agent's log still contains. */
   errorDismissed?: boolean;
   ratableMessageId?: string;
   startupProgress?: StartupProgress;
@@ -145,9 +145,9 @@ export interface SessionViewState {
   /** The last turn stopped because sign-in is needed. */
   authRequired?: boolean;
 
-  // What waits for the user
+  // Requests that wait for the user
   needsInput: boolean;
-  /** In the order in which they came; the first one shows. */
+  /** In the order in which they arrived. The first one is on screen. */
   pendingApprovals: readonly ApprovalRequest[];
   pendingElicitations: readonly ElicitationRequest[];
   /** The first of `pendingApprovals`. */
@@ -160,26 +160,26 @@ export interface SessionViewState {
   attachments: readonly FileAttachment[];
   /** Set only in drafts for new sessions. */
   choices?: LaunchChoices;
-  /** A prompt that was refused waits in the draft. */
+  /** The draft contains a prompt that was refused. */
   draftRecovered?: boolean;
   queuedMessages: readonly QueuedMessage[];
-  /** Where a queued prompt goes back that was taken out for editing. */
+  /** The queue position of a prompt that was taken out for editing. */
   queueEditIndex?: number;
 
-  // Steers whose place is not settled yet
-  /** Sent, and not answered. */
+  // Steers that are neither confirmed nor back in the composer yet
+  /** Sent, but not answered. */
   pendingSteerSubmissions: readonly string[];
   /** Echoed by the agent before they had a bubble. */
   pendingSteerAcks: readonly string[];
-  /** Given back by the agent before they had a bubble. */
+  /** Returned by the agent before they had a bubble. */
   droppedSteerSubmissions: readonly string[];
 
   // Compaction and background work
   pendingCompaction?: { startedAt: number };
   compactionAbortRequested?: true;
-  /** Finished since the last run began. */
+  /** Background commands that have finished since the last run began. */
   pendingBackgroundSettles?: readonly BackgroundSettle[];
-  /** What woke the agent for the current run, and the index of that run's first row. */
+  /** The finished commands that started the current run, and the index of that run's first row. */
   backgroundWakeCommands?: readonly BackgroundSettle[];
   backgroundWakeStartIndex?: number;
 
@@ -189,7 +189,7 @@ export interface SessionViewState {
   usage?: SessionUsage;
 }
 
-/** The collections of a session that timeline rows point into. */
+/** The collections that timeline rows refer to. */
 export const ROW_COLLECTIONS = ['messages', 'thoughts', 'toolCalls', 'artifacts', 'subagents'] as const;
 export type RowCollection = (typeof ROW_COLLECTIONS)[number];
 export type LoadedCollections = Pick<SessionViewState, RowCollection | 'timeline'>;
@@ -197,16 +197,19 @@ export type RowOf<C extends RowCollection> = SessionViewState[C] extends RowMap<
 
 export interface SessionStoreValues {
   scope: SessionScope;
-  /** Records come with the first need and stay as long as the page. Drafts for new sessions have records too. */
+  /**
+   * Records are created when they are first needed and kept until the page is reloaded. Drafts for new sessions have
+   * records too.
+   */
   sessions: Readonly<Record<string, SessionViewState>>;
   activeSessionId?: string;
-  /** The active session, when it was selected for want of another. */
+  /** The active session, if it was selected only because there was no better choice. */
   fallbackSessionId?: string;
   /** The sessions that are open as tabs. */
   openIds: readonly string[];
-  /** Those in which a turn runs, in every mode. */
+  /** The sessions of all modes in which a turn is running. */
   streamingSessionIds: readonly string[];
-  /** The composer for a new session shows instead of a session. */
+  /** The composer for a new session is shown instead of a session. */
   isComposingNew: boolean;
 }
 
@@ -215,26 +218,26 @@ export interface AddUserMessageOptions {
   steerPending?: boolean;
 }
 
-/** A prompt that was refused, and the bubble that it had. */
+/** A prompt that was refused, and its bubble. */
 export interface BouncedDraft {
   prompt: string;
   attachments: readonly FileAttachment[];
   bubbleId?: string;
 }
 
-/** Unless said otherwise, an action on a session that the store does not hold changes nothing. */
+/** Unless stated otherwise, an action does nothing if the store doesn't contain the session. */
 export interface SessionStoreActions {
-  // The queue. Every change of it is written to the session's record.
+  // The queue. Every change is written to the session's record.
   enqueueMessage(sessionId: string, message: QueuedMessage): void;
   deleteQueuedMessage(sessionId: string, messageId: string): void;
-  /** Puts the prompt into the composer, ahead of what stands there, and keeps its place in the queue. */
+  /** Moves the prompt to the composer, before any text that is already there, and remembers its place in the queue. */
   popQueuedMessageForEdit(sessionId: string, messageId: string): QueuedMessage | undefined;
-  /** Takes the prompt out, to steer it into the running turn. */
+  /** Removes the prompt from the queue, to steer the running turn with it. */
   promoteQueuedMessage(sessionId: string, messageId: string): QueuedMessage | undefined;
-  /** Takes a failed promotion back. */
+  /** Undoes a failed promotion. */
   restoreQueuedMessage(sessionId: string, message: QueuedMessage, index: number, editSlotShifted: boolean): void;
   consumeQueueEditIndex(sessionId: string): void;
-  /** After a send that could not be delivered: the queue goes on. */
+  /** Continues the queue after a prompt could not be delivered. */
   restartQueueDrain(sessionId: string): void;
 
   setActiveSession(sessionId?: string | null, options?: { fallback?: boolean }): void;
@@ -245,25 +248,28 @@ export interface SessionStoreActions {
   removeAttachment(sessionId: string, path: string): void;
   /** Clears the text, the attachments and the choices. */
   discardDraft(sessionId: string): void;
-  /** Moves a draft to another composer, ahead of what was typed there. Creates the target's record if it is missing. */
+  /**
+   * Moves a draft to another composer, before any text that was typed there. Creates the target's record if it is
+   * missing.
+   */
   moveDraft(fromId: string, toId: string): void;
   choose(draftId: string, choices: LaunchChoices): void;
 
-  /** The user signed in: the queues go on. */
+  /** The user has signed in, so the queues continue. */
   authLoginSucceeded(): void;
-  /** The user turned out to be signed in. */
+  /** A status check found that the user is signed in. */
   authReReadAuthenticated(): void;
 
-  /** Makes the record when it is missing. `lastTimelineMessageId` then gives the bubble's id. */
+  /** Creates the record if it is missing. `lastTimelineMessageId` then returns the bubble's id. */
   addUserMessage(sessionId: string, text: string, options?: AddUserMessageOptions): void;
   dropUndeliverableMessage(sessionId: string, messageId?: string): void;
   recoverBouncedDraft(sessionId: string, bounced: BouncedDraft): void;
-  /** Makes the record when it is missing. */
+  /** Creates the record if it is missing. */
   trackSteerSubmit(sessionId: string, text: string): void;
   /** The request ended without a bubble. */
   dropSteerSubmit(sessionId: string, text: string): void;
 
-  /** Takes an answered request away, by default the one that shows. */
+  /** Removes an answered request, by default the one on screen. */
   clearApproval(sessionId: string, approvalKey?: string): void;
   clearElicitation(sessionId: string, requestId?: string): void;
 

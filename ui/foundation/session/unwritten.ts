@@ -1,5 +1,5 @@
-// Prompts that have left the composer and may not be on the disk yet: a slow disk or a busy main process takes seconds.
-// The page's storage holds them until then, so that a sudden end of everything takes none along.
+// Prompts that have left the composer but may not be on disk yet, because a slow disk or a busy main process can take
+// seconds. The page keeps them in its own storage until then, so that a crash doesn't lose them.
 import { z } from 'zod';
 import type { MainEventOf } from '@/bridge/events';
 import { fileAttachmentSchema } from '@/shared/types/attachment';
@@ -15,39 +15,45 @@ const promptSchema = z.object({
 
 export type UnwrittenPrompt = z.output<typeof promptSchema>;
 
-/** One prompt is on its way to its turn. Others wait in the queue, or have left it to join the running turn. */
+/**
+ * `sent` is for the one prompt that is being sent, `queue` for waiting prompts, and `steered` for those that left the
+ * queue to join the running turn.
+ */
 const PREFIXES = { sent: 'vexel-sent:', queue: 'vexel-queue:', steered: 'vexel-steered:' };
 
-/** By session, what an earlier page has left. */
-const left = new Map<string, readonly UnwrittenPrompt[]>();
+/** Prompts left over from before a reload, by session. */
+const leftover = new Map<string, readonly UnwrittenPrompt[]>();
 
-function readLeft(sessionId: string): readonly UnwrittenPrompt[] {
+function readLeftover(sessionId: string): readonly UnwrittenPrompt[] {
   const prompts =
-    left.get(sessionId) ??
+    leftover.get(sessionId) ??
     Object.values(PREFIXES).flatMap((prefix) => readStored(prefix + sessionId, z.array(promptSchema)) ?? []);
-  left.set(sessionId, prompts);
+  leftover.set(sessionId, prompts);
   return prompts;
 }
 
-/** In place of what was kept there. */
+/** Replaces the prompts that were kept in the same place. */
 export function keepUnwritten(
   place: keyof typeof PREFIXES,
   sessionId: string,
   prompts: readonly UnwrittenPrompt[],
 ): void {
-  readLeft(sessionId);
+  readLeftover(sessionId);
   keepStored(PREFIXES[place] + sessionId, prompts.length > 0 ? prompts : undefined);
 }
 
-/** What an earlier page has sent or queued and the conversation, as it was stored, does not have. Given once. */
+/**
+ * Returns the prompts that were sent or queued before a reload but are missing from the stored conversation. Each is
+ * returned only once.
+ */
 export function takeLostPrompts({
   sessionId,
   messages,
   context,
 }: MainEventOf<'loadMessages'>): readonly UnwrittenPrompt[] {
-  const prompts = readLeft(sessionId);
+  const prompts = readLeftover(sessionId);
   if (prompts.length === 0) return prompts;
-  left.set(sessionId, []);
+  leftover.set(sessionId, []);
   for (const prefix of Object.values(PREFIXES)) keepStored(prefix + sessionId, undefined);
   const written = new Set(context.queuedMessages?.map(({ id }) => id));
   return prompts.filter(({ id, prompt, queuedAt }) => {
@@ -57,7 +63,7 @@ export function takeLostPrompts({
         (item) =>
           item.type === 'user' && (item.timestamp ?? Infinity) >= queuedAt && sameSteerText(item.content, prompt),
       );
-    // It may stand in both places.
+    // The same prompt may have been kept in two places.
     written.add(id);
     return !isWritten;
   });

@@ -1,4 +1,4 @@
-// The active session's timeline with the rows of resumed subagents.
+// The active session's timeline, including the rows of resumed subagents.
 import { useMemo } from 'react';
 import { readSubagentResumeInvocations } from '../stores/subagentProjection';
 import { useSubagentStore } from '../stores/subagentStore';
@@ -14,7 +14,7 @@ import type { SessionViewState, TimelineItem, ToolCallState } from './types';
 
 export interface SubagentResumeTimeline {
   timeline: readonly TimelineItem[] | undefined;
-  /** Of the tool calls only those that are about subagents, so that the conversation is not drawn anew for the others. */
+  /** Contains only the tool calls that concern subagents, so that the conversation doesn't render again for others. */
   toolCalls: RowMap<ToolCallState>;
   wakeStartIndex: number | undefined;
   hasResumeInvocations: boolean;
@@ -24,7 +24,7 @@ export interface SubagentResumeTimeline {
 const isAboutSubagent = ({ name, subagentSessionId }: ToolCallState): boolean =>
   !!subagentSessionId || TECHNICAL_SUBAGENT_TOOL_NAMES.includes(name);
 
-/** Gives the same rows again until one of them changes. Looks at all calls, but only when some call changed. */
+/** Returns the same rows until one of them changes. Searches all calls, but only after one has changed. */
 function subagentCallsSelector(): (session: SessionViewState | undefined) => RowMap<ToolCallState> {
   let from: RowMap<ToolCallState> | undefined;
   let selected = RowMap.of<ToolCallState>();
@@ -57,7 +57,7 @@ export function useSubagentResumeTimeline(sessionId: string | undefined): Subage
   }, [timeline, calls, directedMessages, wakeStart]);
 }
 
-/** Whether the session gave a subagent more work; readers draw again only when the answer changes. */
+/** Whether the session gave a subagent more work. Components render again only when the answer changes. */
 export const useHasSubagentResumeInvocations = (sessionId: string | undefined): boolean =>
   useSubagentStore(
     ({ parents }) => readSubagentResumeInvocations(parents[sessionId ?? '']?.directedMessages).length > 0,

@@ -1,4 +1,4 @@
-// For tests: one session in a store of its own, and the bridge as it should answer.
+// Test helpers: one session in its own store, and a test double for the bridge.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import type { VexelApi } from '@/bridge/operations';
 import type { LoadMessagesContext } from '@/shared/types/session';
@@ -12,7 +12,7 @@ type EventOf<E> = E extends { sessionId: unknown } ? Omit<E, 'sessionId'> & { se
 
 let sessions = 0;
 
-/** Page-wide registers live on between tests, so that each takes an id of its own. */
+/** Some state is shared by the whole page and survives between tests, so each test uses a new id. */
 export function testSession(id = `session-${++sessions}`) {
   const store = createSessionStore('chat');
   const actions = store.getState();
@@ -22,15 +22,15 @@ export function testSession(id = `session-${++sessions}`) {
     store,
     actions,
     session,
-    /** Events of this session, unless they name another. */
+    /** Applies events to this session, unless they name another one. */
     tell: (...events: EventOf<MainEvent>[]) =>
       events.forEach((event) => actions.applyEvent({ sessionId: id, ...event } as MainEvent)),
-    /** The timeline as short texts: messages with their words, other rows with their kind and id. */
+    /** The timeline as short texts: the text of each message, and the kind and id of every other row. */
     rows: () => session().timeline.map((row) => session().messages.get(row.id)?.text ?? `${row.kind} ${row.id}`),
   };
 }
 
-/** What is typed for a new session, as its composer keeps it. */
+/** The draft for a new session, as its composer stores it. */
 export function newSessionDraft(store: ModeSessionStore, projectId?: string) {
   const id = newSessionDraftId(store.getState().scope, projectId);
   store.setState((state) => updateSession(state, id));
@@ -52,7 +52,7 @@ export const loaded = (
 
 type Answers = Record<string, (...args: never[]) => unknown>;
 
-/** Every operation that is not given succeeds with nothing. Returns the calls, as names with arguments. */
+/** Operations without an entry in `answers` succeed and return nothing. Returns the calls, as names with arguments. */
 export function stubBridge(answers: Answers = {}): [name: string, ...args: unknown[]][] {
   const calls: [string, ...unknown[]][] = [];
   const operation =
