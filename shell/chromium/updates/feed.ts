@@ -47,7 +47,6 @@ export async function readMetadata(feed: Feed): Promise<[metadata: Uint8Array, s
   return [metadata, signature.toString('latin1')];
 }
 
-
 /** Returns the feed's release if it is for this computer and newer than the given version. */
 export async function findNewer(feed: Feed, version: string, publicKey: string): Promise<Release | undefined> {
   const release = verifyRelease(...(await readMetadata(feed)), publicKey);

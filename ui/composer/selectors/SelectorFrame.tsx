@@ -3,7 +3,7 @@ import { ChevronDown } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
-import { useWayBack } from '@/ui/foundation/kit/keepNewFocus';
+import { useReturnFocus } from '@/ui/foundation/kit/keepNewFocus';
 import { WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
 import { SEARCHED_SURFACE } from '@/ui/foundation/kit/MenuSearchField';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
@@ -68,7 +68,7 @@ interface SelectorFrameProps extends TriggerProps {
 export function SelectorFrame(props: SelectorFrameProps) {
   const { icon, label, title, pendingHint, disabled, className, isOpen, setOpen, isSearched, menuClassName, children } =
     props;
-  const { remember, returnFocus } = useWayBack();
+  const { remember, returnFocus } = useReturnFocus();
 
   return (
     // The page stays usable beside the menu: a click in the text closes it and sets the caret.

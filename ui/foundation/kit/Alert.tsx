@@ -1,4 +1,4 @@
-// A box that tells, warns or reports a failure, in the flow of a screen.
+// A box in the flow of a screen that informs, warns or reports a failure.
 import type { ComponentProps } from 'react';
 import { cn } from './cn';
 
@@ -13,7 +13,7 @@ interface AlertProps extends ComponentProps<'div'> {
   variant?: keyof typeof alertVariants;
 }
 
-/** An icon put in first gets a narrow column of its own. */
+/** An icon as the first child gets its own narrow column. */
 export const Alert = ({ variant = 'default', className, ...props }: AlertProps) => (
   <div
     role="alert"

@@ -1,4 +1,4 @@
-// A word or two in a small pill: a kind, or a state.
+// A word or two in a small pill, such as a type or a state.
 import type { ComponentProps } from 'react';
 import { cn } from './cn';
 

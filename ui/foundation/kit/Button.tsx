@@ -22,7 +22,7 @@ const SIZES = {
 export type ButtonVariant = keyof typeof VARIANTS;
 export type ButtonSize = keyof typeof SIZES;
 
-/** The class names of a button, for elements that must look like one without being one. */
+/** The class names of a button, for other elements that must look like one. */
 export const buttonVariants = (variant: ButtonVariant = 'default', size: ButtonSize = 'default'): string =>
   cn(
     'inline-flex shrink-0 items-center justify-center rounded-md text-sm font-medium whitespace-nowrap select-none',
@@ -35,9 +35,12 @@ export const buttonVariants = (variant: ButtonVariant = 'default', size: ButtonS
 export interface ButtonProps extends ComponentProps<'button'> {
   variant?: ButtonVariant;
   size?: ButtonSize;
-  /** Gives the button's look and attributes to the single child instead. */
+  /** Applies the button's look and attributes to its single child instead. */
   asChild?: boolean;
-  /** What it has started goes on: no press counts, and it keeps the focus for another try. */
+  /**
+   * The action that the button started is still running: clicks are ignored, but the button keeps the focus for another
+   * try.
+   */
   busy?: boolean;
   testId?: string;
 }

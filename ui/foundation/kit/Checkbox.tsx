@@ -1,4 +1,4 @@
-// A native checkbox in the look of the kit.
+// A native checkbox, styled like the other controls.
 import { Check } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { cn } from './cn';

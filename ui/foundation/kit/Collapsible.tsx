@@ -11,7 +11,10 @@ interface CollapsibleTriggerProps extends ComponentProps<typeof Primitive.Trigge
   testId?: string;
 }
 
-/** Holds the label and then an indicator; an icon in last place (a chevron) turns with the section. */
+/**
+ * Contains the label, followed by an indicator. If the last child is an icon, such as a chevron, it rotates when the
+ * section opens.
+ */
 export const CollapsibleTrigger = ({ className, testId, ...props }: CollapsibleTriggerProps) => (
   <Primitive.Trigger
     data-slot="collapsible-trigger"

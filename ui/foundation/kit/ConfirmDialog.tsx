@@ -1,4 +1,4 @@
-// A question with two answers. The caller owns `open`: the dialog never closes itself.
+// A question with two answers. The caller controls `open`: the dialog never closes itself.
 import { TriangleAlert } from 'lucide-react';
 import { useRef, type ReactNode, type Ref } from 'react';
 import { Alert, AlertDescription } from './Alert';
@@ -16,30 +16,30 @@ import { Spinner } from './Spinner';
 
 interface QuestionProps {
   title: ReactNode;
-  /** A question that says everything in its title has none. */
+  /** Omitted if the title says everything. */
   description?: ReactNode;
   alert?: string;
   confirmLabel: string;
   cancelLabel?: string;
   confirmVariant?: ButtonVariant;
   onConfirm: () => void;
-  /** Also for Escape, a press outside and the close control. */
+  /** Also called for Escape, a press outside the dialog and the close button. */
   onCancel: () => void;
 }
 
 interface ConfirmContentProps extends QuestionProps {
-  /** What else the user can decide. */
+  /** Further choices for the user. */
   children?: ReactNode;
   confirmRef?: Ref<HTMLButtonElement>;
   canConfirm?: boolean;
-  /** An answer is being carried out: there is no other meanwhile. */
+  /** An answer is being carried out, so no other can be given. */
   isBusy?: boolean;
-  /** In place of `confirmLabel` meanwhile. */
+  /** Replaces `confirmLabel` while `isBusy` is set. */
   busyLabel?: string;
   canClose?: boolean;
 }
 
-/** The question alone, for a dialog that keeps something of its own while it asks. */
+/** Only the content, for a dialog that has to keep its own state while it asks the question. */
 export const ConfirmContent = ({
   title,
   description,
@@ -83,7 +83,7 @@ export const ConfirmContent = ({
 
 export function ConfirmDialog({ open, onConfirm, onCancel, ...question }: QuestionProps & { open: boolean }) {
   const confirmButton = useRef<HTMLButtonElement>(null);
-  // The buttons stay while the dialog fades out; a second click there is no second answer.
+  // The buttons stay on screen while the dialog fades out, but a second click must not count.
   const answer = (act: () => void) => () => open && act();
   return (
     <Dialog open={open} onOpenChange={answer(onCancel)}>

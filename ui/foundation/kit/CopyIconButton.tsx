@@ -1,4 +1,4 @@
-// The copy button of code blocks, messages and file headers: its icon turns into a check mark for a moment.
+// The copy button of code blocks, messages and file headers. Its icon briefly turns into a check mark.
 import { Check, Copy } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { cn } from './cn';
@@ -7,7 +7,7 @@ import { useCopyFlash } from './useCopyFlash';
 const ICON = 'col-start-1 row-start-1 size-3.5 transition-[opacity,scale] duration-150';
 const HIDDEN = 'scale-50 opacity-0';
 
-/** `hasCopied` keeps the copy icon still when it is shown for the first time. */
+/** Until `hasCopied` is set, the copy icon appears without an animation. */
 export function CopyCheckIconStack({ copied, hasCopied }: { copied: boolean; hasCopied: boolean }) {
   return (
     <span className="grid size-3.5" aria-hidden>
@@ -18,7 +18,7 @@ export function CopyCheckIconStack({ copied, hasCopied }: { copied: boolean; has
 }
 
 interface CopyIconButtonProps {
-  /** Called at the click. */
+  /** Called on click. */
   getText: () => string;
   label: string;
   testId?: string;
@@ -28,7 +28,7 @@ interface CopyIconButtonProps {
 export function CopyIconButton({ getText, label, testId, className }: CopyIconButtonProps) {
   const { copied, hasCopied, writeAndFlash } = useCopyFlash();
   const copy = (event: MouseEvent<HTMLButtonElement>) => {
-    // A click by keyboard has no count; by pointer, no focus ring stays behind.
+    // `detail` is 0 for the keyboard. After a pointer click, the button must not keep a focus ring.
     if (event.detail > 0) event.currentTarget.blur();
     void writeAndFlash(getText());
   };

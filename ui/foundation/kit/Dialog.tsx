@@ -12,23 +12,23 @@ export const Dialog = (props: ComponentProps<typeof Primitive.Root>) => (
 
 interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
   testId?: string;
-  /** A press outside the panel leaves the dialog open; Escape still closes it. */
+  /** A press outside the panel doesn't close the dialog; Escape still does. */
   preventCloseOnBackdropClick?: boolean;
   overlayClassName?: string;
 }
 
-/** Notices lie above a dialog: answering one is no press outside it. */
+/** Notices are shown above a dialog, so pressing one doesn't count as a press outside. */
 const isOnToast = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-sonner-toaster]') !== null;
 
-/** If nothing has the focus after a dialog has closed, the dialog beneath it takes the focus. */
+/** If nothing has the focus after a dialog has closed, moves it to the dialog beneath. */
 function keepFocusInDialog(): void {
   if (document.activeElement !== document.body) return;
   const open = document.querySelectorAll<HTMLElement>('[data-slot="dialog-content"][data-state="open"]');
   open[open.length - 1]?.focus({ preventScroll: true });
 }
 
-/** The second press of a double click, whose first one opened the dialog, comes within this time. */
+/** If the first press of a double click opened the dialog, the second press follows within this time. */
 const DOUBLE_CLICK_MS = 500;
 
 export function DialogContent({
@@ -63,7 +63,7 @@ export function DialogContent({
         data-slot="dialog-content"
         data-testid={testId}
         className={cn(
-          // Centred by margins: a translated panel may stand on half pixels and blur its text.
+          // Centred with margins, because a translated panel may be positioned at half pixels, which blurs its text.
           'app-no-drag fixed inset-0 z-50 m-auto flex h-fit max-h-[calc(100%-64px)] w-[calc(100%-32px)] max-w-120 flex-col gap-4',
           'overflow-y-auto rounded-xl border bg-raised p-5 shadow-xl outline-none',
           'data-[state=closed]:animate-pop-out data-[state=open]:animate-pop-in',
@@ -76,7 +76,7 @@ export function DialogContent({
           }
           onPointerDownOutside?.(event);
         }}
-        // The primitive gives the focus back only to a trigger of its own; most dialogs are opened by the screen's state.
+        // The primitive returns the focus only to its own trigger, but most dialogs are opened by the screen's state.
         onOpenAutoFocus={(event) => {
           openedFrom.current = document.activeElement;
           listAround.current = document.activeElement?.closest('nav') ?? null;
@@ -86,17 +86,17 @@ export function DialogContent({
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event);
           const opener = openedFrom.current;
-          // What was deleted has taken its button along: the list begins anew.
+          // If the opener was deleted with its row, the focus moves to the first button of the list.
           let target = opener?.isConnected ? opener : listAround.current?.querySelector('button');
           // The dialog opened together with the page, before anything had the focus.
           if (opener === document.body) target = document.querySelector('[contenteditable="true"]');
-          // A dialog beneath has the focus itself only if it found no better place for it.
+          // If a dialog beneath has the focus itself, it found no better place, so the opener may still take the focus.
           if (!document.activeElement?.matches('[role="dialog"]')) keepNewFocus(event);
           if (!event.defaultPrevented && target instanceof HTMLElement) {
             target.focus({ preventScroll: true });
             if (opener === document.body) document.getSelection()?.collapse(target, target.childNodes.length);
           }
-          // The dialog beneath is a focus trap again only after this event.
+          // The dialog beneath only traps the focus again after this event.
           queueMicrotask(keepFocusInDialog);
         }}
         {...props}
@@ -113,7 +113,7 @@ interface DialogCloseButtonProps extends Omit<ComponentProps<'button'>, 'onClick
   testId?: string;
 }
 
-/** Sits in the panel's upper right corner; inside the header it stays there while a long text scrolls. */
+/** In the panel's upper right corner. Inside the header, it stays there while a long text scrolls. */
 export const DialogCloseButton = ({ onClose, testId, className, ...props }: DialogCloseButtonProps) => (
   <button
     type="button"
@@ -132,8 +132,8 @@ export const DialogCloseButton = ({ onClose, testId, className, ...props }: Dial
   </button>
 );
 
-// Header and footer stay in sight while a text too long for the window scrolls between them. They leave room for the
-// outline of a field next to them.
+// Header and footer stay visible while a text that is too long for the window scrolls between them. They leave room for
+// the outline of a field next to them.
 
 export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (
   <div
@@ -154,7 +154,7 @@ export const DialogFooter = ({ className, ...props }: ComponentProps<'div'>) => 
   />
 );
 
-/** In the header it keeps clear of the close button. */
+/** Inside the header, leaves room for the close button. */
 export const DialogTitle = ({ className, ...props }: ComponentProps<typeof Primitive.Title>) => (
   <Primitive.Title
     data-slot="dialog-title"

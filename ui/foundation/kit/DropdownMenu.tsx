@@ -8,7 +8,7 @@ import { MENU_ITEM, MENU_SURFACE } from './menuClasses';
 import { BrowserOverlayGuard } from './overlayGuard';
 
 interface Inset {
-  /** Lines up with checkbox entries. */
+  /** Aligns the entry with checkbox entries. */
   inset?: boolean;
 }
 
@@ -51,7 +51,7 @@ export const DropdownMenuItem = ({ className, inset, ...props }: ComponentProps<
   <Primitive.Item data-slot="dropdown-menu-item" className={cn(MENU_ITEM, inset && 'pl-8', className)} {...props} />
 );
 
-/** Stands last in an entry that can be the choice in force. */
+/** Placed last in an entry, marks it as the current choice. */
 export const ChoiceMark = ({ isChosen }: { isChosen: boolean }) => (
   <Check aria-hidden className={cn('size-3.5', !isChosen && 'invisible')} />
 );

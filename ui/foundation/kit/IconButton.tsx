@@ -1,4 +1,4 @@
-// A button that shows only an icon, and its name as a tooltip.
+// A button that shows only an icon, with its name as a tooltip.
 import type { ComponentProps, ReactElement } from 'react';
 import { cn } from './cn';
 import { Tooltip } from './Tooltip';
@@ -10,7 +10,7 @@ interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children' | 't
   label: string;
   icon: ReactElement;
   size?: 'sm' | 'md';
-  /** Off where the button opens a menu itself. */
+  /** Turned off if the button opens a menu. */
   withTooltip?: boolean;
 }
 

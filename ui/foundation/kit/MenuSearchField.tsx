@@ -1,8 +1,11 @@
-// The field above the rows of a menu that can be searched.
+// The search field above the rows of a menu.
 import { Search } from 'lucide-react';
 import { useLayoutEffect, type ComponentProps, type RefObject } from 'react';
 
-/** For the surface that holds it: a menu may hold nothing but entries, so only the rows below the field are one. */
+/**
+ * For the surface around field and rows. A menu may contain only entries, so only the rows below the field have that
+ * role.
+ */
 export const SEARCHED_SURFACE = { role: 'group', 'aria-orientation': undefined } as const;
 
 interface MenuSearchFieldProps extends Omit<ComponentProps<'input'>, 'ref' | 'onChange'> {
@@ -10,9 +13,9 @@ interface MenuSearchFieldProps extends Omit<ComponentProps<'input'>, 'ref' | 'on
   onQuery(query: string): void;
 }
 
-/** The children stand at its end. */
+/** The children are placed at the end of the field. */
 export function MenuSearchField({ ref, onQuery, children, ...props }: MenuSearchFieldProps) {
-  // At once, so that no key of a quick hand is lost.
+  // A layout effect focuses the field early enough that no keystroke of a fast typist is lost.
   useLayoutEffect(() => ref.current?.focus({ preventScroll: true }), [ref]);
   return (
     <div className="flex h-9 shrink-0 items-center gap-2 border-b pr-2 pl-3">

@@ -1,4 +1,4 @@
-// One line that loses its middle where room is short: the ends of names and paths tell the most.
+// A single line that is shortened in the middle, because the ends of names and paths say the most.
 import { USER_CONTENT } from '../telemetry/capture/testIds';
 
 const TAIL_CHARS = 20;

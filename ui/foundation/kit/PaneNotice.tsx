@@ -1,10 +1,10 @@
-// What stands in the middle of a pane that has nothing to show: that it is empty, or why, or that its content loads.
+// A message in the middle of a pane that has nothing to show: it is empty, has failed, or is still loading.
 import type { ComponentProps } from 'react';
 import { cn } from './cn';
 import { announceWhenSeen } from './StatusRegion';
 
 interface PaneNoticeProps extends ComponentProps<'div'> {
-  /** Told a moment later, as most things have come by then and the words would only flash. */
+  /** Shows the text after a delay, because most content loads sooner and the text would only flash. */
   isLoading?: boolean;
 }
 

@@ -1,4 +1,4 @@
-// A path on one line. Where room is short it is cut at its start, for its end says the most.
+// A path on a single line. If there isn't enough room, the start is cut off, because the end says the most.
 import type { ReactNode } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { cn } from './cn';
@@ -7,7 +7,7 @@ import { USER_CONTENT } from '../telemetry/capture/testIds';
 interface PathTextProps {
   path: string;
   className?: string;
-  /** The path with marks in it. */
+  /** The path with highlighted parts. */
   children?: ReactNode;
 }
 

@@ -1,4 +1,4 @@
-// How far something has come that takes a while.
+// Shows how far a longer operation has progressed.
 
 export const ProgressBar = ({ label, percent }: { label: string; percent: number }) => (
   <div

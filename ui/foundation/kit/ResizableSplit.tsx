@@ -4,16 +4,16 @@ import { cn } from './cn';
 import { useResizablePane, type ResizablePaneOptions } from './useResizablePane';
 
 interface ResizableSplitProps extends Omit<ResizablePaneOptions, 'right'> {
-  /** The pane with a width of its own. */
+  /** The pane whose width the user sets. */
   primary: ReactNode;
-  /** What that pane is called in the name of the divider. */
+  /** The pane's name in the accessible name of the divider. */
   primaryName: string;
-  /** Takes the rest. */
+  /** Takes the remaining width. */
   secondary: ReactNode;
-  /** Where the primary pane stands. */
+  /** The side of the primary pane. */
   side?: 'left' | 'right';
   hideDividerWhenCollapsed?: boolean;
-  /** Width changes move smoothly, except while dragging. */
+  /** Animates width changes, except while dragging. */
   paneTransition?: boolean;
   className?: string;
   primaryClassName?: string;
@@ -51,7 +51,7 @@ export function ResizableSplit({
     right,
   });
 
-  // Taking another room, as when the panes first stand or the window is resized, is no move.
+  // Don't animate if only the available room has changed, as on the first layout or when the window is resized.
   const moves = useDeferredValue(room) === room && Number.isFinite(room) && paneTransition && !dragging;
 
   const panes = [
@@ -68,7 +68,7 @@ export function ResizableSplit({
       )}
       style={{ width: collapsed ? 0 : width }}
     >
-      {/* Keeps its width while the pane opens and closes, so that nothing in it wraps anew on the way. */}
+      {/* Keeps its width while the pane opens and closes, so that its content doesn't rewrap during the animation. */}
       <div className="h-full shrink-0 overflow-auto" style={{ width }}>
         {primary}
       </div>
@@ -90,9 +90,9 @@ export function ResizableSplit({
           'relative z-1 w-1 shrink-0 cursor-col-resize touch-none outline-none',
           'before:absolute before:inset-y-0 before:w-px before:bg-border before:transition-colors',
           'hover:before:w-full hover:before:bg-border-emphasis focus-visible:before:w-full focus-visible:before:bg-accent',
-          // Lies over the secondary pane but for its line, which the lines in that pane are to meet.
+          // Overlaps the secondary pane except for its own line, so that lines in that pane reach it.
           right ? '-ml-0.75 before:right-0' : '-mr-0.75 before:left-0',
-          // Beside a closed pane there is nothing to part; the handle shows under the pointer.
+          // A closed pane needs no dividing line. The handle only appears under the pointer.
           collapsed && (right ? '-ml-1 before:bg-transparent' : '-mr-1 before:bg-transparent'),
           dragging && 'before:w-full before:bg-border-emphasis',
           dividerClassName,

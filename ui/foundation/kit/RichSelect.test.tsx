@@ -43,7 +43,7 @@ it('reports the current single value again and closes', async () => {
   expect(screen.queryByRole('listbox')).toBeNull();
 });
 
-it('adds at the end and takes away; an unavailable choice can only go', async () => {
+it('appends and removes choices; an unavailable one can only be removed', async () => {
   const onValueChange = vi.fn();
   const picker = (value: string[]) => (
     <RichSelect mode="multi" value={value} onValueChange={onValueChange} options={OPTIONS} ariaLabel="Pick" />

@@ -10,11 +10,11 @@ export interface RichSelectOption {
   /** Unique within one picker. */
   id: string;
   label: string;
-  /** Stands before the label. */
+  /** Shown before the label. */
   icon?: ReactElement;
   desc?: string;
   disabled?: boolean;
-  /** Stands for a value that is no longer offered: it can be taken away, but not chosen. */
+  /** Set for a value that is no longer offered: it can be removed, but not chosen. */
   unavailable?: boolean;
 }
 
@@ -41,7 +41,7 @@ function displayText({ mode, value, options, placeholder = '' }: RichSelectProps
   return label === undefined ? { text: value || placeholder, muted: true } : { text: label, muted: false };
 }
 
-/** Events in the open list end there: a dialog around the field would take them for its own. */
+/** Keeps events in the open list from a dialog around the field, which would react to them. */
 const keepInside = (event: SyntheticEvent) => event.stopPropagation();
 
 export function RichSelect(props: RichSelectProps) {

@@ -30,7 +30,7 @@ function open(count: number) {
   return onValueChange;
 }
 
-it('shows a few rows, then all of a list that is not too long, and a search narrows any', () => {
+it('shows a few rows first, then the whole list unless it is too long, and can search in any list', () => {
   open(60);
   expect(rows()).toHaveLength(5);
   screen.getByText('and 55 more — narrow with search');
@@ -43,7 +43,7 @@ it('shows a few rows, then all of a list that is not too long, and a search narr
   expect(rows()).toEqual(['Nothing found']);
 });
 
-it('goes through field and rows with the arrows, and searches for what is typed on a row', () => {
+it('moves through field and rows with the arrow keys, and searches for text typed on a row', () => {
   const onValueChange = open(3);
   const field = screen.getByRole('textbox');
   expect(document.activeElement).toBe(field);

@@ -1,21 +1,21 @@
-// A choice from a list that may be long: a menu with a field to search in.
+// A menu with a search field, for choosing from a list that may be long.
 import { ChevronDown } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { cn } from './cn';
 import { ChoiceMark, DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './DropdownMenu';
-import { useWayBack } from './keepNewFocus';
+import { useReturnFocus } from './keepNewFocus';
 import { FIELD, WINDOW_MARGIN } from './menuClasses';
 import { MenuSearchField, SEARCHED_SURFACE } from './MenuSearchField';
 
-/** So many rows show at first, */
+/** How many rows are shown at first. */
 const SEARCHABLE_SELECT_PREVIEW = 5;
-/** and so many at most. */
+/** The highest number of rows that are ever shown. */
 const SEARCHABLE_SELECT_EXPAND_LIMIT = 50;
 
 export interface SearchableOption {
   /** Unique in the list. */
   id: string;
-  /** What the search looks at. */
+  /** The text that is searched. */
   label: string;
   /** A second line. */
   desc?: string;
@@ -24,12 +24,12 @@ export interface SearchableOption {
 
 interface OptionListProps<T extends SearchableOption> {
   options: readonly T[];
-  /** An option's id. */
+  /** The id of the chosen option. */
   value: string;
   onValueChange: (id: string) => void;
-  /** A menu entry in place of the usual one; it reports its choice itself. */
+  /** Renders a menu entry instead of the usual one. The entry has to report its choice itself. */
   renderOption?: (option: T, selected: boolean) => ReactNode;
-  /** Stands beside the search field. */
+  /** Placed beside the search field. */
   searchAction?: ReactNode;
   searchPlaceholder?: string;
   emptyLabel?: string;
@@ -40,7 +40,7 @@ export interface SearchableSelectProps<T extends SearchableOption> extends Optio
   placeholder?: string;
   disabled?: boolean;
   ariaLabel: string;
-  /** A button in place of the usual field. */
+  /** Renders a button instead of the usual field. */
   renderTrigger?: (open: boolean, display: string) => ReactNode;
   menuClassName?: string;
 }
@@ -48,7 +48,7 @@ export interface SearchableSelectProps<T extends SearchableOption> extends Optio
 export function SearchableSelect<T extends SearchableOption>(props: SearchableSelectProps<T>) {
   const { placeholder = '', disabled, ariaLabel, renderTrigger, menuClassName, ...list } = props;
   const [open, setOpen] = useState(false);
-  const { remember, returnFocus } = useWayBack();
+  const { remember, returnFocus } = useReturnFocus();
   const chosen = list.options.find(({ id }) => id === list.value);
   const display = chosen?.label ?? (list.value || placeholder);
   return (
@@ -70,7 +70,7 @@ export function SearchableSelect<T extends SearchableOption>(props: SearchableSe
         collisionPadding={WINDOW_MARGIN}
         onCloseAutoFocus={returnFocus}
         onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
-        onKeyDownCapture={steer}
+        onKeyDownCapture={moveFocus}
         className={cn(
           'flex max-h-[min(320px,var(--radix-dropdown-menu-content-available-height))]',
           'max-w-[min(24rem,calc(100vw-2rem))] flex-col overflow-y-hidden p-0',
@@ -85,14 +85,17 @@ export function SearchableSelect<T extends SearchableOption>(props: SearchableSe
 
 const rowsOf = (menu: HTMLElement) => [...menu.querySelectorAll<HTMLElement>('[role=menuitem]:not([data-disabled])')];
 
-/** The arrows take the field and the rows for one column. What is typed on a row, where the pointer lies, is searched for. */
-function steer(event: KeyboardEvent<HTMLElement>): void {
+/**
+ * The arrow keys treat the field and the rows as one column. Text typed on a row goes to the search field, because a
+ * row has the focus as soon as the pointer is on it.
+ */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const { key, target, currentTarget: menu, nativeEvent, ctrlKey, metaKey, altKey } = event;
   const field = menu.querySelector('input');
   const rows = rowsOf(menu);
   const row = rows.indexOf(target as HTMLElement);
   if (row < 0 && target !== menu) {
-    // The menu would take the letters for its own search, and keep Tab from reaching the button beside the field.
+    // Otherwise the menu would use letters for its own search, and Tab couldn't reach the button beside the field.
     event.stopPropagation();
     if (nativeEvent.isComposing || (key !== 'ArrowDown' && key !== 'ArrowUp')) return;
     event.preventDefault();
@@ -126,7 +129,7 @@ function OptionList<T extends SearchableOption>(props: OptionListProps<T>) {
         value={query}
         onQuery={setQuery}
       >
-        {/* A button that is disabled by its own press would lose the focus, and the next letters with it. */}
+        {/* If the button disables itself when pressed, it loses the focus, and the next keystrokes would be lost. */}
         <span className="contents" onClick={() => field.current?.focus()}>
           {props.searchAction}
         </span>
@@ -149,7 +152,7 @@ function OptionList<T extends SearchableOption>(props: OptionListProps<T>) {
             <DropdownMenuItem
               onSelect={(event) => {
                 event.preventDefault();
-                // This row goes, and the focus with it.
+                // This row disappears, and the focus with it.
                 field.current?.focus();
                 setExpanded(true);
               }}

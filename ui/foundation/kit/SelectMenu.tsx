@@ -1,4 +1,4 @@
-// One choice out of a list that opens below the field.
+// A single choice from a list that opens below the field.
 import { ChevronDown } from 'lucide-react';
 import { cn } from './cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './DropdownMenu';

@@ -1,4 +1,4 @@
-// A thin rule between two groups; unless told otherwise, assistive technology does not see it.
+// A thin line between two groups. By default, it is hidden from assistive technology.
 import { Separator as Primitive } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { cn } from './cn';

@@ -1,4 +1,4 @@
-// One choice out of a few, as a row of chips.
+// A choice between a few options, shown as a row of chips.
 import type { ReactNode } from 'react';
 import { cn } from './cn';
 
@@ -42,7 +42,7 @@ export function SettingsChipGroup<Value extends string>({
           className={cn(
             'relative inline-flex h-8 items-center gap-2 rounded-md border px-3 text-muted-foreground transition-colors',
             'hover:bg-hover hover:text-foreground',
-            // The label below keeps room for its medium weight, so that choosing moves nothing.
+            // The label reserves room for its medium weight, so that choosing a chip doesn't move anything.
             'has-checked:border-accent has-checked:bg-accent-soft has-checked:font-medium has-checked:text-foreground',
             'has-focus-visible:outline-2 has-focus-visible:outline-offset-1 has-focus-visible:outline-accent',
           )}
@@ -53,7 +53,7 @@ export function SettingsChipGroup<Value extends string>({
             name={name}
             value={option.value}
             checked={option.value === value}
-            // A dialog leads Tab from its last stop to its first: that is the chosen one, as for the browser.
+            // Browsers only stop at the chosen radio button, but a dialog that wraps Tab around needs an explicit stop.
             tabIndex={option.value === value ? 0 : -1}
             onChange={() => onChange(option.value)}
             disabled={disabled}

@@ -1,15 +1,15 @@
-// The place where every toast of the window is shown: once, in the application's screen. `theme.css` has its look.
+// Shows all toasts of the window. The application's root screen renders it once; `theme.css` contains its styles.
 import { CircleCheck, CircleX, Info, TriangleAlert, X } from 'lucide-react';
 import { createPortal } from 'react-dom';
 import { Toaster, type ToasterProps } from 'sonner';
 import { useUiStore } from '../stores/uiStore';
 
-/** Above the foot of the sidebar, which stays in reach. */
+/** Leaves the bottom of the sidebar accessible. */
 const OFFSET = { left: 8, right: 8, bottom: 46 };
 
 export function Snackbar(props: ToasterProps) {
   const theme = useUiStore((state) => state.resolvedTheme);
-  // Beside the page's root, as dialogs are: a notice about what happens in a dialog must lie above it.
+  // Rendered outside the page's root like dialogs, so that a notice appears above the dialog that caused it.
   return createPortal(
     <Toaster
       theme={theme}

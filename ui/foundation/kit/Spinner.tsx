@@ -1,4 +1,4 @@
-// A ring that turns while something is being done.
+// A rotating ring that shows that something is in progress.
 import { cn } from './cn';
 
 const SIZES = { sm: 'size-3', md: 'size-4', lg: 'size-6' } as const;

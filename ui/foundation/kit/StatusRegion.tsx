@@ -1,5 +1,5 @@
-// Tells the users of screen readers what others see happen. The region is always in the page, because many screen readers
-// speak only what is added to a region that they already know.
+// Announces changes to screen readers that other users see on screen. The region is always in the page, because many
+// screen readers only read text that is added to a region they already know.
 import { useEffect, type AnimationEvent } from 'react';
 import { createPortal } from 'react-dom';
 import { create } from 'zustand';
@@ -11,19 +11,19 @@ interface Announcement {
   text: string;
 }
 
-/** A screen reader may take a moment to fetch a text, so the next announcement does not remove it. */
+/** A screen reader may take a moment to read a text, so the next announcement doesn't remove it. */
 const KEPT_ANNOUNCEMENTS = 3;
 
 const useAnnouncements = create<readonly Announcement[]>(() => []);
 
-/** Says something that has happened, once. Text that streams and running clocks never go here. */
+/** Announces an event once. Never use it for streaming text or running clocks. */
 export function announce(text: string): void {
   const before = useAnnouncements.getState();
   const id = (before.at(-1)?.id ?? 0) + 1;
   useAnnouncements.setState([...before.slice(1 - KEPT_ANNOUNCEMENTS), { id, text }], true);
 }
 
-/** Announces a text when it comes, and every text that replaces it. */
+/** Announces a text when it appears, and every text that replaces it. */
 export function useAnnouncement(text: string | undefined): void {
   useEffect(() => {
     if (text) announce(text);
@@ -31,14 +31,15 @@ export function useAnnouncement(text: string | undefined): void {
 }
 
 /**
- * As the `onAnimationStart` of what fades in late, because it is mostly gone by then: announces its first line if it is
- * seen at all. Not in the work panel, which loads by itself whatever the agent changes.
+ * Use this as `onAnimationStart` on content that fades in after a delay, because it has usually disappeared by then.
+ * Announces its first line if it becomes visible at all. Does nothing in the work panel, which reloads by itself
+ * whenever the agent changes something.
  */
 export function announceWhenSeen({ target, currentTarget }: AnimationEvent<HTMLElement>): void {
   if (target === currentTarget && !currentTarget.closest('aside')) announce(currentTarget.innerText.split('\n', 1)[0]!);
 }
 
-/** Beside the page's root, which an open dialog hides from screen readers. */
+/** Rendered outside the page's root, because an open dialog hides the root from screen readers. */
 export const StatusRegion = () =>
   createPortal(
     <div role="status" aria-live="polite" aria-atomic={false} {...USER_CONTENT} className="fixed top-0">

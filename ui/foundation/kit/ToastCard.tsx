@@ -1,4 +1,4 @@
-// The frame of a toast that has more to it than a line of text, for `toast.custom`.
+// The frame of a toast with more than a line of text, for use with `toast.custom`.
 import { X } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { cn } from './cn';
@@ -47,7 +47,7 @@ interface ToastCardBodyProps {
   subtitle?: ReactNode;
 }
 
-/** Keeps clear of the close button. */
+/** Leaves room for the close button. */
 export const ToastCardBody = ({ icon, title, subtitle }: ToastCardBodyProps) => (
   <div className="flex gap-2 pr-8 text-sm [&>.lucide]:mt-0.5">
     {icon}

@@ -1,4 +1,4 @@
-// A few words about a control, for as long as the pointer or the focus rests on it.
+// A short explanation of a control, shown while the pointer or the focus is on it.
 import { Slot, Tooltip as Primitive } from 'radix-ui';
 import { isValidElement, useState, type ComponentProps, type ReactNode } from 'react';
 import { cn } from './cn';
@@ -9,7 +9,7 @@ export const TooltipProvider = ({ delayDuration = 300, ...props }: ComponentProp
   <Primitive.Provider data-slot="tooltip-provider" delayDuration={delayDuration} {...props} />
 );
 
-/** The corner that points to the trigger; it follows the content when that has to change sides. */
+/** The tip that points to the trigger. If the content has to change sides, the tip moves with it. */
 export const TooltipTail = () => (
   <Primitive.Arrow asChild width={8} height={8}>
     <span
@@ -54,7 +54,10 @@ interface DescribedTriggerProps extends ComponentProps<typeof Slot.Root> {
   children: ReactNode;
 }
 
-/** A tooltip that only repeats the trigger's name does not describe it: screen readers would read the name twice. */
+/**
+ * A tooltip that only repeats the trigger's name isn't set as its description, because screen readers would read the
+ * name twice.
+ */
 function DescribedTrigger({ description, 'aria-describedby': id, ...props }: DescribedTriggerProps) {
   const { children } = props;
   const isName = isValidElement<{ 'aria-label'?: string }>(children) && children.props['aria-label'] === description;
@@ -62,7 +65,7 @@ function DescribedTrigger({ description, 'aria-describedby': id, ...props }: Des
 }
 
 interface TooltipProps extends Omit<ComponentProps<typeof Primitive.Root>, 'children'> {
-  /** Nothing or an empty text: the child alone, without a tooltip. */
+  /** If this is empty, the child is rendered without a tooltip. */
   content?: ReactNode;
   children: ReactNode;
   side?: Side;
@@ -82,7 +85,7 @@ export function Tooltip({
   onOpenChange,
   ...props
 }: TooltipProps) {
-  // `open` overrules pointer and focus for as long as it is given. The primitive wants it always or never.
+  // While `open` is given, it overrides pointer and focus. The primitive has to be controlled either always or never.
   const [isWanted, setWanted] = useState(false);
   if (open !== undefined && isWanted) setWanted(false);
   function handleOpenChange(wanted: boolean) {
@@ -98,7 +101,8 @@ export function Tooltip({
           asChild
           onFocus={(event) => {
             const { relatedTarget, currentTarget } = event;
-            // The focus also comes with the window, and moves when a dialog opens or closes: nobody asks then.
+            // The focus also returns with the window, and moves when a dialog opens or closes. In both cases, the user
+            // hasn't asked for an explanation.
             if (!relatedTarget || dialogAround(relatedTarget) !== dialogAround(currentTarget)) event.preventDefault();
           }}
         >

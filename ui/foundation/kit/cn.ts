@@ -1,4 +1,4 @@
-// Joins class names; of two that set the same thing, the later one wins.
+// Joins class names. If two of them set the same property, the later one wins.
 import { clsx, type ClassValue } from 'clsx';
 import { twMerge } from 'tailwind-merge';
 

@@ -1,4 +1,4 @@
-// One timer for all times on the page that are told by their age ("5m ago").
+// One timer for all relative times on the page ("5m ago").
 
 const listeners = new Set<() => void>();
 let timer: ReturnType<typeof setInterval> | undefined;

@@ -1,12 +1,15 @@
-// Where the focus goes when a menu or a popover has faded out.
+// Where the focus goes after a menu or a popover has closed.
 import { useRef } from 'react';
 
-/** As `onCloseAutoFocus`: the trigger gets the focus back, unless the user has moved on meanwhile. */
+/** Use this as `onCloseAutoFocus`: the trigger gets the focus back, unless the user has already moved it elsewhere. */
 export function keepNewFocus(event: Event): void {
   if (document.activeElement !== document.body) event.preventDefault();
 }
 
-/** The focus and the caret in a text, which a field in the menu takes away. */
+/**
+ * Remembers the focused text field and its caret, because a field in the menu will take the focus. The returned
+ * function restores both.
+ */
 function rememberPlace(): () => void {
   const field = document.activeElement;
   if (!field?.matches('input, textarea, [contenteditable]')) return () => {};
@@ -21,15 +24,15 @@ function rememberPlace(): () => void {
 }
 
 /**
- * For a menu beside a text: back to where the user was when the pointer opened it. On the button, a typed blank would
- * open it again.
+ * For a menu beside a text field: returns the focus to where it was when the pointer opened the menu. If the menu's
+ * button had the focus instead, typing a space would open the menu again.
  */
-export function useWayBack() {
+export function useReturnFocus() {
   const goBack = useRef<() => void>(undefined);
   return {
-    /** As the trigger's `onPointerDown`. */
+    /** Use this as the trigger's `onPointerDown`. */
     remember: () => void (goBack.current ??= rememberPlace()),
-    /** As the menu's `onCloseAutoFocus`. */
+    /** Use this as the menu's `onCloseAutoFocus`. */
     returnFocus(event: Event) {
       if (document.activeElement === document.body) goBack.current?.();
       goBack.current = undefined;

@@ -14,7 +14,7 @@ afterEach(() => {
   localStorage.clear();
 });
 
-it('gives the look and attributes of a button to the single child', () => {
+it('applies the look and attributes of a button to its single child', () => {
   render(
     <Button asChild variant="outline" size="sm" className="h-10">
       <a href="#x">Open</a>
@@ -27,7 +27,7 @@ it('gives the look and attributes of a button to the single child', () => {
   expect(link.classList).not.toContain('h-7');
 });
 
-it('counts overlays: never below none, each handle once', () => {
+it('counts overlays, never below zero and each handle only once', () => {
   const listener = vi.fn();
   const unsubscribe = subscribe(listener);
   decOverlay();
@@ -78,11 +78,11 @@ it.each([
       </DialogContent>
     </Dialog>,
   );
-  // The dialog begins to listen for presses outside, and answers one, in a later task.
+  // The dialog starts to listen for presses outside, and responds to one, in a later task.
   const later = () => new Promise((resolve) => setTimeout(resolve, 5));
   const backdrop = document.querySelector('[data-slot=dialog-overlay]')!;
   await later();
-  // The first press ends the double click that opened the dialog.
+  // The first press completes the double click that opened the dialog.
   for (const pause of [120, 1000]) {
     vi.setSystemTime(Date.now() + pause);
     fireEvent.pointerDown(backdrop);
@@ -94,7 +94,7 @@ it.each([
   expect(onOpenChange.mock.calls).toEqual(closedBy.map(() => [false]));
 });
 
-it('shows the chosen label, else the placeholder, and reports a choice', async () => {
+it('shows the chosen label or the placeholder, and reports a choice', async () => {
   const onChange = vi.fn();
   const options = [
     { id: 'a', label: 'Auto' },
@@ -110,7 +110,7 @@ it('shows the chosen label, else the placeholder, and reports a choice', async (
   expect(onChange).toHaveBeenCalledExactlyOnceWith('b');
 });
 
-it('reports a chosen chip, and nothing while disabled', () => {
+it('reports a chosen chip, but nothing while disabled', () => {
   const onChange = vi.fn();
   const group = (disabled: boolean) => (
     <SettingsChipGroup
@@ -134,7 +134,7 @@ it('reports a chosen chip, and nothing while disabled', () => {
 });
 
 it.each([false, true])(
-  'gives the focus back to where a dialog was opened, unless it has moved on: %s',
+  'returns the focus to where a dialog was opened, unless it has moved on: %s',
   async (movesOn) => {
     const view = (open: boolean) => (
       <>
@@ -159,7 +159,7 @@ it.each([false, true])(
   },
 );
 
-it('keeps the focus in a dialog when the button that opened another one above it is gone', async () => {
+it('keeps the focus in a dialog if the button that opened another dialog above it is gone', async () => {
   const view = (servers: string[], asking: boolean) => (
     <>
       <button>Covered</button>
@@ -190,7 +190,7 @@ it('keeps the focus in a dialog when the button that opened another one above it
   expect(document.activeElement).toBe(dialog);
 });
 
-it('leaves a child alone when there is nothing to say about it', () => {
+it('renders the child without a tooltip if there is no text', () => {
   const { rerender } = render(
     <Tooltip content="">
       <button>One</button>
@@ -205,7 +205,7 @@ it('leaves a child alone when there is nothing to say about it', () => {
   expect(screen.getByRole('tooltip').textContent).toBe('Explained');
 });
 
-it('does not bring a tooltip back that was left while it was held shut', () => {
+it('does not reopen a tooltip whose trigger the pointer left while it was kept closed', () => {
   const hint = (open?: boolean) => (
     <Tooltip content="Explained" open={open}>
       <button>One</button>
@@ -220,7 +220,7 @@ it('does not bring a tooltip back that was left while it was held shut', () => {
   expect(screen.queryByRole('tooltip')).toBeNull();
 });
 
-it('explains a button that the user moves to, not one that gets the focus back', () => {
+it('explains a button that the user moves to, but not one that regains the focus', () => {
   render(
     <Tooltip content="Explained">
       <button>One</button>
@@ -232,7 +232,7 @@ it('explains a button that the user moves to, not one that gets the focus back',
   screen.getByRole('tooltip');
 });
 
-it('describes a button by its tooltip, unless that is the name of the button', () => {
+it('describes a button by its tooltip, unless that repeats the button’s name', () => {
   render(
     <>
       <Tooltip content="Explained" open>
@@ -247,7 +247,7 @@ it('describes a button by its tooltip, unless that is the name of the button', (
   expect(described).toEqual([true, false]);
 });
 
-it('puts the panes in order, bounds the width and steps it with the keys', () => {
+it('puts the panes in order, limits the width and changes it with the keys', () => {
   const onCollapsedChange = vi.fn();
   const split = (side: 'left' | 'right', collapsed = false) => (
     <ResizableSplit
@@ -280,7 +280,7 @@ it('puts the panes in order, bounds the width and steps it with the keys', () =>
   expect(screen.queryByRole('separator')).toBeNull();
 });
 
-it('shares a room that is too narrow for what both panes need', () => {
+it('shrinks both panes if there is not enough room for their minimum widths', () => {
   const width = vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(404);
   const minimums = { primaryMinWidth: 200, secondaryMinWidth: 600 };
   render(

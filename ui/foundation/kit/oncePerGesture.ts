@@ -1,8 +1,8 @@
-// For a button that takes its own row out of a list: the next row slides into its place, under the pointer or the
-// focus, and the rest of a double click or of a held key must not act on that one.
+// For a button that removes its own row from a list. The next row moves into the same place, under the pointer or the
+// focus, and must not receive the rest of a double click or of a held key.
 import type { KeyboardEvent, MouseEvent } from 'react';
 
-/** The button's handlers. Its click is not for the row around it. */
+/** The button's event handlers. They also keep the click from the row around the button. */
 export const oncePerGesture = (act: () => void) => ({
   onClick(event: MouseEvent): void {
     event.preventDefault();

@@ -1,4 +1,5 @@
-// How many menus, dialogs and drawers are open. Embedded browser views lie above the page, so they hide while any is.
+// Counts the open menus, dialogs and drawers. Embedded views are drawn above the page, so they are hidden while any of
+// these is open.
 import { useLayoutEffect } from 'react';
 
 let count = 0;
@@ -16,7 +17,7 @@ export function decOverlay(): void {
   notify();
 }
 
-/** Counts one overlay until the returned handle is closed; closing it again does nothing. */
+/** Counts one overlay until the returned handle is closed. Closing it again does nothing. */
 export function trackOverlay(): { close(): void } {
   let open = true;
   incOverlay();
@@ -39,7 +40,9 @@ export function subscribe(listener: () => void): () => void {
 /** Whether any overlay is open. */
 export const getSnapshot = (): boolean => count > 0;
 
-/** Put inside every surface that may cover the work panel: counts it while it is mounted. */
+/**
+ * Render this in every surface that may cover the work panel. It counts the surface as an overlay while it is mounted.
+ */
 export function BrowserOverlayGuard(): null {
   useLayoutEffect(() => {
     const overlay = trackOverlay();

@@ -1,9 +1,9 @@
-// Which system the page runs on, as far as labels and paths depend on it.
+// Detects the operating system, for labels and paths that depend on it.
 const userAgentHas = (name: string): boolean =>
   typeof navigator !== 'undefined' && (navigator.userAgent ?? '').toLowerCase().includes(name);
 
 export const isMacOS = (): boolean => userAgentHas('mac');
 export const isWindows = (): boolean => userAgentHas('windows');
 
-/** By the modifier of a composer gesture. */
+/** Keyed by the modifier of a composer gesture. */
 export const MOD_ENTER_LABELS = { mod: isMacOS() ? '⌘Enter' : 'Ctrl+Enter' };

@@ -1,3 +1,3 @@
-// Whether the user asked the system for less motion, read at the moment it matters.
+// Whether the user has asked the system for reduced motion. This is read again on every call.
 
 export const prefersReducedMotion = (): boolean => matchMedia('(prefers-reduced-motion: reduce)').matches;

@@ -7,4 +7,4 @@ it.each([
   ['Linux x86_64', 'other'],
   ['macos', 'other'],
   [undefined, 'other'],
-])('takes %s for %s', (raw, platform) => expect(toOsPlatform(raw)).toBe(platform));
+])('recognizes %s as %s', (raw, platform) => expect(toOsPlatform(raw)).toBe(platform));

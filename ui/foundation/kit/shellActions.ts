@@ -1,4 +1,5 @@
-// Actions handed to the operating system: showing a file in its folder, opening it with its program, copying its path.
+// Actions that the operating system performs: showing a file in its folder, opening it with its program, copying its
+// path.
 import { toast } from 'sonner';
 import { withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
@@ -20,7 +21,7 @@ const REVEAL_LABELS: Record<OsPlatform, string> = {
 };
 export const revealInFileManagerLabel = (platform = osPlatform()): string => REVEAL_LABELS[platform];
 
-/** Never fails: the user reads `errorMessage` instead. */
+/** Never rejects. After a failure, the user sees `errorMessage`. */
 async function runShellAction(run: () => Promise<unknown>, errorMessage: string): Promise<void> {
   try {
     await run();

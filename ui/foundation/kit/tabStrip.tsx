@@ -1,4 +1,4 @@
-// What strips of tabs that can be closed are made of, in the work panel and above a conversation.
+// The parts of a strip of closable tabs, used in the work panel and above a conversation.
 import { X } from 'lucide-react';
 import { useEffect, type MouseEvent, type ReactNode, type RefObject } from 'react';
 import { cn } from './cn';
@@ -6,22 +6,22 @@ import { oncePerGesture } from './oncePerGesture';
 import { rowStopProps } from './useRowFocus';
 
 interface TabChipProps {
-  /** By which `useRowFocus` knows the tab. */
+  /** Identifies the tab for `useRowFocus`. */
   id: string;
-  /** By which the tab list owns it. */
+  /** Referenced by the `aria-owns` of the tab list. */
   elementId: string;
   icon: ReactNode;
   label: string;
-  /** The label by default. */
+  /** Defaults to the label. */
   title?: string;
-  /** It stays only until the next one is looked at. */
+  /** The tab is only a preview, which the next preview replaces. */
   isPreview?: boolean;
   isActive: boolean;
-  /** The strip's stop for the Tab key. */
+  /** Whether the Tab key stops at this tab. */
   isStop: boolean;
   onActivate(): void;
   onPin?(): void;
-  /** Absent for a tab that always stays. */
+  /** Omitted for a tab that can't be closed. */
   onClose?(): void;
 }
 
@@ -74,15 +74,15 @@ export function TabChip(props: TabChipProps) {
   );
 }
 
-/** The edge beyond which there are more tabs fades over so many pixels. */
+/** At an edge beyond which there are more tabs, the strip fades out over this many pixels. */
 const FADED_WIDTH = 16;
 
-/** For the box that scrolls, whose last child holds the tabs. */
+/** `ref` is the element that scrolls. Its last child contains the tabs. */
 export function useTabStrip(ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const strip = ref.current!;
 
-    // Every way of turning the wheel scrolls sideways.
+    // The wheel scrolls sideways, whichever way it is turned.
     const onWheel = (event: WheelEvent) => {
       event.preventDefault();
       strip.scrollBy({ left: event.deltaX + event.deltaY, behavior: 'instant' });
@@ -94,7 +94,7 @@ export function useTabStrip(ref: RefObject<HTMLElement | null>): void {
       strip.dataset.scrollRight = String(scrollLeft + clientWidth < scrollWidth - 1);
     };
 
-    // A strip that gets narrower does not push the open tab out of sight.
+    // Keeps the active tab in view when the strip gets narrower.
     const showActive = () => {
       const tab = strip.querySelector('[data-active]')?.getBoundingClientRect();
       const { left, right } = strip.getBoundingClientRect();
@@ -102,7 +102,7 @@ export function useTabStrip(ref: RefObject<HTMLElement | null>): void {
       strip.scrollLeft += Math.min(0, tab.left - left - FADED_WIDTH) + Math.max(0, tab.right - right + FADED_WIDTH);
     };
 
-    // React's own listener could not keep the browser from scrolling too.
+    // React's own wheel listener couldn't prevent the browser from scrolling too.
     strip.addEventListener('wheel', onWheel, { passive: false });
     strip.addEventListener('scroll', fadeEdges, { passive: true });
     const stripResizes = new ResizeObserver(showActive);

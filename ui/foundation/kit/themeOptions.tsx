@@ -1,4 +1,4 @@
-// The choices of the appearance setting.
+// The options of the appearance setting.
 import { Monitor, Moon, Sun } from 'lucide-react';
 import type { ThemePreference } from '../stores/uiStore';
 import type { ChipOption } from './SettingsChipGroup';

@@ -24,9 +24,9 @@ it.each([
   [604_799_999, '6d ago'],
   [604_800_000, 'Jun 8'],
   [365 * 86_400_000, 'Jun 15, 2024'],
-])('calls an age of %i ms %s', (age, label) => expect(relativeLabel(NOW - age, NOW, 'en-US')).toBe(label));
+])('describes an age of %i ms as %s', (age, label) => expect(relativeLabel(NOW - age, NOW, 'en-US')).toBe(label));
 
-it('counts whole seconds, and none for a start to come', () => {
+it('counts whole seconds, and none if the start is in the future', () => {
   expect([
     elapsedSecondsFrom(undefined),
     elapsedSecondsFrom(NOW + 1, NOW),

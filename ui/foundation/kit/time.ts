@@ -1,4 +1,4 @@
-// Durations and times as people read them. Times are milliseconds since the epoch.
+// Formats durations and times. Times are milliseconds since the epoch.
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
@@ -16,7 +16,7 @@ export function formatDuration(totalSeconds: number): string {
 export const elapsedSecondsFrom = (startedAt: number | undefined, now = Date.now()): number =>
   startedAt === undefined ? 0 : Math.max(0, Math.floor((now - startedAt) / 1000));
 
-/** Building a formatter costs far more than using one, and conversations show many times. */
+/** Creating a formatter is much slower than using one, and conversations show many times. */
 const formatters = new Map<string, Intl.DateTimeFormat>();
 
 function dateTimeFormat(locale: string | undefined, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
@@ -36,7 +36,7 @@ function shortDateLabel(time: number, now: number, locale?: string): string {
   );
 }
 
-/** How long ago, and from a week on the date. */
+/** How long ago the time was or, after a week, its date. */
 export function relativeLabel(time: number, now: number, locale?: string): string {
   const age = now - time;
   if (age < MINUTE) return 'just now';

@@ -5,7 +5,7 @@ import { CHECK_RESET_MS, useCopyFlash } from './useCopyFlash';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-it('shows the outcome of the newest copy only, and for a moment', async () => {
+it('shows only the result of the latest copy, and only for a moment', async () => {
   const { result } = renderHook(useCopyFlash);
   let finishFirst = (): void => undefined;
   const first = new Promise<void>((resolve) => (finishFirst = resolve));

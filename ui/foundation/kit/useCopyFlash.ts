@@ -1,4 +1,4 @@
-// Copies, and says for a moment that it worked. Of several copies at once only the newest one counts.
+// Copies a text and briefly shows that it worked. If several copies overlap, only the latest one counts.
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { announce } from './StatusRegion';
 

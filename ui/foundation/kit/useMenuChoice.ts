@@ -1,9 +1,11 @@
-// For a menu whose entries open dialogs. A dialog gives the focus back to where it found it, and that must not be an
-// entry that is gone: what was chosen happens once the menu has closed and its button has the focus.
+// For a menu whose entries open dialogs. A dialog returns the focus to where it was, and that must not be a menu entry
+// that no longer exists. So the chosen action only runs after the menu has closed and its button has the focus.
 import { useRef } from 'react';
 import { keepNewFocus } from './keepNewFocus';
 
-/** `button` belongs on the menu's trigger, `onCloseAutoFocus` on its content, and `choose(act)` is an entry's `onSelect`. */
+/**
+ * Pass `button` to the menu's trigger, `onCloseAutoFocus` to its content, and `choose(act)` to an entry's `onSelect`.
+ */
 export function useMenuChoice() {
   const button = useRef<HTMLButtonElement>(null);
   const chosen = useRef<() => void>(undefined);

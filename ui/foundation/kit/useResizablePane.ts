@@ -1,12 +1,12 @@
-// The width of one of two panes: dragged, stepped with the keys, kept in local storage, and held so that both panes
-// get at least the room they need.
+// The width of one of two panes. The user changes it by dragging or with the keys. It is kept in local storage, and
+// limited so that both panes have at least the room they need.
 import { useCallback, useLayoutEffect, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react';
 import { z } from 'zod';
 import { keepStored, readStored } from '../storedRecord';
 
 export const DIVIDER_WIDTH = 4;
 const DEFAULT_KEYBOARD_STEP = 16;
-/** A drag that leaves a pane less than this, or less than half its minimum, closes it. */
+/** Dragging a pane below this width, or below half of its minimum, closes it. */
 const COLLAPSE_BELOW = 120;
 
 export interface ResizablePaneOptions {
@@ -17,11 +17,11 @@ export interface ResizablePaneOptions {
   secondaryMinWidth?: number;
   secondaryMaxWidth?: number;
   keyboardStep?: number;
-  /** The pane stands on the right: dragging leftwards widens it. */
+  /** The pane is on the right, so dragging to the left widens it. */
   right?: boolean;
   collapsed?: boolean;
   onCollapsedChange?: (collapsed: boolean) => void;
-  /** The width to take when the pane opens again; without it, the last one. */
+  /** The width when the pane is opened again. By default, this is its last width. */
   uncollapseWidth?: number;
 }
 
@@ -47,7 +47,7 @@ export function useResizablePane({
   const [wanted, setWanted] = useState(() => readStored(storageKey, widthSchema) ?? defaultWidth);
   const [dragging, setDragging] = useState(false);
 
-  // Another key means another pane, and opening again may mean another width: both count from this very render on.
+  // Another key means another pane, and a reopened pane may have another width. Both must apply in the same render.
   const [previous, setPrevious] = useState({ storageKey, collapsed });
   if (previous.storageKey !== storageKey || previous.collapsed !== collapsed) {
     setPrevious({ storageKey, collapsed });
@@ -65,7 +65,7 @@ export function useResizablePane({
     return () => observer.disconnect();
   }, []);
 
-  // In a window too narrow for both, each gives up as large a part of its minimum.
+  // If the window is too narrow for both panes, both minimums shrink by the same proportion.
   const share = Math.min(1, room / (primaryMinWidth + secondaryMinWidth));
   const least = primaryMinWidth && primaryMinWidth * share;
   const minWidth = Number.isFinite(room) ? Math.max(least, room - secondaryMaxWidth) : primaryMinWidth;
@@ -97,7 +97,7 @@ export function useResizablePane({
         divider.removeEventListener('pointermove', move);
         divider.removeEventListener('lostpointercapture', end);
         setDragging(false);
-        // A pane that was dragged shut opens again as wide as it was.
+        // A pane that was closed by dragging reopens with its previous width.
         if (closed) setWanted(width);
         else if (last !== width) keepStored(storageKey, Math.round(last));
       };

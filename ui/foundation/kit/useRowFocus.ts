@@ -1,12 +1,12 @@
-// The keyboard in a list of rows: the list is one stop for Tab, which then goes through what can be done with the row;
-// the arrow keys, Home and End go from row to row.
+// Keyboard navigation in a list of rows. Tab enters the list at a single row and then moves through that row's
+// controls. The arrow keys, Home and End move between rows.
 import { useCallback, useLayoutEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
 import { USER_CONTENT } from '../telemetry/capture/testIds';
 
 interface RowFocusOptions {
-  /** The rows stand side by side. */
+  /** The rows are side by side. */
   horizontal?: boolean;
-  /** The caller brings the active row into sight. */
+  /** The caller scrolls the active row into view itself. */
   staysPut?: boolean;
 }
 
@@ -15,13 +15,15 @@ interface Row {
   index: number;
 }
 
-/** The row may be gone: the one in its place is next. */
+/** If the row no longer exists, the one that took its place is used. */
 function placeOf({ id, index }: Row, ids: readonly string[]): number {
   const now = ids.indexOf(id);
   return now >= 0 ? now : Math.min(index, ids.length - 1);
 }
 
-/** `ids` name the rows in their order; `start` is the active row: it is brought into sight, and Tab enters there. */
+/**
+ * `ids` lists the rows in order. `start` is the active row: it is scrolled into view, and Tab enters the list there.
+ */
 export function useRowFocus(
   ids: readonly string[],
   start?: string,
@@ -30,7 +32,7 @@ export function useRowFocus(
   const listRef = useRef<HTMLDivElement>(null);
   const [chosen, setChosen] = useState<Row>();
   const wantsFocus = useRef(false);
-  /** Only for the keyboard: after a press of the mouse the composer may have the focus. */
+  /** Only set for keyboard focus, because after a mouse click the composer may have the focus. */
   const hasFocus = useRef(false);
 
   const index = chosen ? placeOf(chosen, ids) : Math.max(0, ids.indexOf(start ?? ''));
@@ -44,7 +46,7 @@ export function useRowFocus(
   }, [listedStart, staysPut]);
 
   useLayoutEffect(() => {
-    // An element that is taken away while it has the focus tells nobody.
+    // An element that is removed while it has the focus doesn't report a blur.
     const lostFocus = hasFocus.current && document.activeElement === document.body;
     if (!wantsFocus.current && !lostFocus) return;
     wantsFocus.current = false;

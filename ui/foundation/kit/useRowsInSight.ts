@@ -1,7 +1,8 @@
-// Which rows of a list exist when it may hold thousands of them, all equally high: those near the visible part.
+// For lists that may contain thousands of rows, all of the same height: only the rows near the visible part are
+// rendered.
 import { type RefObject, useCallback, useLayoutEffect, useState } from 'react';
 
-/** Rows drawn beyond both edges, so that quick scrolling shows no gap. */
+/** Extra rows beyond both edges, so that fast scrolling shows no gaps. */
 const SPARE_ROWS = 12;
 
 function scrollerOf(list: Element): Element {
@@ -11,8 +12,9 @@ function scrollerOf(list: Element): Element {
 }
 
 /**
- * Gives their indexes in order. `alwaysDrawn` names rows that exist also out of sight, such as the keyboard's; -1 is no
- * row. Effects that scroll the list come before this hook, so that it finds the list where they have left it.
+ * Returns the indexes of the rows to render, in order. `alwaysDrawn` lists rows that are rendered even when they are
+ * out of view, such as the one with the focus; -1 is ignored. Effects that scroll the list must come before this hook,
+ * so that it measures the final position.
  */
 export function useRowsInSight(
   listRef: RefObject<HTMLElement | null>,
@@ -20,7 +22,7 @@ export function useRowsInSight(
   rowHeight: number,
   alwaysDrawn: readonly number[],
 ): number[] {
-  // Of a list that begins out of sight no row is ever drawn.
+  // Initially empty, so that a list that starts out of view doesn't render any rows.
   const [range, setRange] = useState({ first: 0, last: 0 });
   const measure = useCallback(() => {
     if (!listRef.current) return;
@@ -31,7 +33,7 @@ export function useRowsInSight(
     const last = within(Math.ceil((above + scroller.clientHeight) / rowHeight) + SPARE_ROWS);
     setRange((known) => (known.first === first && known.last === last ? known : { first, last }));
   }, [listRef, count, rowHeight]);
-  // At every render, since what stands above the list may have grown or gone.
+  // On every render, because content above the list may have grown or disappeared.
   useLayoutEffect(measure);
   useLayoutEffect(() => {
     const scroller = scrollerOf(listRef.current!);

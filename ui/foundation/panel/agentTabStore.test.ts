@@ -5,7 +5,7 @@ import { stubBridge } from '../session/testing/testSession';
 let calls: ReturnType<typeof stubBridge>;
 const tab = { id: 'subagent:x', kind: 'subagent', sessionFile: '/x.jsonl' } as const;
 
-/** A page that has just been loaded. */
+/** Simulates a page that has just loaded. */
 async function load(getUiState: () => Partial<UiState>) {
   vi.resetModules();
   calls = stubBridge({ getUiState });
@@ -16,7 +16,7 @@ async function load(getUiState: () => Partial<UiState>) {
 }
 beforeEach(() => vi.restoreAllMocks());
 
-it('brings back the subagents whose transcript can be read, also from where they once were stored', async () => {
+it('restores tabs of subagents with a readable transcript, even from where earlier versions stored them', async () => {
   const { agents, useCodeWorkPanelStore, pruneDeadWorkPanelSessions } = await load(() => ({
     codeWorkPanelTabs: { s: { activeTabId: 'subagent:x', instances: [tab], seeded: true } },
     agentTabs: { s: { activeTabId: '', instances: [] }, t: { activeTabId: 'gone', instances: [tab] } },
@@ -37,7 +37,7 @@ it('brings back the subagents whose transcript can be read, also from where they
   await expect.poll(written).toEqual({});
 });
 
-it('goes on without stored tabs when they cannot be read', async () => {
+it('continues without stored tabs if they cannot be read', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const { useChatWorkPanelStore } = await load(() => {
     throw new Error('No disk');

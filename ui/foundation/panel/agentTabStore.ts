@@ -1,5 +1,5 @@
-// The subagents whose conversations are open as tabs above their parent's, in every mode. A finished subagent's tab
-// outlives the page; that of one which still runs goes with it.
+// The subagents whose conversations are open as tabs above their parent's, in every mode. The tab of a finished
+// subagent survives a reload; that of a running one doesn't.
 import { create } from 'zustand';
 import { changesOf, withoutKeys } from '../stores/storeUpdates';
 import { tabStorage } from './tabStorage';
@@ -9,9 +9,9 @@ export interface SubagentTabInstance {
   id: string;
   kind: 'subagent';
   subagentId: string;
-  /** As it was when the tab was opened. */
+  /** The title at the time when the tab was opened. */
   subagentTitle: string;
-  /** The subagent's transcript. */
+  /** The file with the subagent's transcript. */
   sessionFile?: string;
   /** Set while the subagent runs. */
   parentSessionId?: string;
@@ -19,7 +19,7 @@ export interface SubagentTabInstance {
 
 export interface AgentTabPanel {
   instances: readonly SubagentTabInstance[];
-  /** Empty while the main agent's conversation shows. */
+  /** Empty while the main agent's conversation is shown. */
   activeTabId: string;
 }
 
@@ -31,14 +31,14 @@ interface SubagentTabInput {
 }
 
 interface AgentTabState {
-  /** By the parent's session id. */
+  /** Keyed by the parent's session id. */
   panels: Readonly<Record<string, AgentTabPanel>>;
   getTabs(parentSessionId: string): AgentTabPanel;
   openSubagentTab(parentSessionId: string, input: SubagentTabInput): string | undefined;
-  /** The empty id shows the main agent. */
+  /** An empty id shows the main agent. */
   setActiveTab(parentSessionId: string, tabId: string): void;
   closeTab(parentSessionId: string, tabId: string): void;
-  /** The first source that knows a parent counts, and what is open already counts before all of them. */
+  /** Tabs that are already open take precedence. Otherwise the first source that contains a parent is used. */
   hydrate(...sources: (StoredTabsBySession | undefined)[]): void;
   pruneDead(sessionIds: ReadonlySet<string>): void;
 }

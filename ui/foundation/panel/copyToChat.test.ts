@@ -23,7 +23,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-it('attaches the previewed file, and quotes the selection below what was typed meanwhile', async () => {
+it('attaches the previewed file, and quotes the selection below any text typed meanwhile', async () => {
   readFileForAttachment.mockImplementation(async () => {
     useChatStore.getState().setDraft('s', 'Look here:');
     return { ok: true };
@@ -34,20 +34,20 @@ it('attaches the previewed file, and quotes the selection below what was typed m
   expect(isDrawerOpen()).toBe(false);
 });
 
-it('attaches only the lines selected in the code, and quotes no white space', async () => {
+it('attaches only the lines selected in the code, and does not quote white space', async () => {
   await copyPreviewToChat(target, { selectionText: ' \n', range: { startLine: 3, endLine: 5 } });
   expect(readFileForAttachment).toHaveBeenCalledExactlyOnceWith('s', '/work/docs/a.md', 3, 5);
   expect(draft()).toBe('Look:');
 });
 
-it('says why a file could not be attached, and changes nothing', async () => {
+it('says why a file could not be attached, and leaves the draft unchanged', async () => {
   readFileForAttachment.mockResolvedValue({ ok: false, error: { code: 'UNKNOWN', message: 'It is a folder.' } });
   await copyPreviewToChat(target, { selectionText: 'a' });
   expect(showToast).toHaveBeenCalledExactlyOnceWith('error', 'Copy to chat failed for docs/a.md: It is a folder.');
   expect([draft(), isDrawerOpen()]).toEqual(['Look:', true]);
 });
 
-it('ignores a preview that has gone', () => {
+it('ignores a preview that no longer exists', () => {
   registerCopyToChatTarget('preview', null);
   route({ type: 'copyToChat', contextId: 'preview', selectionText: null });
   expect(readFileForAttachment).not.toHaveBeenCalled();

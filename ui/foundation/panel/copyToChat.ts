@@ -1,5 +1,5 @@
-// "Copy to chat": attaches a file that a panel shows to its session's composer, and quotes what was selected in it. The
-// window's context menu names the preview that it was opened on by an id, under which that preview has registered.
+// "Copy to chat": attaches a file that a panel shows to the session's composer, and quotes the selected text. Each
+// preview registers itself under an id, which the window's context menu reports.
 import type { MainEventOf } from '@/bridge/events';
 import { toAbsolutePath } from '@/shared/utils/filePaths';
 import { errorMessage, withoutWords } from '../errorMessage';
@@ -11,32 +11,32 @@ import { allWorkPanelStores } from './workPanelStores';
 
 export interface CopyToChatTarget {
   sessionId: string;
-  /** Relative to the folder, or absolute. */
+  /** Relative to `cwd`, or absolute. */
   filePath: string;
   cwd: string;
 }
 
 interface CopyOptions {
   selectionText?: string | null;
-  /** Lines from 1, both included. Without them the whole file is attached. */
+  /** Line numbers start at 1, and both lines are included. Without a range, the whole file is attached. */
   range?: { startLine: number; endLine: number } | null;
 }
 
 const targets = new Map<string, CopyToChatTarget>();
 
-/** Null ends the registration. */
+/** Pass null to unregister. */
 export function registerCopyToChatTarget(id: string, target: CopyToChatTarget | null): void {
   if (target) targets.set(id, target);
   else targets.delete(id);
 }
 
-/** The preview may have gone while the menu was open. */
+/** The preview may have disappeared while the menu was open. */
 export function applyCopyToChat({ contextId, selectionText }: MainEventOf<'copyToChat'>): void {
   const target = targets.get(contextId);
   if (target) void copyPreviewToChat(target, { selectionText });
 }
 
-/** Never fails: the user reads why nothing was attached. */
+/** Never rejects: if nothing could be attached, the user is told why. */
 export async function copyPreviewToChat(
   target: CopyToChatTarget,
   { selectionText, range }: CopyOptions,
@@ -57,7 +57,7 @@ export async function copyPreviewToChat(
   for (const panel of allWorkPanelStores) panel.getState().setFilesDrawerOpen(sessionId, false);
 }
 
-/** Below what the user has typed by now. */
+/** Inserts the quote below what the user has typed so far. */
 function insertPreviewQuote(store: ModeSessionStore, sessionId: string, text: string): void {
   const { sessions, setDraft } = store.getState();
   const draft = sessions[sessionId]?.draft;

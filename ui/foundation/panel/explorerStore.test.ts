@@ -13,7 +13,7 @@ const session = (id: string) => {
 const initial = explorer.getState();
 beforeEach(() => explorer.setState(initial, true));
 
-it('unfolds what holds a file or a folder, and tells nobody of what already shows', () => {
+it('expands the folders around a file or folder, and notifies nobody if they are already expanded', () => {
   const { openFileInExplorer, openDirInExplorer, toggleDir, setSelectedFilePath } = initial;
   openFileInExplorer('s', 'docs/guide/intro.md');
   expect(session('s')).toEqual(['docs/guide/intro.md', 'file', ['docs', 'docs/guide']]);
@@ -35,7 +35,7 @@ it('unfolds what holds a file or a folder, and tells nobody of what already show
   expect(session('s').slice(0, 2)).toEqual(['a.txt', 'file']);
 });
 
-it('numbers each request for a change anew', () => {
+it('gives each request to show a change a new number', () => {
   const { navigateToChange, clearChangesNavTarget } = initial;
   const target = () => explorer.getState().changesNavTarget.s;
   navigateToChange('s', 'a');
@@ -48,7 +48,7 @@ it('numbers each request for a change anew', () => {
   expect(target()?.seq).toBe(3);
 });
 
-it('opens a file at its lines, in the session that asked', () => {
+it('opens a file at the given lines, in the session that requested it', () => {
   const panel = useCodeWorkPanelStore.getState();
   panel.setCollapsed('s', true);
   openInWorkPanel(panel, 's', 'src/a.ts', { range: { start: 1 } });
@@ -62,7 +62,7 @@ it('opens a file at its lines, in the session that asked', () => {
   expect(consume('s', 'src/a.ts')).toBeUndefined();
 });
 
-it('shows a picked file in the tree when it lies there', () => {
+it('shows a chosen file in the tree if the tree contains it', () => {
   const panel = useCodeWorkPanelStore.getState();
   openPickedPath(panel, 'p', '/work', '/work/docs/a.md');
   openPickedPath(panel, 'p', '/work', '/elsewhere/b.md');
@@ -73,7 +73,7 @@ it('shows a picked file in the tree when it lies there', () => {
   expect(session('p')[0]).toBe('docs/a.md');
 });
 
-it('remembers how far a tree was scrolled, until no panel knows the session', () => {
+it('remembers a tree’s scroll position until no panel contains the session', () => {
   const root = document.createElement('div');
   root.innerHTML = '<div data-files-scroll></div>';
   const chat = useChatWorkPanelStore.getState();

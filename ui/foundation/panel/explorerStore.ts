@@ -1,11 +1,11 @@
-// What the user looks at in the files and changes of each session. It lasts as long as the page.
+// The state of the files and changes views of each session. It is kept until the page is reloaded.
 import { create } from 'zustand';
 import { changesOf, withEntry, withoutKeys } from '../stores/storeUpdates';
 
 export const CHANGE_SCOPES = ['uncommitted', 'staged', 'branch'] as const;
 export type ChangeScope = (typeof CHANGE_SCOPES)[number];
 
-/** A request to show a file's change. Asking again for the same file makes another one. */
+/** A request to show a file's change. A repeated request for the same file gets a new number. */
 export interface ChangesNavTarget {
   path: string;
   seq: number;
@@ -13,7 +13,7 @@ export interface ChangesNavTarget {
 
 type BySession<T> = Readonly<Record<string, T>>;
 
-/** By session id. Paths are relative to the session's folder, with forward slashes. */
+/** Keyed by session id. Paths are relative to the session's folder, with forward slashes. */
 interface ExplorerState {
   selectedFilePath: BySession<string>;
   /** Absent for a file. */
@@ -31,7 +31,7 @@ interface ExplorerState {
   clearChangesNavTarget(sessionId: string): void;
   setSelectedFilePath(sessionId: string, path: string): void;
   toggleDir(sessionId: string, dirPath: string): void;
-  /** Selects the file and unfolds what holds it. */
+  /** Selects the file and expands the folders around it. */
   openFileInExplorer(sessionId: string, path: string): void;
   openDirInExplorer(sessionId: string, dirPath: string): void;
 }
@@ -41,7 +41,7 @@ export const selectChangeScope = (
   sessionId: string,
 ): ChangeScope => changeScope[sessionId] ?? 'uncommitted';
 
-/** From the outermost. */
+/** The outermost folder comes first. */
 export const ancestorDirs = (path: string): string[] =>
   path
     .split('/')
@@ -52,7 +52,7 @@ export const ancestorDirs = (path: string): string[] =>
 const NO_DIRS: ReadonlySet<string> = new Set();
 
 export const useWorkPanelExplorerStore = create<ExplorerState>()((set) => {
-  /** Changes a session's values; subscribers are called only when one of them is new. */
+  /** Changes a session's values. Subscribers are only notified if one of them is new. */
   const update = (sessionId: string, change: (state: ExplorerState) => Partial<ExplorerState>) =>
     set((state) => (sessionId ? changesOf(state, change(state)) : state));
 

@@ -1,8 +1,8 @@
-// Lines that a file is to show when it is next drawn. A request waits until the file's text reaches that far.
+// Lines to show when a file is next rendered. A request waits until enough of the file's text has loaded.
 import { create } from 'zustand';
 import { withoutKeys } from '../stores/storeUpdates';
 
-/** The first and, where there are several, the last line, counted from 1. */
+/** Line numbers start at 1. A range of a single line has no `end`. */
 export interface LineRange {
   start: number;
   end?: number;
@@ -10,18 +10,18 @@ export interface LineRange {
 
 export interface PendingReveal {
   range: LineRange;
-  /** Tells a new request from an earlier one for the same lines. */
+  /** Distinguishes a new request from an earlier one for the same lines. */
   nonce: number;
 }
 
 interface FileRevealState {
-  /** By `revealKey`. */
+  /** Keyed by `revealKey`. */
   pending: Readonly<Record<string, PendingReveal>>;
   request(sessionId: string, path: string, range: LineRange): void;
   consume(sessionId: string, path: string): PendingReveal | undefined;
 }
 
-/** Two sessions may each have such a file. */
+/** Includes the session, because two sessions may have a file with the same path. */
 export const revealKey = (sessionId: string, path: string): string => `${sessionId}:${path}`;
 
 let revealNonce = 0;

@@ -1,4 +1,4 @@
-// How far each session's files tree was scrolled, for as long as the session has a record in a work panel.
+// The scroll position of each session's files tree, kept as long as a work panel contains the session.
 import { allWorkPanelStores } from './workPanelStores';
 
 const scrollPositions = new Map<string, number>();
@@ -6,7 +6,7 @@ const scrollPositions = new Map<string, number>();
 export const setFilesTreeScroll = (sessionId: string, top: number): void => void scrollPositions.set(sessionId, top);
 export const getFilesTreeScroll = (sessionId: string): number | undefined => scrollPositions.get(sessionId);
 
-/** The tree's scroller inside `root` is the element with `data-files-scroll`. */
+/** The scrolling element inside `root` has the attribute `data-files-scroll`. */
 export function restoreFilesTreeScroll(sessionId: string, root: ParentNode): void {
   const top = getFilesTreeScroll(sessionId);
   const scroller = root.querySelector('[data-files-scroll]');

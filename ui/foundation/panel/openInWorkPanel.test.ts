@@ -4,9 +4,9 @@ import { createWorkPanelStore } from './workPanelStore';
 
 it.each([
   ['site/index.HTML', {}, 'html:site/index.HTML'],
-  // Its lines are those of the text.
+  // Line numbers refer to the source text.
   ['site/index.html', { range: { start: 3 } }, 'file:site/index.html'],
-  // Views are served nothing from outside of the session's folder.
+  // Embedded views can't load anything outside the session's folder.
   ['/elsewhere/index.html', {}, 'file:/elsewhere/index.html'],
 ])('opens %s %o as %s', (path, options, tabId) => {
   const store = createWorkPanelStore({ initiallyCollapsed: true });

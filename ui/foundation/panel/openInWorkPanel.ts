@@ -1,4 +1,4 @@
-// Opens a file or a folder in the panel beside a session's conversation, wherever it was named.
+// Opens a file, a folder or a URL in the work panel beside a session's conversation.
 import { getLowercaseExtension } from '@/shared/utils/attachments';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { fileBaseName, isAbsolutePath, relativizeToRoot } from '@/shared/utils/filePaths';
@@ -14,7 +14,10 @@ interface OpenOptions {
   mode?: OpenMode;
 }
 
-/** A page of the session's folder opens as it reads in a browser, which is served nothing from elsewhere. */
+/**
+ * An HTML page in the session's folder opens as a rendered preview. Pages elsewhere can't, because the preview may only
+ * load files from that folder.
+ */
 export function openAsTab(panel: WorkPanelState, sessionId: string, filePath: string, mode: OpenMode): void {
   const isPage = ['.html', '.htm'].includes(getLowercaseExtension(filePath)) && !isAbsolutePath(filePath);
   if (isPage) panel.openHtmlPreviewTab(sessionId, filePath);
@@ -31,23 +34,23 @@ export function openInWorkPanel(
   announce(`Opened ${showDirectionMarks(fileBaseName(filePath))} in the work panel`);
   if (!isAbsolutePath(filePath)) useWorkPanelExplorerStore.getState().openFileInExplorer(sessionId, filePath);
   if (!range) return openAsTab(panel, sessionId, filePath, mode);
-  // Lines are those of the text.
+  // Line numbers refer to the source text, so this never opens a rendered preview.
   useFileRevealStore.getState().request(sessionId, filePath, range);
   panel.openFileTab(sessionId, filePath, mode);
 }
 
-/** Shows it in the files tree. */
+/** Shows the folder in the files tree. */
 export function openDirInWorkPanel(panel: WorkPanelState, sessionId: string, dirPath: string): void {
   panel.setCollapsed(sessionId, false);
   panel.setFilesDrawerOpen(sessionId, true);
   useWorkPanelExplorerStore.getState().openDirInExplorer(sessionId, dirPath);
 }
 
-/** Opens what the user chose in a dialog of the system. */
+/** Opens a file that the user chose in a system dialog. */
 export const openPickedPath = (panel: WorkPanelState, sessionId: string, cwd: string | null, path: string): void =>
   openInWorkPanel(panel, sessionId, relativizeToRoot(path, cwd), { mode: 'pinned' });
 
-/** In a browser tab of its own, which loads the address when it shows. */
+/** Opens a new browser tab, which loads the address when it is first shown. */
 export function openUrlInWorkPanel(panel: WorkPanelState, sessionId: string, url: string): void {
   const tabId = panel.openTab(sessionId, 'browser');
   if (!tabId) return;

@@ -1,4 +1,4 @@
-// Writes tabs to the UI-state file, always all of a kind at once.
+// Writes tabs to the UI-state file, always all tabs under one key together.
 import type { UiState } from '@/shared/types/uiState';
 import { ipc } from '../ipc';
 import type { StoredTabsBySession } from './workTabs';
@@ -8,8 +8,8 @@ export type TabStorageKey = {
 }[keyof UiState];
 
 /**
- * Writes wait until `open` says that the stored tabs have been taken up: alone, a new one would take the place of those
- * of every other session.
+ * Writes wait until `open` is called, after the stored tabs have been loaded. Otherwise writing a single new tab would
+ * replace those of every other session.
  */
 export function tabStorage(key: TabStorageKey | undefined, read: () => StoredTabsBySession) {
   let open = () => {};
@@ -23,7 +23,7 @@ export function tabStorage(key: TabStorageKey | undefined, read: () => StoredTab
   };
   return {
     writeNow,
-    /** Best effort: the next change writes everything again. */
+    /** Ignores failures, because the next change writes everything again. */
     write: (): void => void writeNow().catch(() => {}),
     open,
   };

@@ -22,7 +22,7 @@ function store(options: Partial<WorkPanelStoreOptions> = {}, stored: UiState['co
   made.getState().hydrate(stored);
   return {
     ...made.getState(),
-    /** The ids in the order of the strip: a preview tab has a "?", the active one a "*". */
+    /** The ids in the order of the strip. A preview tab is marked with "?", the active one with "*". */
     strip: () => {
       const { instances, activeTabId } = made.getState().getTabs('s');
       return instances.map(({ id, preview }) => id + (preview ? '?' : '') + (id === activeTabId ? '*' : '')).join(' ');
@@ -32,7 +32,7 @@ function store(options: Partial<WorkPanelStoreOptions> = {}, stored: UiState['co
   };
 }
 
-it('keeps one tab for files that are only looked at, at its place', () => {
+it('reuses a single tab for previewed files, without moving it', () => {
   const { openFileTab, pinFileTab, seedTabs, strip } = store();
   openFileTab('s', 'notes.txt', 'preview');
   seedTabs('s', true);
@@ -54,7 +54,7 @@ it('keeps one tab for files that are only looked at, at its place', () => {
 it.each([
   ['terminal-2', 'terminal-1 terminal-3 terminal-4*'],
   ['terminal-3', 'terminal-1 terminal-2 terminal-3*'],
-])('numbers the next terminal after %s was closed', (closed, expected) => {
+])('numbers the next terminal correctly after %s was closed', (closed, expected) => {
   const { openTab, closeTab, strip } = store();
   for (let count = 0; count < 3; count++) openTab('s', 'terminal');
   closeTab('s', closed);
@@ -62,7 +62,7 @@ it.each([
   expect(strip()).toBe(expected);
 });
 
-it('passes the focus of a closed tab to its neighbour', () => {
+it('activates the neighbour of a closed tab', () => {
   const { openFileTab, setActiveTab, closeTab, strip } = store();
   for (const path of ['a', 'b', 'c', 'd']) openFileTab('s', path, 'pinned');
   setActiveTab('s', 'file:b');
@@ -70,7 +70,7 @@ it('passes the focus of a closed tab to its neighbour', () => {
   expect(seen).toEqual(['file:b* file:c file:d', 'file:c* file:d', 'file:c*', '']);
 });
 
-it('gives a session its changes once, and not again after the user closed them', () => {
+it('opens the changes tab of a session once, and not again after the user closed it', () => {
   const { openFileTab, seedTabs, closeTab, strip } = store();
   openFileTab('s', 'a', 'pinned');
   seedTabs('s', true);
@@ -80,7 +80,7 @@ it('gives a session its changes once, and not again after the user closed them',
   expect(strip()).toBe('file:a*');
 });
 
-it('binds a preview to its file again that was led away from it', () => {
+it('returns a preview to its file after the user has navigated away', () => {
   const { openHtmlPreviewTab, setBrowserUrl, openTab, strip, getTabs } = store();
   openHtmlPreviewTab('s', 'docs/a b.html');
   const fresh = getTabs('s').instances[0];
@@ -92,7 +92,7 @@ it('binds a preview to its file again that was led away from it', () => {
   expect([strip(), getTabs('s').instances[0]]).toEqual(['html:docs/a b.html* browser-1', fresh]);
 });
 
-it('writes every change that lasts, and nothing else', async () => {
+it('writes every change that must survive a reload, and nothing else', async () => {
   const { state, subscribe, ...panel } = store();
   const told = vi.fn();
   subscribe(told);
@@ -127,7 +127,7 @@ it('writes every change that lasts, and nothing else', async () => {
   expect(written().at(-1)).toEqual({});
 });
 
-it('lets no change take the place of stored tabs that were not yet read', async () => {
+it('never overwrites stored tabs that have not been read yet', async () => {
   const { getState } = createWorkPanelStore(CODE);
   const { openFileTab, persistTarget, hydrate } = getState();
   openFileTab('new', 'a', 'pinned');
@@ -148,19 +148,19 @@ const file = { id: 'file:a', kind: 'file', path: 'a' } as const;
 const subagent = { id: 'subagent:x', kind: 'subagent' } as const;
 it.each([
   ['an old record', { activeTabId: 'file:a', instances: [file] }, 'changes file:a*'],
-  ['an active tab that is not there', { activeTabId: 'gone', instances: [file], seeded: true }, 'file:a*'],
+  ['a missing active tab', { activeTabId: 'gone', instances: [file], seeded: true }, 'file:a*'],
   ["a subagent's tab", { activeTabId: 'subagent:x', instances: [file, subagent], seeded: true }, 'file:a'],
-])('takes up %s', (_case, stored, expected) => {
+])('restores %s', (_case, stored, expected) => {
   const { strip, getTabs } = store({}, { s: stored });
   expect([strip(), getTabs('s').seeded]).toEqual([expected, true]);
 });
 
-it('opens a pinned drawer again', () => {
+it('reopens a pinned drawer', () => {
   const { state } = store({}, { s: { activeTabId: '', instances: [], seeded: true, filesPinned: true } });
   expect([state().filesDrawerOpen, state().filesSidebarPinned]).toEqual([{ s: true }, { s: true }]);
 });
 
-it('shows a session that runs elsewhere without files, and keeps them', () => {
+it('hides the file tabs of a session that runs elsewhere, but keeps them', () => {
   const { openFileTab, openTab, setActiveTab, getTabs } = store();
   openTab('s', 'remote-terminal');
   openTab('s', 'remote-terminal');

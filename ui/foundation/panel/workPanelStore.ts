@@ -1,5 +1,5 @@
-// What the work panel beside a conversation holds for each session of a mode: its tabs, whether it is folded, and whether
-// the files drawer is open. The tabs are written to the UI-state file with every change.
+// The state of the work panel for each session of a mode: its tabs, whether it is collapsed, and whether the files
+// drawer is open. Every change of the tabs is written to the UI-state file.
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import { buildVexelFileUrl, VEXEL_FILE_SCHEME } from '@/shared/constants/schemes';
 import { changesOf, withEntry, withoutKeys } from '../stores/storeUpdates';
@@ -20,22 +20,22 @@ import {
 } from './workTabs';
 
 export interface WorkPanelStoreOptions {
-  /** What holds for a session whose panel was never folded or unfolded. */
+  /** The default for a session whose panel the user has never collapsed or expanded. */
   initiallyCollapsed: boolean;
-  /** Without a key nothing is kept. */
+  /** Without a key, nothing is stored. */
   persistTo?: TabStorageKey;
-  /** A file may open as a tab that the next one takes over. */
+  /** A file may open as a preview tab, which the next previewed file reuses. */
   previewFileTabs?: boolean;
-  /** Sessions have the Changes tab. */
+  /** Whether sessions have the Changes tab. */
   changesTab?: boolean;
-  /** What `openTab` may open. */
+  /** The types of tabs that `openTab` may open. */
   availableInstanceKinds?: readonly WorkTabKind[];
   filesExplorer?: boolean;
 }
 
 type Flags = Readonly<Record<string, true>>;
 
-/** Without a session id, an action changes nothing. */
+/** An action without a session id does nothing. */
 export interface WorkPanelState {
   readonly changesTab: boolean;
   readonly availableInstanceKinds: readonly WorkTabKind[];
@@ -43,7 +43,7 @@ export interface WorkPanelState {
   readonly persistKey: TabStorageKey | undefined;
   panels: Readonly<Record<string, WorkPanelSessionTabs>>;
   filesDrawerOpen: Flags;
-  /** The drawer is docked beside the tabs when it is open. */
+  /** Whether an open drawer is docked beside the tabs. */
   filesSidebarPinned: Flags;
 
   isCollapsed(sessionId: string): boolean;
@@ -51,14 +51,14 @@ export interface WorkPanelState {
   toggleCollapsed(sessionId: string): void;
   getTabs(sessionId: string): WorkPanelSessionTabs;
   setActiveTab(sessionId: string, tabId: string): void;
-  /** Gives the new tab's id. */
+  /** Returns the new tab's id. */
   openTab(sessionId: string, kind: WorkTabKind): string | undefined;
   openFileTab(sessionId: string, path: string, mode: 'preview' | 'pinned'): string | undefined;
   pinFileTab(sessionId: string, tabId: string): void;
-  /** Whatever runs in the tab is the caller's to end. */
+  /** The caller has to end whatever is running in the tab. */
   closeTab(sessionId: string, tabId: string): void;
   openChangesTab(sessionId: string): string | undefined;
-  /** Gives a session its first tabs, once; `open` tells whether there are changes to show. */
+  /** Opens a session's first tabs, once. `open` says whether there are changes to show. */
   seedTabs(sessionId: string, open: boolean): void;
   openHtmlPreviewTab(sessionId: string, path: string): string | undefined;
   setBrowserUrl(sessionId: string, tabId: string, url: string): void;
@@ -67,9 +67,9 @@ export interface WorkPanelState {
   setFilesDrawerOpen(sessionId: string, open: boolean): void;
   toggleFilesDrawer(sessionId: string): void;
   toggleFilesSidebarPinned(sessionId: string): void;
-  /** Writes now. Unlike every other write it tells of its end, and fails when that fails. */
+  /** Writes immediately. Unlike all other writes, it resolves when it is done and rejects if it fails. */
   persistTarget(): Promise<void>;
-  /** Takes up what was stored, for sessions of which nothing is known yet. */
+  /** Restores stored tabs for all sessions that the store doesn't contain yet. */
   hydrate(stored: StoredTabsBySession | undefined): void;
   pruneDead(sessionIds: ReadonlySet<string>): void;
 }
@@ -116,7 +116,7 @@ function withHtmlPreview(tabs: WorkPanelSessionTabs, sessionId: string, path: st
   };
   const bound = tabs.instances.find((tab) => tab.kind === 'browser' && tab.sourcePath === path);
   if (bound) return activated(tabs, bound.id);
-  // The user may have gone on to another page in it.
+  // The user may have navigated to another page in this tab.
   const left = tabs.instances.find(({ id }) => id === fresh.id);
   return left ? activated(replaced(tabs, left, { ...left, ...fresh }), fresh.id) : appended(tabs, fresh);
 }
@@ -127,7 +127,7 @@ function atUrl(tab: WorkTabInstance, url: string): WorkTabInstance {
   return { ...rest, url };
 }
 
-/** The tabs of subagents once stood among these; `useAgentTabStore` takes them up. */
+/** Earlier versions stored the tabs of subagents here too. `useAgentTabStore` restores those. */
 const withoutSubagents = ({ instances, activeTabId, ...tabs }: StoredTabs): StoredTabs => ({
   ...tabs,
   instances: instances.filter(({ kind }) => kind !== 'subagent'),
@@ -137,7 +137,7 @@ const withoutSubagents = ({ instances, activeTabId, ...tabs }: StoredTabs): Stor
 function fromStored(stored: StoredTabs, changesTab: boolean): WorkPanelSessionTabs {
   const { activeTabId, seeded, collapsed, ...tabs } = withoutSubagents(stored);
   const instances = tabs.instances as WorkTabInstance[];
-  // Before a record told of its seeding, every session had the Changes tab without a word.
+  // Records from before `seeded` was added don't list the Changes tab, although every session had it.
   const lacksChanges = seeded === undefined && changesTab && !instances.some(({ id }) => id === CHANGES_TAB_ID);
   if (lacksChanges) instances.unshift(CHANGES_TAB);
   const isKnown = activeTabId === '' || instances.some(({ id }) => id === activeTabId);
@@ -177,7 +177,7 @@ export function createWorkPanelStore({
   return create<WorkPanelState>()((set, get) => {
     const storage = tabStorage(persistTo, () => toStored(get()));
 
-    /** Changes one session's tabs, and gives them; nothing is written when nothing changed. */
+    /** Changes one session's tabs and returns them. If nothing has changed, nothing is written. */
     const update = (sessionId: string, change: Change, isWritten = true): WorkPanelSessionTabs => {
       const before = get().getTabs(sessionId);
       if (!sessionId) return before;
@@ -288,13 +288,13 @@ export function createWorkPanelStore({
         storage.open();
         if (!stored) return;
         const { panels, filesDrawerOpen, filesSidebarPinned } = get();
-        const news = Object.entries(stored).filter(([id]) => !panels[id]);
-        if (news.length === 0) return;
+        const added = Object.entries(stored).filter(([id]) => !panels[id]);
+        if (added.length === 0) return;
         const docked: Flags = Object.fromEntries(
-          news.filter(([, { filesPinned }]) => filesPinned).map(([id]) => [id, true as const]),
+          added.filter(([, { filesPinned }]) => filesPinned).map(([id]) => [id, true as const]),
         );
         set({
-          panels: { ...panels, ...Object.fromEntries(news.map(([id, tabs]) => [id, fromStored(tabs, changesTab)])) },
+          panels: { ...panels, ...Object.fromEntries(added.map(([id, tabs]) => [id, fromStored(tabs, changesTab)])) },
           filesDrawerOpen: { ...filesDrawerOpen, ...docked },
           filesSidebarPinned: { ...filesSidebarPinned, ...docked },
         });

@@ -1,5 +1,4 @@
-// The work panels of the modes: their stores, how components reach that of the mode on screen, and what happens to all
-// of them at once.
+// The work panel stores of all modes, how components access the one for their mode, and operations on all of them.
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import { withoutWords } from '../errorMessage';
@@ -24,7 +23,7 @@ export const useChatWorkPanelStore = createWorkPanelStore({
 
 export const allWorkPanelStores: readonly WorkPanelStore[] = [useCodeWorkPanelStore, useChatWorkPanelStore];
 
-/** The store of the mode that a component stands in. */
+/** The store of the mode that a component belongs to. */
 export const WorkPanelStoreContext = createContext<WorkPanelStore | null>(null);
 
 export function useWorkPanelStore<T>(select: (state: WorkPanelState) => T): T {
@@ -33,16 +32,16 @@ export function useWorkPanelStore<T>(select: (state: WorkPanelState) => T): T {
   return useStore(store, select);
 }
 
-/** The store itself, for what acts on an event; nothing outside of a mode with a panel. */
+/** The store itself, for event handlers. Null in a mode without a work panel. */
 export const useWorkPanelStoreApi = (): WorkPanelStore | null => useContext(WorkPanelStoreContext);
 
 let hydration: Promise<void> | undefined;
 
-/** Brings back the tabs of the last run, once. A session that has had a tab opened by then keeps what it has. */
+/** Restores the tabs of the last run, once. Sessions in which a tab has already been opened keep their current tabs. */
 export function hydrateWorkPanelTabs(): Promise<void> {
   hydration ??= ipc.getUiState().then(
     (stored) => {
-      // Subagents' tabs once stood among those of the panel.
+      // Earlier versions stored subagents' tabs together with those of the panel.
       useAgentTabStore.getState().hydrate(stored.codeWorkPanelTabs, stored.chatWorkPanelTabs, stored.agentTabs);
       for (const store of allWorkPanelStores) {
         const { persistKey, hydrate } = store.getState();
@@ -57,7 +56,7 @@ export function hydrateWorkPanelTabs(): Promise<void> {
   return hydration;
 }
 
-/** The sessions are gone; an id may be the session's own or the harness's. */
+/** Call this when sessions were deleted. An id may be the session's own or the agent's. */
 export function pruneDeadWorkPanelSessions(sessionIds: ReadonlySet<string>): void {
   for (const store of [...allWorkPanelStores, useAgentTabStore]) store.getState().pruneDead(sessionIds);
 }

@@ -1,4 +1,4 @@
-// The tabs of a session's work panel: what one is, how it is named and how it is stored.
+// The tabs of a session's work panel: their types, their names and how they are stored.
 import type { z } from 'zod';
 import type { workPanelSessionTabsSchema, workPanelTabInstanceSchema } from '@/shared/types/uiState';
 import { fileBaseName } from '@/shared/utils/filePaths';
@@ -7,50 +7,50 @@ export type StoredTab = z.infer<typeof workPanelTabInstanceSchema>;
 export type StoredTabs = z.infer<typeof workPanelSessionTabsSchema>;
 export type StoredTabsBySession = Record<string, StoredTabs>;
 
-/** Subagents have tabs of their own above the conversation. */
+/** Subagents have their own tabs above the conversation. */
 export type WorkTabKind = Exclude<StoredTab['kind'], 'subagent'>;
 
 export interface WorkTabInstance {
   /** Unique among the session's tabs. */
   id: string;
   kind: WorkTabKind;
-  /** Of a file: relative to the session's folder, or absolute outside of it. */
+  /** For a file: relative to the session's folder, or absolute outside it. */
   path?: string;
-  /** The next file that is only looked at takes this tab's place. */
+  /** The next previewed file replaces this tab. */
   preview?: true;
-  /** Of a browser tab. */
+  /** For a browser tab. */
   url?: string;
   /** The file that a browser tab previews. */
   sourcePath?: string;
   viewMode?: 'rendered' | 'source';
-  /** The page's, as the browser last told it. */
+  /** The page's title, as last reported by the browser. */
   title?: string;
 }
 
 export interface WorkPanelSessionTabs {
   /** In the order of the strip. */
   instances: readonly WorkTabInstance[];
-  /** Empty for none. */
+  /** Empty if no tab is active. */
   activeTabId: string;
-  /** The session got its first tabs; one that the user closed does not come back. */
+  /** The session has received its first tabs. If the user closes one, it doesn't come back. */
   seeded: boolean;
-  /** Present only where it differs from what holds in the mode. */
+  /** Only set if it differs from the mode's default. */
   collapsed?: boolean;
 }
 
 export const CHANGES_TAB_ID = 'changes';
 export const CHANGES_TAB: WorkTabInstance = { id: CHANGES_TAB_ID, kind: 'changes' };
 
-/** Given for every session without tabs, so that a selector gets the same object each time. */
+/** Returned for every session without tabs, so that selectors always get the same object. */
 export const NO_TABS: WorkPanelSessionTabs = Object.freeze({ instances: [], activeTabId: '', seeded: false });
 
 export const fileTabId = (path: string): string => `file:${path}`;
 
-/** From 1; 0 for a tab that is not numbered. */
+/** Numbers start at 1. Returns 0 for a tab without a number. */
 const tabNumber = ({ id, kind }: WorkTabInstance): number =>
   id.startsWith(`${kind}-`) ? Number(/^\d+$/.exec(id.slice(kind.length + 1))?.[0] ?? 0) : 0;
 
-/** A number is used again only from the top, so that a closed tab's name does not come back on another one. */
+/** One higher than the highest number in use, so that a new tab usually doesn't get the name of a closed one. */
 export function nextTabId(instances: readonly WorkTabInstance[], kind: WorkTabKind): string {
   const numbers = instances.filter((tab) => tab.kind === kind).map(tabNumber);
   return `${kind}-${Math.max(0, ...numbers) + 1}`;
@@ -74,7 +74,10 @@ export function workTabLabel(tab: WorkTabInstance): string {
   }
 }
 
-/** What a session's panel shows. A session that runs elsewhere has no files here; its tabs for them stay stored. */
+/**
+ * The tabs that a session's panel shows. A session that runs elsewhere has no local files, so tabs for them are hidden
+ * but stay stored.
+ */
 export function visibleWorkTabs(tabs: WorkPanelSessionTabs, remote: boolean): WorkPanelSessionTabs {
   if (!remote) return tabs;
   const instances = tabs.instances.filter(({ kind }) => kind !== 'changes' && kind !== 'file');
@@ -82,7 +85,9 @@ export function visibleWorkTabs(tabs: WorkPanelSessionTabs, remote: boolean): Wo
   return { ...tabs, instances, activeTabId: isShown ? tabs.activeTabId : (instances[0]?.id ?? '') };
 }
 
-/** The tabs without one of them. Its right neighbour takes the focus that it had, else its left one. */
+/**
+ * Returns the tabs without the given one. If it was active, its right neighbour becomes active, or else its left one.
+ */
 export function withoutTab<T extends { instances: readonly { id: string }[]; activeTabId: string }>(
   tabs: T,
   tabId: string,
@@ -94,7 +99,7 @@ export function withoutTab<T extends { instances: readonly { id: string }[]; act
   return { ...tabs, instances, activeTabId: tabs.activeTabId === tabId ? (next?.id ?? '') : tabs.activeTabId };
 }
 
-/** What is written of a tab: how it was looked at is not. */
+/** The part of a tab that is stored. Its title and view mode are not. */
 export const toStoredTab = ({ id, kind, path, url, sourcePath }: WorkTabInstance): StoredTab => ({
   id,
   kind,

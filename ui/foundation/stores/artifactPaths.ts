@@ -1,9 +1,9 @@
-// Which artifacts of a design session are offered to the user: those that its own tool calls have touched. Tool calls
-// name a file in many ways, so that the comparison is a loose one.
+// Selects the artifacts of a design session that the user can choose: those that the session's own tool calls have
+// touched. Tool calls name the same file in different ways, so paths are compared loosely.
 import { type ArtifactSummary, getArtifactKind } from '@/shared/types/artifacts';
 import { fileBaseName } from '@/shared/utils/filePaths';
 
-/** Stylesheets are artifacts too, but nothing to look at. */
+/** Stylesheets are artifacts too, but can't be previewed. */
 export const isPickerArtifact = (path: string): boolean => ['html', 'md'].includes(getArtifactKind(path) ?? '');
 
 export const normalizeArtifactPath = (path: string): string => path.replaceAll('\\', '/').replace(/\/+$/, '');
@@ -18,7 +18,10 @@ function artifactMatchesSessionPath(artifactPath: string, sessionPath: string): 
   );
 }
 
-/** All that can be looked at, as long as the tool calls have named none of it: a command may have written it. */
+/**
+ * If the tool calls name none of the artifacts, all previewable ones are returned, because a command may have written
+ * them.
+ */
 export function filterSessionArtifacts(
   artifacts: readonly ArtifactSummary[],
   sessionPaths: readonly string[],

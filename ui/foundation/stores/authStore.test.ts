@@ -1,4 +1,4 @@
-// Replies and pushes that cross each other.
+// Replies and events that arrive out of order.
 import { beforeEach, expect, it, vi } from 'vitest';
 import { useChatStore } from '../session/sessionStore';
 import { stubBridge } from '../session/testing/testSession';
@@ -20,7 +20,7 @@ beforeEach(() => {
   useChatStore.setState({ authLoginSucceeded: drain.mockClear() });
 });
 
-it('settles a sign-in by its reply, once, and no older read undoes it', async () => {
+it('completes a sign-in once, with its reply, and ignores older reads', async () => {
   const [status, login] = [later(), later()];
   stubBridge({ getAuthStatus: status.reply, authenticate: login.reply });
   const [reading, signingIn] = [auth().refreshStatus(), auth().login()];
@@ -33,7 +33,7 @@ it('settles a sign-in by its reply, once, and no older read undoes it', async ()
   expect([auth().status, auth().loginPhase, drain.mock.calls.length]).toEqual(['authenticated', 'idle', 1]);
 });
 
-it('closes the gate on a re-read without sending what is queued', async () => {
+it('closes the sign-in gate after a status read without sending queued prompts', async () => {
   stubBridge({ getAuthStatus: () => read('authenticated') });
   auth().requestSignIn();
   expect(auth().authRequiredGate).toBe(true);
@@ -44,7 +44,7 @@ it('closes the gate on a re-read without sending what is queued', async () => {
 it.each([
   ['a cancel', () => auth().cancelSsoLogin()],
   ['a logout', () => auth().handleAuthStatusChanged('unauthenticated')],
-])('gives up a single sign-on that %s overtook, and opens no browser', async (_name, overtake) => {
+])('abandons a single sign-on after %s, without opening a browser', async (_name, overtake) => {
   const begin = later();
   const calls = stubBridge({ ssoBegin: begin.reply });
   const signingIn = auth().ssoLogin('eu');
@@ -58,7 +58,7 @@ it.each([
   expect(auth().loginPhase).toBe('idle');
 });
 
-it('keeps the organizations after a pick that failed, and leaves the next pick to the main process', async () => {
+it('keeps the organizations after a failed choice, and leaves the next choice to the main process', async () => {
   const calls = stubBridge({
     ssoBegin: () => BEGUN,
     ssoAwait: () => ({ status: 'org_selection_required', organizations: [{ id: 'known', name: 'Known' }] }),

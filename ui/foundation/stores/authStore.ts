@@ -1,5 +1,5 @@
-// Whether the harness is signed in, and every sign-in that the user starts. Sign-ins and status reads each carry an
-// attempt number: a reply changes something only while its number is the current one.
+// Whether the agent is signed in, and every sign-in that the user starts. Sign-ins and status reads are numbered: a
+// reply counts only while its number is the current one.
 import { create } from 'zustand';
 import type { AuthMethodInfo, AuthStatus } from '@/shared/acp/results';
 import { AUTH_METHOD_AGENT } from '@/shared/acp/vendor';
@@ -9,13 +9,13 @@ import { ipc } from '../ipc';
 import { forEachSessionStreamStore } from '../session/sessionStores';
 
 interface AuthData {
-  /** "unknown" is a harness that could not say: never a sign-out. */
+  /** "unknown" means that the agent could not say. It never counts as signed out. */
   status: AuthStatus;
   authMethods: readonly AuthMethodInfo[];
   ssoSupported: boolean;
-  /** Why the harness ended before it could be asked; signing in may mend that. */
+  /** Why the agent ended before its status could be read. Signing in may fix that. */
   harnessStartupError?: string;
-  /** Stays "pending" while an organization is being chosen. */
+  /** Stays "pending" while the user chooses an organization. */
   loginPhase: 'idle' | 'pending' | 'error';
   loginError?: string;
   loginAttempt: number;
@@ -28,7 +28,7 @@ interface AuthData {
   ssoPickInFlight: boolean;
 }
 
-/** None of them rejects. */
+/** None of these rejects. */
 interface AuthActions {
   refreshStatus(): Promise<void>;
   login(): Promise<void>;
@@ -37,20 +37,20 @@ interface AuthActions {
   ssoLogin(region?: string): Promise<void>;
   cancelSsoLogin(): void;
   ssoSelectOrg(orgId: string): Promise<void>;
-  /** After the operation `logout` has succeeded. */
+  /** Call this after the operation `logout` has succeeded. */
   noteExplicitLogout(): void;
   handleAuthStatusChanged(status: AuthStatus): void;
   requestSignIn(): void;
   noteAuthRequiredFailure(): void;
 }
 
-/** Another sign-in is running, or this one was given up: nothing to tell the user. */
+/** Another sign-in is running or this one was cancelled, so there is nothing to tell the user. */
 const SILENT_CODES: readonly string[] = ['AUTH_IN_PROGRESS', 'SSO_IN_PROGRESS', 'AUTH_ABORTED'];
 
 const NO_SSO = { ssoRequest: undefined, ssoOrgSelection: undefined, ssoPickInFlight: false } as const;
 const IDLE = { loginPhase: 'idle', loginError: undefined } as const;
 
-/** What the news "authenticated" does. Only a real sign-in sends what was queued; finding one in place never does. */
+/** What the status "authenticated" changes. Only a new sign-in resumes queued prompts; a status read never does. */
 function settleAuthenticatedGate(previous: AuthStatus, gateOpen: boolean, isReRead: boolean) {
   const isRealLogin = previous !== 'authenticated';
   return { closeGate: gateOpen || isRealLogin, resume: isRealLogin && !isReRead };
@@ -73,12 +73,15 @@ function cancelAbandonedSsoFlow(requestId: string | undefined): void {
 const SIGN_IN_REFUSED =
   'The agent did not accept your sign-in. Send the prompt again, or log out and sign in under Settings → Account.';
 
-/** The harness calls itself signed in and yet refused a prompt: no sign-in step stays to say why that came back. */
+/**
+ * The agent says that it is signed in, but has refused a prompt. There is no sign-in step to explain why the prompt
+ * came back, so this shows an error.
+ */
 function explainRefusals(): void {
   forEachSessionStreamStore((store) => {
     const { sessions, authReReadAuthenticated, applyEvent } = store.getState();
     const refused = Object.values(sessions).filter(({ authRequired }) => authRequired);
-    // A session that waits for a sign-in shows no error.
+    // Must come first, because a session that waits for sign-in shows no errors.
     authReReadAuthenticated();
     for (const { sessionId } of refused)
       applyEvent({ type: 'error', sessionId, kind: 'bad_request', text: SIGN_IN_REFUSED });
@@ -91,7 +94,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
   const voidReads = () => ({ statusReadAttempt: get().statusReadAttempt + 1, statusReadInFlight: false });
   const voidLogin = () => ({ loginAttempt: get().loginAttempt + 1 });
 
-  /** Asks whether the attempt that is current at this call still is. */
+  /** Returns a function that tells whether the current attempt is still the latest. */
   function watchAttempt(): () => boolean {
     const attempt = get().loginAttempt;
     return () => get().loginAttempt === attempt;
@@ -111,7 +114,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
       harnessStartupError: undefined,
       authRequiredGate: false,
     });
-    // Answered by `globalCapabilities`: the models depend on the account.
+    // The reply comes as a `globalCapabilities` event. The available models depend on the account.
     ipc.getCapabilities().catch(() => {});
     resumeSessions();
   }
@@ -121,7 +124,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
     else set({ loginPhase: 'error', loginError: errorMessage(error) });
   }
 
-  /** Ends whatever sign-in is under way, in one update with these changes. */
+  /** Ends any running sign-in, in the same update as `changes`. */
   function abandonLogin(changes?: Partial<AuthData>): void {
     const parked = get().ssoRequest;
     set({ ...voidLogin(), ...IDLE, ...NO_SSO, ...changes });
@@ -142,7 +145,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
     async refreshStatus() {
       const attempt = get().statusReadAttempt + 1;
       set({ statusReadAttempt: attempt, statusReadInFlight: true });
-      // A read that fails leaves what is known.
+      // If the read fails, the known status stays.
       const reply = await ipc.getAuthStatus().catch(() => undefined);
       if (get().statusReadAttempt !== attempt) return;
       if (!reply) return set({ statusReadInFlight: false });
@@ -227,7 +230,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
     handleAuthStatusChanged(status) {
       const { loginPhase, ssoRequest, ssoPickInFlight, authRequiredGate, status: previous } = get();
       if (loginPhase === 'pending') {
-        // "authenticated" comes ahead of the pending sign-in's reply, and that reply settles it.
+        // "authenticated" arrives before the reply to the pending sign-in, and that reply settles it.
         if (status === 'unauthenticated') get().noteExplicitLogout();
         return;
       }
@@ -241,7 +244,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
         ...(settled && { harnessStartupError: undefined }),
         ...(settled?.closeGate && { authRequiredGate: false }),
       });
-      // With a pick on its way, the main process is completing this very request.
+      // While an organization is being submitted, the main process is still completing this request.
       if (!ssoPickInFlight) cancelAbandonedSsoFlow(ssoRequest?.requestId);
       if (settled?.resume) resumeSessions();
     },

@@ -1,9 +1,9 @@
-// What the commands print that the agent runs in terminals of its own, one text for each session.
+// The output of commands that the agent runs in its own terminals, as one text per session.
 import { create } from 'zustand';
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { changesOf, withoutKeys } from './storeUpdates';
 
-/** The text's length at most, in characters; the oldest goes first. */
+/** The maximum length of the text, in characters. The oldest output is dropped first. */
 export const BYTE_CAP = 512 * 1024;
 
 interface CodeTerminalState {

@@ -1,4 +1,5 @@
-// Leaves a trace in the console when a change of the MCP file spoils a connector's entry, which no screen lets one edit.
+// Logs a warning when a change to the MCP file makes a connector's entry invalid, because no screen lets the user edit
+// it.
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
 import {
   describeUnsupportedHarnessMcpServer,

@@ -1,5 +1,5 @@
-// What the main process tells of the connectors' sign-ins and sign-outs, and what the user has it do with a connector.
-// Which of them are connected, the MCP file says (`harnessMcpStore`).
+// Sign-ins and sign-outs of connectors, as the main process reports them, and the user's changes to connectors. Whether
+// a connector is connected depends on the MCP file (`harnessMcpStore`).
 import { create } from 'zustand';
 import type { MainEventOf } from '@/bridge/events';
 import type {
@@ -18,7 +18,7 @@ type ById<T> = Readonly<Record<string, T | undefined>>;
 interface ConnectorFailure {
   connectorId: string;
   error: string;
-  /** The change was made, but the agent does not have it yet. */
+  /** The change was saved, but has not reached the agent yet. */
   ofRestart?: boolean;
 }
 
@@ -26,17 +26,17 @@ interface ConnectorStoreState {
   authStates: ById<ConnectorAuthState>;
   /** Sign-outs that failed. */
   forgetStates: ById<ConnectorForgetState & { retrying?: boolean }>;
-  /** The connector that is being taken out of the configuration. */
+  /** The connector that is being removed from the configuration. */
   disconnecting: string | null;
-  /** What went wrong last. It concerns no other connector. */
+  /** The latest failure, which concerns only the connector that it names. */
   failure: ConnectorFailure | null;
 }
 
-/** None of them rejects. */
+/** None of these rejects. */
 interface ConnectorActions {
   connectConnector(id: string): Promise<void>;
   disconnectConnector(entry: Pick<ConnectorCatalogView, 'id' | 'serverId'>): Promise<void>;
-  /** Both answer when the attempt has begun; events tell of its end. */
+  /** Both resolve when the attempt has started. Events report its result. */
   retryConnectorAuth(id: string): Promise<void>;
   retryConnectorForget(id: string): Promise<void>;
   applyAuthState(event: MainEventOf<'connectorAuthStateChanged'>): void;
@@ -62,7 +62,7 @@ export const useConnectorStore = create<ConnectorStoreState & ConnectorActions>(
   async function changeFile(id: string, operation: Promise<ConnectorOperationResult>): Promise<void> {
     set({ failure: null });
     const failure = failureOf(id, await useHarnessMcpStore.getState().followConnectorOperation(operation));
-    // The screen tells of a file that cannot be read, until it can be.
+    // If the file can't be read, the screen already says so until it can.
     if (failure && !useHarnessMcpStore.getState().view?.error) set({ failure });
   }
 

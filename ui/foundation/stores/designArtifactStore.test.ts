@@ -1,4 +1,4 @@
-// What the pane of a design session shows as files come, change and go, and reads end in any order.
+// What the pane of a design session shows when files are added, changed and removed, and reads finish in any order.
 import { beforeEach, expect, it } from 'vitest';
 import { type ArtifactSummary, getArtifactKind } from '@/shared/types/artifacts';
 import { stubBridge } from '../session/testing/testSession';
@@ -12,12 +12,12 @@ const artifact = (name: string): ArtifactSummary => ({
   mtimeMs: 0,
 });
 
-/** Reads that wait until the test answers them, in the order in which they were asked for. */
+/** Reads that wait until the test answers them, in the order in which they were requested. */
 let reads: { path: string; answer(content: string): void; fail(): void }[];
 
 const { applyEvent, setSessionContext, selectArtifact } = useDesignArtifactStore.getState();
 
-/** The newest first; the preview is the first one unless said otherwise. */
+/** The newest name comes first. The preview is the first one unless stated otherwise. */
 function push(names: string[], preview: string | null = names[0] ?? null, sessionId: string | null = 'a'): void {
   const shown = preview && { path: `/s/${preview}`, content: `pushed ${preview}`, kind: getArtifactKind(preview)! };
   applyEvent({ type: 'artifactChanged', sessionId, artifacts: names.map(artifact), preview: shown || null });
@@ -40,12 +40,12 @@ beforeEach(() => {
   setSessionContext('a', []);
 });
 
-it('turns to what is new, and otherwise keeps to what the user has chosen, as its file changes', async () => {
+it('shows new artifacts, and otherwise keeps the user’s choice up to date with its file', async () => {
   push(['about.html', 'index.html'], 'index.html');
   expect(shown()).toEqual(['/s/index.html', 'pushed index.html']);
 
   const choice = selectArtifact('/s/about.html');
-  // The old text stays until the new one is there.
+  // The old text stays until the new one has been read.
   expect(shown()).toEqual(['/s/about.html', 'pushed index.html']);
   reads[0]!.answer('about');
   await choice;
@@ -62,7 +62,7 @@ it('turns to what is new, and otherwise keeps to what the user has chosen, as it
   expect(shown()).toEqual([null, undefined]);
 });
 
-it('never shows an older text over a newer one, nor that of another artifact', async () => {
+it('never replaces a text with an older one or with that of another artifact', async () => {
   push(['a.html', 'b.html']);
   void selectArtifact('/s/b.html');
   void selectArtifact('/s/b.html');
@@ -84,7 +84,7 @@ it('never shows an older text over a newer one, nor that of another artifact', a
   expect(shown()).toEqual(['/s/b.html', undefined]);
 });
 
-it('says why the default artifact cannot be read, and lets the others be seen', async () => {
+it('says why the default artifact cannot be read, and can still show the others', async () => {
   const failure = () => useDesignArtifactStore.getState().failure;
   push(['index.html', 'b.html'], null);
   reads[0]!.fail();
@@ -97,7 +97,7 @@ it('says why the default artifact cannot be read, and lets the others be seen', 
   await choice;
   expect(shown()).toEqual(['/s/b.html', 'b']);
 
-  // An older version still stands there.
+  // An older version is still on screen.
   push(['index.html', 'b.html'], null);
   reads[2]!.fail();
   await settled();
@@ -107,7 +107,7 @@ it('says why the default artifact cannot be read, and lets the others be seen', 
   expect(failure()).toBeNull();
 });
 
-it('holds the artifacts of one session', () => {
+it('contains the artifacts of a single session', () => {
   push(['a.html']);
   push(['b.html'], 'b.html', 'b');
   push(['b.html'], 'b.html', null);
@@ -118,12 +118,12 @@ it('holds the artifacts of one session', () => {
   expect(shown()).toEqual([null, undefined]);
 });
 
-it('offers what the tool calls have touched, however they name it, and never a stylesheet', async () => {
+it('offers the files that tool calls have touched, however they name them, but never a stylesheet', async () => {
   const artifacts = ['docs/readme.md', 'site/index.html', 'Index.html', 'a.css'].map(artifact);
   const offered = (...paths: string[]) => filterSessionArtifacts(artifacts, paths).map(({ name }) => name);
   expect(offered()).toEqual(['docs/readme.md', 'site/index.html', 'Index.html']);
   expect(offered('docs/readme.md')).toEqual(['docs/readme.md']);
-  // Only read, in the project; the pages were written by a command.
+  // This file was only read, in the project. The pages were written by a command.
   expect(offered('/project/CHANGES.md')).toEqual(offered());
   expect(offered('/elsewhere/index.html', '/s/a.css')).toEqual(['site/index.html']);
 

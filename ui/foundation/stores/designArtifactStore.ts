@@ -1,4 +1,4 @@
-// What the design session on screen has made, and the one artifact of it that shows.
+// The artifacts of the design session on screen, and the one that is shown.
 import { create } from 'zustand';
 import type { MainEvent } from '@/bridge/events';
 import {
@@ -14,35 +14,35 @@ import { isSameList } from '../isSameList';
 import { filterSessionArtifacts } from './artifactPaths';
 
 interface DesignArtifactState {
-  /** All of them, the newest first. What is offered is `filterSessionArtifacts` of them. */
+  /** All artifacts, newest first. `filterSessionArtifacts` selects those that the user can choose. */
   artifacts: readonly ArtifactSummary[];
-  /** What the session's tool calls have touched. */
+  /** The files that the session's tool calls have touched. */
   sessionPaths: readonly string[];
   activeSessionId: string | null;
   selectedPath: string | null;
-  /** The last artifact that could be read. It stays until the selected one has been read, too. */
+  /** The last artifact that could be read. It stays on screen until the selected one has been read. */
   preview: ArtifactPreview | null;
-  /** Why the selected artifact could not be read last. */
+  /** Why the selected artifact could not be read the last time. */
   failure: string | null;
 
   setSessionContext(sessionId: string, sessionPaths?: readonly string[]): void;
-  /** Ends when the artifact shows. Fails when it can't be read. */
+  /** Resolves when the artifact is shown. Rejects if it can't be read. */
   selectArtifact(path: string): Promise<void>;
   applyEvent(event: MainEvent): void;
 }
 
 export const useDesignArtifactStore = create<DesignArtifactState>()((set, get) => {
-  // Reads end in any order: what was asked for earlier never takes the place of something newer.
-  let asked = 0;
+  // Reads may finish in any order. An earlier request must never replace the result of a later one.
+  let latestRequest = 0;
   let shown = 0;
 
   function show(preview: ArtifactPreview): void {
-    shown = ++asked;
+    shown = ++latestRequest;
     set({ selectedPath: preview.path, preview, failure: null });
   }
 
   async function read(path: string): Promise<void> {
-    const request = ++asked;
+    const request = ++latestRequest;
     const isWanted = () => get().selectedPath === path && request > shown;
     if (path !== get().selectedPath) set({ selectedPath: path, failure: null });
     try {
@@ -53,14 +53,14 @@ export const useDesignArtifactStore = create<DesignArtifactState>()((set, get) =
     } catch (error) {
       if (!isWanted()) return;
       const { preview } = get();
-      // Another artifact would stand there under the name of this one.
+      // Otherwise another artifact would be shown under this one's name.
       const failure = errorMessage(error).replaceAll(path, fileBaseName(path));
       set({ preview: preview?.path === path ? preview : null, failure });
       throw new Error(failure, { cause: error });
     }
   }
 
-  /** Nobody has asked for it, so that the pane alone tells of a failure. */
+  /** For reads that the user didn't request: only the pane reports a failure. */
   const refresh = (path: string): void => void read(path).catch(() => {});
 
   function selectDefault(visible: readonly ArtifactSummary[]): void {
@@ -102,7 +102,7 @@ export const useDesignArtifactStore = create<DesignArtifactState>()((set, get) =
 
       const preview = event.preview && isVisible(event.preview.path) ? event.preview : undefined;
       const chosen = selectedPath !== null && isVisible(selectedPath) ? selectedPath : undefined;
-      // Something new is shown as it comes. Otherwise the user's choice stays, and follows its file.
+      // New artifacts are shown as they arrive. Otherwise the user's choice stays and is updated with its file.
       if (preview && (visible[0]?.path !== newestBefore || !chosen || chosen === preview.path)) show(preview);
       else if (chosen) refresh(chosen);
       else selectDefault(visible);

@@ -1,13 +1,13 @@
-// A path that the window itself cannot show: the user is asked what the operating system is to do with it.
+// A path that the window can't show itself. A dialog asks the user what the operating system should do with it.
 import { create } from 'zustand';
 import { changesOf } from './storeUpdates';
 
 interface ExternalFileOpenState {
-  /** The question shows while there is one. */
+  /** The dialog is open while this is set. */
   pendingPath: string | null;
-  /** A folder can only be shown, a file opened too. */
+  /** A folder can only be revealed. A file can also be opened. */
   pendingKind: 'file' | 'dir';
-  /** Gets the focus back when the question is answered. */
+  /** Receives the focus when the dialog closes. */
   focusTarget: HTMLElement | null;
   request(path: string, focusTarget?: HTMLElement | null, kind?: 'file' | 'dir'): void;
   consumeFocusTarget(): void;

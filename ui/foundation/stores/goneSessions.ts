@@ -1,10 +1,10 @@
-// What the page keeps for a session goes when the session has left the lists.
+// Removes what the page keeps for a session once the session is no longer listed.
 import type { SessionMeta } from '@/shared/types/session';
 import { pruneDeadWorkPanelSessions } from '../panel/workPanelStores';
 import { forgetStoredOf } from '../storedRecord';
 import { useSubagentStore } from './subagentStore';
 
-/** Under both ids, the session's own and the harness's. */
+/** The data may be stored under either id, the session's own or the agent's. */
 export function forgetGoneSessions(previous: readonly SessionMeta[], next: readonly SessionMeta[]): void {
   const alive = new Set(next.map(({ id }) => id));
   const gone = previous

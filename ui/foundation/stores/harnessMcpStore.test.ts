@@ -40,12 +40,12 @@ describe('staging', () => {
     [update, add, 'add b, add a'],
     [add, update, 'add a, add b'],
     [remove, update, 'add b, update a'],
-  ])('keeps one change for a server (%#)', (staged, incoming, expected) => {
+  ])('keeps one change per server (%#)', (staged, incoming, expected) => {
     const pending = replacePending([staged('a'), add('b')], incoming('a'));
     expect(pending.map(({ op, id }) => `${op} ${id}`).join(', ')).toBe(expected);
   });
 
-  it('loses no secret when an update is laid over a staged change', () => {
+  it('loses no secret when an update is merged into a staged change', () => {
     const set = (replacement: string) => ({ hasStoredValue: false, replacement });
     const [a, b, newA, c] = ['A1', 'B1', 'A2', 'C2'].map((value) => ({ name: value[0]!, ...set(value) }));
     const merged = replacePending(
@@ -59,7 +59,7 @@ describe('staging', () => {
 });
 
 describe('a save', () => {
-  it('refuses a second one, and is not undone by a read that began before it', async () => {
+  it('refuses a second save, and is not undone by a read that began before it', async () => {
     let answerRead = (_view: HarnessMcpConfigView) => {};
     main.getHarnessMcpConfig.mockReturnValue(new Promise((resolve) => (answerRead = resolve)));
     const loading = store().loadConfig();
@@ -71,7 +71,7 @@ describe('a save', () => {
     expect(store()).toMatchObject({ view: viewAt('saved'), loading: false, pendingChanges: [], reloading: false });
   });
 
-  it('that failed stays staged with its reason, and is tried again on the revision that a focus brought', async () => {
+  it('stays staged with the reason if it fails, and is retried on the latest revision after a focus', async () => {
     main.applyHarnessMcpChanges.mockRejectedValueOnce(new Error('disk full'));
     expect(await store().queueAndApply(add('a'))).toEqual({ status: 'error', error: 'disk full' });
     main.getHarnessMcpConfig.mockResolvedValue(viewAt('read'));
@@ -82,7 +82,7 @@ describe('a save', () => {
     expect(main.applyHarnessMcpChanges).toHaveBeenLastCalledWith({ baseRevision: 'pushed', changes: [add('a')] });
   });
 
-  it('that met a conflict goes on only by a rebase or afresh, both on the newest file', async () => {
+  it('continues after a conflict only with a rebase or a new start, both on the latest file', async () => {
     const theirs: HarnessMcpServerView = { id: 'theirs', kind: 'url', server: { url: 'https://t' } };
     main.applyHarnessMcpChanges.mockResolvedValueOnce({ status: 'conflict', view: viewAt('other', theirs) });
     await store().queueAndApply(add('a'));
@@ -104,7 +104,7 @@ describe('a save', () => {
 it.each<[string, () => Promise<unknown>]>([
   ['a conflict', () => store().rebaseAndRetry()],
   ['a focus after a failure', () => store().applyChanges()],
-])('a staged update leaves what another program changed in the same server, after %s', async (found, retry) => {
+])('a staged update keeps what another program changed in the same server, after %s', async (found, retry) => {
   const at = (revision: string, server: StoredMcpServer) => viewAt(revision, { id: 'a', kind: 'url', server });
   const theirs = at('other', {
     url: 'https://moved',
@@ -144,8 +144,8 @@ it.each<[string, () => Promise<unknown>]>([
 describe('the restart after a save', () => {
   it.each([
     ['an earlier restart', 4, 'busy'],
-    ['the one that it announces', 5, 'reloaded'],
-  ])('answers "busy" after the event of %s', async (_name, generation, reloadStatus) => {
+    ['the restart that it announces', 5, 'reloaded'],
+  ])('handles a "busy" reply that arrives after the event of %s', async (_name, generation, reloadStatus) => {
     main.reloadHarnessForMcpChanges.mockImplementation(async () => {
       restarted(generation);
       return { status: 'busy', restartGeneration: 4 };
@@ -160,14 +160,14 @@ describe('the restart after a save', () => {
   it.each([
     [async () => ({ status: 'failed', error: 'stuck' }), 'Agent restart failed: stuck'],
     [() => Promise.reject(new Error('gone')), 'config saved but reload failed: gone'],
-  ])('stays owed when it fails, and the save still counts (%#)', async (answer, error) => {
+  ])('is still required if it fails, and the save still counts (%#)', async (answer, error) => {
     main.reloadHarnessForMcpChanges.mockImplementation(answer);
     expect(await store().queueAndApply(add('a'))).toMatchObject({ status: 'applied' });
     expect(store()).toMatchObject({ error, reloadStatus: 'failed', restartRequired: true, reloading: false });
   });
 });
 
-it("warns once when a connector's entry is spoilt, and never of the user's own", () => {
+it("warns once if a connector's entry becomes invalid, but never about the user's own entries", () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   for (const kind of ['unsupported', 'url', 'unsupported', 'unsupported'] as const) {
     store().refreshConfigView(viewAt('r', ...['norvex', 'mine'].map((id) => ({ id, kind, server: {} }))));

@@ -1,5 +1,5 @@
-// The harness's MCP file as the page sees it, the changes that wait to be written to it, and how far the save and the
-// restart of the agent that follows it have come.
+// The agent's MCP file as the page sees it, the changes that wait to be written to it, and the progress of a save and
+// of the agent's restart after it.
 import { create } from 'zustand';
 import type { Operations } from '@/bridge/operations';
 import type {
@@ -24,15 +24,15 @@ export interface HarnessMcpState {
   saving: boolean;
   reloading: boolean;
   error: string | null;
-  /** They stay after a save that failed or met a conflict. */
+  /** They stay after a save that failed or found a conflict. */
   pendingChanges: StagedMcpChange[];
   /** The last save found a file that another program had changed. */
   conflictMode: boolean;
-  /** A written change has not reached the agent. */
+  /** A saved change has not reached the agent yet. */
   restartRequired: boolean;
-  /** The main process restarts the agent once that is idle. */
+  /** The main process will restart the agent once it is idle. */
   restartPending: boolean;
-  /** While `restartPending` is set. */
+  /** Valid while `restartPending` is set. */
   restartWaitsFor: RestartHindrance;
   lastCompletedRestartGeneration: number;
   reloadStatus: 'idle' | HarnessReloadResult['status'];
@@ -42,7 +42,7 @@ export interface HarnessMcpState {
 
 type RunAction = Operations['runHarnessMcpAction'];
 
-/** The actions that save never reject, and answer only when the restart has been tried. */
+/** The actions that save never reject, and return only after the restart has been attempted. */
 interface HarnessMcpActions {
   loadConfig(): Promise<void>;
   refreshConfigView(view: HarnessMcpConfigView): void;
@@ -51,12 +51,12 @@ interface HarnessMcpActions {
   rebaseAndRetry(): Promise<HarnessMcpApplyResult>;
   applyChanges(): Promise<HarnessMcpApplyResult>;
   revealConfig(): Promise<void>;
-  /** Ends connections to MCP servers that are being tried; `force` cancels whatever else the agent is doing. */
+  /** Ends running connection tests of MCP servers. `force` also cancels everything else that the agent is doing. */
   retryRestart(options?: { force?: boolean }): Promise<HarnessReloadResult>;
   markRestartComplete(restartGeneration?: number): void;
   markRestartFailed(error: string): void;
   runAction(request: Parameters<RunAction>[0]): Promise<ReturnType<RunAction>>;
-  /** Follows a change that the main process makes to the file by itself. */
+  /** Tracks a change that the main process makes to the file by itself. */
   followConnectorOperation(operation: Promise<ConnectorOperationResult>): Promise<ConnectorOperationResult>;
   detectLegacyMcp(): Promise<void>;
   dismissLegacyPreview(): void;
@@ -82,7 +82,10 @@ export const INITIAL_HARNESS_MCP_STATE: HarnessMcpState = {
 
 export const isSavingOrReloading = ({ saving, reloading }: HarnessMcpState): boolean => saving || reloading;
 
-/** The older file is never changed, so it still lists what has been imported; one taken name would fail the whole import. */
+/**
+ * The older file is never changed, so it still lists servers that have already been imported. A single name that is
+ * already taken would make the whole import fail.
+ */
 export const importableLegacyMcp = ({ legacyMcpPreview, view }: HarnessMcpState): LegacyMcpConnectorPreview[] =>
   view ? legacyMcpPreview.filter(({ id }) => !view.servers.some((server) => server.id === id)) : [];
 
@@ -100,7 +103,7 @@ function applyReloadResult(state: HarnessMcpState, result: HarnessReloadResult):
   if (result.status === 'failed') {
     return { ...RELOAD_FAILED, restartRequired: true, error: restartFailedText(result.error) };
   }
-  // The event of the deferred restart can overtake the answer that announces it.
+  // The event of a deferred restart can arrive before the reply that announces it.
   if (result.status === 'reloaded' || state.lastCompletedRestartGeneration > result.restartGeneration) return RELOADED;
   return { reloading: false, restartRequired: true, restartPending: true, reloadStatus: 'busy' };
 }
@@ -120,7 +123,7 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
   const connectorFlipWatch = createUnsupportedConnectorFlipWatch();
   let configLoadGeneration = 0;
 
-  /** A load that is still under way has read an older file, and its answer is dropped. */
+  /** A load that is still running has read an older file, so its result is dropped. */
   function adopt(view: HarnessMcpConfigView, others?: Partial<HarnessMcpState>): void {
     configLoadGeneration++;
     set({ ...others, view, loading: false });
@@ -153,7 +156,7 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
 
     async loadConfig() {
       const load = ++configLoadGeneration;
-      // What keeps a staged change from being saved is still to be told when the screen opens again.
+      // If staged changes could not be saved, keep showing why when the screen is opened again.
       set(({ pendingChanges, error }) => ({ loading: true, error: pendingChanges.length > 0 ? error : null }));
       try {
         const view = await ipc.getHarnessMcpConfig();
@@ -175,7 +178,7 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
 
     async rebaseAndRetry() {
       if (!get().conflictMode) return failure('No conflict to rebase.');
-      // The view is the newest one already.
+      // The view is already the latest one.
       set(NO_CONFLICT);
       return get().applyChanges();
     },
@@ -198,7 +201,8 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
       if (result.status === 'error') set({ saving: false, error: result.error });
       else if (result.status === 'conflict') enterConflict(result.view);
       else {
-        // One write: between saving and reloading there is no moment in which a waiting probe could start.
+        // A single update, so that there is no moment between saving and reloading in which a waiting probe could
+        // start.
         adopt(result.view, {
           pendingChanges: [],
           saving: false,
@@ -235,7 +239,7 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
       }));
       if (result.status === 'error') {
         set({ saving: false });
-        // Where the file itself is at fault, the view says so and names it.
+        // If the file itself is at fault, the view says so and names it.
         await get().loadConfig();
       } else {
         const { view } = result;
@@ -246,7 +250,7 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
     },
 
     async detectLegacyMcp() {
-      // The import is only an offer: when the older file cannot be read, there is none.
+      // The import is only an offer. If the older file can't be read, there is nothing to offer.
       set({ legacyMcpPreview: await ipc.detectLegacyMcpConnectors().catch(() => []) });
     },
 

@@ -7,11 +7,11 @@ export interface LightboxItem {
   id: string;
   title: string;
   alt: string;
-  /** SVG markup goes into the page as it is: whoever opens it has made it safe. */
+  /** SVG markup is inserted into the page as it is, so the caller must sanitize it first. */
   source: { kind: 'raster'; src: string } | { kind: 'svg'; svg: string };
 }
 
-/** A bounded dialog, or nearly the whole window. */
+/** A dialog of limited size, or nearly the whole window. */
 export type LightboxLayout = 'framed' | 'viewport';
 
 export interface LightboxSession {

@@ -1,4 +1,4 @@
-// Runs of scheduled tasks that nobody was there for, until the user runs or skips them.
+// Missed runs of scheduled tasks, which are listed until the user runs or skips them.
 import { create } from 'zustand';
 import type { MainEvent } from '@/bridge/events';
 import type { MissedRunEntry } from '@/shared/types/scheduledTask';
@@ -6,9 +6,9 @@ import { ipc } from '../ipc';
 
 interface MissedRunsState {
   entries: readonly MissedRunEntry[];
-  /** The list has come at least once. */
+  /** Whether a list has arrived at least once. */
   loaded: boolean;
-  /** Counts reads and pushed lists: a reply counts only while nothing newer has begun or come. */
+  /** Counts reads and pushed lists. A reply is used only if nothing newer has started or arrived. */
   generation: number;
 
   loadEntries(): Promise<void>;

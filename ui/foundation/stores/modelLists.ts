@@ -1,9 +1,9 @@
-// What the pickers offer of the models and permission modes that the agent advertises.
+// Prepares the agent's models and permission modes for the pickers.
 import { AUTO_MODEL_REF } from '@/shared/constants/models';
 import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 
 export interface EffectiveModels {
-  /** For code and design sessions: as advertised, the automatic router first. */
+  /** For code and design sessions: all advertised models, with the automatic router first. */
   codeModels: ModelInfo[];
   /** For chats, which never use the router. */
   chatModels: ModelInfo[];
@@ -12,11 +12,11 @@ export interface EffectiveModels {
 export const isAutoRouter = ({ modelId, thinking }: ModelInfo): boolean =>
   thinking ? thinking.virtual === 'auto' : modelId === AUTO_MODEL_REF;
 
-/** It has several thinking levels to choose from. */
+/** Whether the user can choose between several thinking levels. */
 export const hasThinkingChoice = ({ thinking }: ModelInfo): boolean =>
   thinking?.availability === 'multiple' && thinking.levels.length > 1;
 
-/** "Auto (best model per task)" shows as "Auto". */
+/** For example, "Auto (best model per task)" becomes "Auto". */
 export const labelBeforeParen = (name: string): string => {
   const label = name.split('(', 1)[0]!.trim();
   return label || name;

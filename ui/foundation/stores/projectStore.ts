@@ -1,11 +1,11 @@
-// The user's projects, as the main process keeps them.
+// The user's projects, as the main process stores them.
 import { create } from 'zustand';
 import type { MainEvent } from '@/bridge/events';
 import type { CreateProjectInput, Project } from '@/shared/types/project';
 import { withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
 
-/** The project of everything that belongs to no other. */
+/** The project for everything that belongs to no other project. */
 export const DEFAULT_PROJECT_NAME = 'Home';
 
 interface ProjectState {
@@ -13,7 +13,7 @@ interface ProjectState {
   projects: readonly Project[];
   defaultProject: Project | undefined;
   loading: boolean;
-  /** They were read at least once. */
+  /** Whether the projects have been read at least once. */
   loaded: boolean;
 
   loadProjects(): Promise<void>;
@@ -24,7 +24,7 @@ interface ProjectState {
   applyEvent(event: MainEvent): void;
 }
 
-/** The list may have been read anew, with the project in it, before the reply of its creation came. */
+/** The list may have been read again, and may already contain the project, before the reply to its creation arrives. */
 const withProject = (projects: readonly Project[], project: Project): readonly Project[] =>
   projects.some(({ id }) => id === project.id)
     ? projects.map((known) => (known.id === project.id ? project : known))

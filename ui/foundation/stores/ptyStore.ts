@@ -1,4 +1,4 @@
-// The terminals whose program has ended by itself, by key (shared/utils/ptyKeys.ts).
+// Terminals whose program has ended by itself, by terminal key (shared/utils/ptyKeys.ts).
 import { create } from 'zustand';
 import type { MainEvent } from '@/bridge/events';
 import { changesOf, withoutKeys } from './storeUpdates';
@@ -6,7 +6,7 @@ import { changesOf, withoutKeys } from './storeUpdates';
 interface PtyState {
   sessions: Readonly<Record<string, { exited: true; exitCode?: number }>>;
   applyEvent(event: MainEvent): void;
-  /** The terminal starts again. */
+  /** Call this when the terminal is started again. */
   clear(ptyKey: string): void;
 }
 

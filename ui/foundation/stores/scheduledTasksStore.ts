@@ -1,13 +1,13 @@
-// The scheduled tasks, as the main process keeps them.
+// The scheduled tasks, as the main process stores them.
 import { create } from 'zustand';
 import type { MainEvent } from '@/bridge/events';
 import type { ScheduledTask, ScheduledTaskInput } from '@/shared/types/scheduledTask';
 import { ipc } from '../ipc';
 
-/** A call that fails leaves the list as it is and rejects. */
+/** If a call fails, it rejects and the list stays unchanged. */
 interface ScheduledTasksState {
   tasks: readonly ScheduledTask[];
-  /** The list has come at least once. */
+  /** Whether a list has arrived at least once. */
   loaded: boolean;
 
   loadTasks(): Promise<void>;
@@ -30,7 +30,7 @@ export const useScheduledTasksStore = create<ScheduledTasksState>()((set, get) =
     async loadTasks() {
       const before = get().tasks;
       const tasks = await ipc.listScheduledTasks();
-      // What came meanwhile is newer than the reply.
+      // A list that arrived in the meantime is newer than the reply.
       set(get().tasks === before ? { tasks, loaded: true } : { loaded: true });
     },
     async createTask(input) {

@@ -30,12 +30,12 @@ it('offers the automatic router first in code and not at all in chats', () => {
   applyEvent({ type: 'globalCapabilities', models: [model('fast'), auto, model('deep')] });
   expect(namesFor()).toEqual(['Auto', 'fast', 'deep']);
   expect(store.getState().capabilitiesState.chatModels.map(({ name }) => name)).toEqual(['fast', 'deep']);
-  // The agent's models could not be read: what is known stays.
+  // The agent's models could not be read, so the known ones stay.
   applyEvent({ type: 'globalCapabilities' });
   expect(namesFor()).toEqual(['Auto', 'fast', 'deep']);
 });
 
-it('drops choices that are no longer offered, but not those that the session itself still offers', () => {
+it('drops choices that are no longer offered, except those that the session itself still offers', () => {
   for (const id of ['gone', 'own', 'kept']) setSessionModel(id, id === 'kept' ? 'fast' : 'old');
   applyEvent({ type: 'sessionCapabilities', sessionId: 'own', models: [model('old')], modelThinkingSupported: true });
   applyEvent({ type: 'globalCapabilities', models: [model('fast')] });
@@ -46,7 +46,7 @@ it('drops choices that are no longer offered, but not those that the session its
   expect([namesFor('own'), store.getState().modelBySession.own]).toEqual([[], 'old']);
 });
 
-it('follows a model choice from the picker into the running turn', () => {
+it('tracks a model choice from the picker until its turn is running', () => {
   const [old, next] = [
     { modelId: 'a', thinkingLevel: null },
     { modelId: 'b', thinkingLevel: 'high' },
@@ -62,7 +62,7 @@ it('follows a model choice from the picker into the running turn', () => {
   expect(store.getState().modelTurnBySession.s).toEqual({ currentPair: next, selectedPair: next });
 });
 
-it('prefers what was chosen on screen to the record of a running session', () => {
+it('prefers a choice made on screen to the record of a running session', () => {
   setSessionModel('s', 'chosen');
   hydrateSession('s', { modelId: 'stored', permissionMode: 'plan' }, { preserveExisting: true });
   expect([store.getState().modelBySession.s, store.getState().permissionModeBySession.s]).toEqual(['chosen', 'plan']);
@@ -71,7 +71,7 @@ it('prefers what was chosen on screen to the record of a running session', () =>
   expect(store.getState()).toBe(before);
 });
 
-it('remembers where the harness is, and forgets errors that are over', () => {
+it('remembers the agent’s path, and clears errors once they are resolved', () => {
   applyEvent({ type: 'configStatus', configValid: true, resolvedCliPath: '/bin/vexel' });
   applyEvent({ type: 'configStatus', configValid: false, configError: 'line 3' });
   expect(store.getState().configStatus).toEqual({
@@ -96,7 +96,7 @@ it('never offers the application’s own skills as commands', () => {
   ]);
 });
 
-it('offers the installed skills as they are now, and leaves alone what the agent found elsewhere', () => {
+it('offers the current skills, and keeps commands that the agent found elsewhere', () => {
   const skill = (name: string) => ({ dirName: name, name, description: '', updatedAt: 0, skillFilePath: '' });
   const offered = () => store.getState().availableCommandsByCwd['/a']?.commands.map(({ name }) => name);
   applyEvent({ type: 'skillsChanged', skills: [skill('old')] });

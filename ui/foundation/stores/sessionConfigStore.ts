@@ -1,5 +1,6 @@
-// What can be chosen for a session and what was chosen: models, permission modes, slash commands, the agent's
-// optional abilities; and whether the configuration and the harness are in order. Nothing of it outlives the page.
+// What the user can select for a session and has selected: models, permission modes and slash commands. Also the
+// agent's optional capabilities, and whether the configuration and the agent are in order. None of this survives a
+// reload.
 import { create } from 'zustand';
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import {
@@ -16,11 +17,11 @@ import { changesOf, withEntry, withoutKeys } from './storeUpdates';
 
 export interface ModelTurnPair {
   modelId: string;
-  /** Null for a model without levels to choose from. */
+  /** Null for a model without a choice of thinking levels. */
   thinkingLevel: string | null;
 }
 
-/** Lets the picker show a choice while the running turn still uses the one before. */
+/** Lets the picker show the new choice while the running turn still uses the previous one. */
 export interface ModelTurnRecord {
   currentPair: ModelTurnPair;
   selectedPair: ModelTurnPair;
@@ -70,18 +71,18 @@ interface SessionConfigValues {
   compactAbortSupported: boolean;
   availableCommandsBySession: Record<string, ReceivedCommands>;
   availableCommandsByCwd: Record<string, ReceivedCommands>;
-  /** Those of the agent's skills folder, as it was last told of. */
+  /** The commands for the agent's skills folder, as last reported. */
   skillCommands: AvailableCommand[];
 }
 
 export interface SessionConfigState extends SessionConfigValues {
   previewModelTurnPair(sessionId: string, currentPair: ModelTurnPair, selectedPair: ModelTurnPair): void;
   noteModelTurnSubmitted(sessionId: string, pair: ModelTurnPair): void;
-  /** The prompt that carried the pair never started a turn. */
+  /** Call this if the prompt that carried the pair never started a turn. */
   discardModelTurnSubmission(sessionId: string, pair: ModelTurnPair): void;
   applyAgentCapabilities(capabilities: Record<string, unknown> | null | undefined): void;
   applyEvent(event: MainEvent): void;
-  /** Takes over what a session's record holds; `preserveExisting` keeps what was already chosen on screen. */
+  /** Loads the values from a session's record. `preserveExisting` keeps what was already chosen on screen. */
   hydrateSession(
     sessionId: string,
     context: Partial<Pick<LoadMessagesContext, 'modelId' | 'permissionMode'>>,
@@ -119,7 +120,7 @@ const received = (commands: AvailableCommand[]): ReceivedCommands => ({
 const modelIds = (models: ModelInfo[] = []): string[] => models.map(({ modelId }) => modelId);
 const modeIds = (modes: PermissionModeInfo[] = []): string[] => modes.map(({ id }) => id);
 
-/** Drops each session's selection that is neither offered to everyone nor to that session itself. */
+/** Drops selections that are offered neither to all sessions nor to the session itself. */
 function pruneSelections<T extends string>(
   selected: Record<string, T>,
   offered: string[],
@@ -152,7 +153,7 @@ function globalCapabilitiesUpdate(
   };
 }
 
-/** The session's selection goes when its own list, once it has entries, doesn't hold it. */
+/** Drops the session's selection if the session's own list isn't empty and doesn't contain it. */
 const pruneSelection = <T extends string>(selected: Record<string, T>, sessionId: string, offered: string[]) =>
   offered.length > 0 && !offered.includes(selected[sessionId] ?? '') ? withoutKeys(selected, [sessionId]) : selected;
 
@@ -196,7 +197,7 @@ function skillsUpdate(
   return { skillCommands, availableCommandsByCwd: Object.fromEntries(refreshed) };
 }
 
-/** What an event changes; the state itself when it changes nothing. */
+/** Returns what an event changes, or the state itself if it changes nothing. */
 function reduce(state: SessionConfigState, event: MainEvent): Partial<SessionConfigValues> {
   switch (event.type) {
     case 'modelChanged':
@@ -243,7 +244,7 @@ export const useSessionConfigStore = create<SessionConfigState>()((set) => ({
   previewModelTurnPair: (sessionId, currentPair, selectedPair) =>
     set(({ modelTurnBySession }) => {
       const record = modelTurnBySession[sessionId];
-      // The last chance to learn the level of a turn that began before the agent had told of any.
+      // This is the last chance to learn the thinking level of a turn that began before the agent reported one.
       const lacksLevel =
         record?.currentPair.modelId === currentPair.modelId && record.currentPair.thinkingLevel === null;
       const next = record && !lacksLevel ? { ...record, selectedPair } : { ...record, currentPair, selectedPair };

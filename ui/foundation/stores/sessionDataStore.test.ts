@@ -15,7 +15,7 @@ const tell = (...sessions: SessionMeta[]) => applyEvent({ type: 'sessionMetasCha
 
 beforeEach(() => store.setState(store.getInitialState(), true));
 
-it('reads the list once, again after a failure, and from then on follows what the main process tells', async () => {
+it('reads the list once, retries after a failure, and from then on follows the events', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   let isBroken = true;
   const calls = stubBridge({
@@ -36,7 +36,7 @@ it('reads the list once, again after a failure, and from then on follows what th
   expect([listed(), calls.length]).toEqual([['q', 'new'], 2]);
 });
 
-it('keeps what has not changed as the same objects, which are not rendered again', () => {
+it('keeps unchanged sessions as the same objects, so that they do not render again', () => {
   const remote = { environment: { kind: 'remote', workspaceId: 'w' } } as const;
   const told = () => [session('a', remote), session('b', { pinned: true }), session('c')];
   tell(...told());
@@ -48,7 +48,7 @@ it('keeps what has not changed as the same objects, which are not rendered again
   expect([c === before.sessions[2], a === before.sessions[0], b!.pinned]).toEqual([true, false, undefined]);
 });
 
-it('shows the news of one session in its place, and a new one first', async () => {
+it('updates a session in its place, and puts a new one first', async () => {
   stubBridge({
     updateSession: (_projectId: string, id: string, patch: object) => (id === 'gone' ? null : session(id, patch)),
     createAndOpenSession: () => session('created'),
@@ -63,7 +63,7 @@ it('shows the news of one session in its place, and a new one first', async () =
   expect(findSessionByAnyId('of-b')?.id).toBe('b');
 });
 
-it('empties the archive of one mode by project, and without one by session', async () => {
+it('clears the archive of a mode per project, and one by one for sessions without a project', async () => {
   const archived = (id: string, fields: Partial<SessionMeta> = {}) => session(id, { archived: true, ...fields });
   tell(
     archived('a'),
@@ -78,7 +78,7 @@ it('empties the archive of one mode by project, and without one by session', asy
   stubBridge({ clearArchivedSessions: () => Promise.reject(new Error('no disk')) });
   await expect(clearArchivedSessions('p')).rejects.toThrow('no disk');
 
-  // One of the two had been deleted elsewhere.
+  // One of the two sessions had already been deleted elsewhere.
   const calls = stubBridge({ clearArchivedSessions: () => ({ deletedCount: 1 }) });
   const opts = { deleteWorktreesById: { a: false, e: false } };
   expect(await clearArchivedSessions('unknown')).toBe(0);
@@ -91,7 +91,7 @@ it('empties the archive of one mode by project, and without one by session', asy
   ]);
 });
 
-it('shows a session at once, and takes that back only if nothing else was chosen', async () => {
+it('shows a session immediately, and undoes a failed selection only if nothing else was chosen', async () => {
   const select = useChatStore.getState().setActiveSession;
   const active = () => useChatStore.getState().activeSessionId;
   const failure = new Error('no such session');
@@ -108,7 +108,7 @@ it('shows a session at once, and takes that back only if nothing else was chosen
   expect(active()).toBe('third');
 });
 
-it('turns the lists of one project to that of a design which opens from elsewhere, and back when it does not open', async () => {
+it('switches the lists to the project of a design from elsewhere, and back if opening fails', async () => {
   const inProject = (projectId: string) => ({ view: 'project', projectId }) as const;
   tell(session('here'), session('there', { projectId: 'q' }));
   const { setActiveProject } = useSessionUiStore.getState();

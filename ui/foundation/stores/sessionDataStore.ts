@@ -1,5 +1,5 @@
-// Every session, as the main process last described it. It sends the whole list after each change, so a list is never
-// assembled here: sidebars, tabs and look-ups all select from this one.
+// All sessions, as the main process last described them. It sends the whole list after each change, so the page never
+// assembles a list itself: sidebars, tabs and lookups all select from this one.
 import { create } from 'zustand';
 import { shallow } from 'zustand/shallow';
 import type { MainEvent } from '@/bridge/events';
@@ -13,29 +13,32 @@ import { changesOf, keepEqual } from './storeUpdates';
 type SessionList = readonly SessionMeta[];
 
 interface SessionDataState {
-  /** Of all projects and modes, in the order of the main process. Until `isListed`, only those that it has named. */
+  /**
+   * The sessions of all projects and modes, in the main process's order. Until `isListed` is set, only those that
+   * events have mentioned.
+   */
   sessions: SessionList;
   isListed: boolean;
   /** Why the list could not be read. */
   listError?: string;
 
-  /** Does nothing once there is a list, which then stays up to date by itself. */
+  /** Does nothing once there is a list, because events keep it up to date. */
   loadSessions(): Promise<void>;
   createAndOpenSession(input: CreateSessionInput): Promise<SessionMeta>;
   updateSession(projectId: string, sessionId: string, patch: SessionPatch): Promise<SessionMeta>;
-  /** Of one project or of all. Gives the number of sessions that were deleted. */
+  /** Clears one project or, without an id, all of them. Returns the number of deleted sessions. */
   clearArchivedSessions(projectId?: string, mode?: SessionScope, opts?: ClearArchiveOptions): Promise<number>;
   applyEvent(event: MainEvent): void;
 }
 
-/** Members are plain values, or records of them. */
+/** One level is enough, because members are plain values or records of them. */
 function isSameEntry(known: SessionMeta, fresh: SessionMeta): boolean {
   const keys = Object.keys(fresh) as (keyof SessionMeta)[];
   const isSame = (key: keyof SessionMeta) => known[key] === fresh[key] || shallow(known[key], fresh[key]);
   return keys.length === Object.keys(known).length && keys.every(isSame);
 }
 
-/** Entries that have not changed stay the same objects, and so does the whole list: they are not rendered again. */
+/** Unchanged entries stay the same objects, and so does an unchanged list, so that they don't render again. */
 function keepingEntries(known: SessionList, fresh: SessionList): SessionList {
   const byId = new Map(known.map((session) => [session.id, session]));
   const next = fresh.map((session) => {
@@ -45,7 +48,7 @@ function keepingEntries(known: SessionList, fresh: SessionList): SessionList {
   return keepEqual(known, next);
 }
 
-/** A new one comes first, as the latest activity does in the main process. */
+/** A new session comes first, because the main process sorts by latest activity. */
 function withEntry(sessions: SessionList, entry: SessionMeta): SessionList {
   const index = sessions.findIndex(({ id }) => id === entry.id);
   if (index < 0) return [entry, ...sessions];
@@ -98,7 +101,7 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => {
       );
       const { deleteWorktrees, deleteWorktreesById = {} } = opts;
       const clearProject = async (id: string) => {
-        // The archive of a project is emptied at once; sessions without one are deleted one by one.
+        // A project's archive is cleared with one call. Sessions without a project are deleted one by one.
         if (id) return (await ipc.clearArchivedSessions(id, mode, opts)).deletedCount;
         const loose = archived.filter((session) => !session.projectId);
         for (const session of loose) {
@@ -114,7 +117,7 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => {
     applyEvent(event) {
       if (event.type === 'sessionMetasChanged') show(event.sessions, { isListed: true });
       else if (event.type === 'tabState') showEntries(event.tabs);
-      // What could not be read before may be there now.
+      // A list that could not be read before may be readable now.
       else if (event.type === 'sessionsChanged' && get().listError) void get().loadSessions();
     },
   };
@@ -125,9 +128,9 @@ type AnyId = string | null | undefined;
 const findEntry = ({ sessions }: SessionDataState, id: AnyId): SessionMeta | undefined =>
   id ? sessions.find((session) => session.id === id || session.acpSessionId === id) : undefined;
 
-/** By the session's own id or the harness's. */
+/** Finds a session by its own id or the agent's. */
 export const findSessionByAnyId = (id: AnyId): SessionMeta | undefined => findEntry(useSessionDataStore.getState(), id);
 
-/** The same for a component, which follows its changes. */
+/** The same for components, which render again when the session changes. */
 export const useSessionEntry = (id: AnyId): SessionMeta | undefined =>
   useSessionDataStore((state) => findEntry(state, id));

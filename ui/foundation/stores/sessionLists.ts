@@ -1,10 +1,10 @@
-// How lists of sessions are chosen, wherever they show.
+// Selects and filters sessions for all the places that list them.
 import { useShallow } from 'zustand/react/shallow';
 import type { SessionScope, SessionMeta } from '@/shared/types/session';
 import { useSessionDataStore } from './sessionDataStore';
 import type { ActiveProjectView } from './sessionUiStore';
 
-/** Returned wherever a list is empty, so that it stays the same object. */
+/** Returned for every empty list, so that it is always the same object. */
 export const EMPTY_SESSIONS: readonly SessionMeta[] = Object.freeze([]);
 
 export const filterSessionsByProject = (
@@ -13,7 +13,7 @@ export const filterSessionsByProject = (
 ): readonly SessionMeta[] =>
   view.view === 'all' ? sessions : sessions.filter(({ projectId }) => projectId === view.projectId);
 
-/** The stored sessions of a mode. None until all are known, so that no list shows a part of them. */
+/** The stored sessions of a mode. Empty until all of them are known, so that no list shows only a part. */
 export const useModeSessions = (mode: SessionScope): readonly SessionMeta[] =>
   useSessionDataStore(
     useShallow(({ sessions, isListed }) =>

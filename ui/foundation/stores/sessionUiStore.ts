@@ -1,13 +1,13 @@
 // The project filter of the session lists.
 import { create } from 'zustand';
 
-/** Which projects' sessions the lists show, in every mode. */
+/** The projects whose sessions are listed, in every mode. */
 export type ActiveProjectView = { view: 'all' } | { view: 'project'; projectId: string };
 
 interface SessionUiState {
   activeProject: ActiveProjectView;
   setActiveProject(view: ActiveProjectView): void;
-  /** The lists of a single project show the one of the session on screen. */
+  /** If the lists show a single project, switches them to the given one, whose session is on screen. */
   followProject(projectId: string): void;
 }
 

@@ -1,4 +1,4 @@
-// Whether the settings are open, at which section, and at which connector there. Both stay for the next opening.
+// Whether the settings are open, and which section and connector they show. Both are kept for the next time.
 import { create } from 'zustand';
 
 export type SettingsSection =
@@ -16,7 +16,7 @@ export type SettingsSection =
 interface SettingsState {
   open: boolean;
   section: SettingsSection;
-  /** By its id in the catalog. Null shows the list of connectors. */
+  /** The connector's id in the catalog. Null shows the list of connectors. */
   selectedConnectorId: string | null;
   openSettings(section?: SettingsSection): void;
   closeSettings(): void;

@@ -1,4 +1,4 @@
-// The user's skills as the settings show them. The main process tells of every change in their folder.
+// The user's skills, as the settings show them. The main process reports every change in their folder.
 import { toast } from 'sonner';
 import { create } from 'zustand';
 import type { SkillSummary } from '@/shared/types/skills';
@@ -14,7 +14,7 @@ export interface SkillsState {
   refresh(): Promise<void>;
   syncFromWatcher(skills: readonly SkillSummary[]): void;
   setSearchQuery(query: string): void;
-  /** Fails with what the user has been told. */
+  /** Rejects after a failure, which the user has already been shown. */
   deleteSkill(dirName: string): Promise<void>;
   uploadFromComputer(): Promise<void>;
 }
@@ -26,10 +26,10 @@ export const INITIAL_SKILLS_STATE = {
   searchQuery: '',
 } satisfies Partial<SkillsState>;
 
-/** Each change of the list makes every read that began before it void. */
+/** Increases with each change of the list, so that reads that began earlier are ignored. */
 let listGeneration = 0;
 
-/** There may be several reasons to read. */
+/** Long enough to read several reasons. */
 const FAILURE_MS = 10_000;
 
 const tellFailure = (title: string, description: string) =>

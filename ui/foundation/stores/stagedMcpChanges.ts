@@ -1,4 +1,4 @@
-// The list of changes that wait to be written to the MCP file: never more than one for a server.
+// The changes that wait to be written to the MCP file, at most one per server.
 import type { HarnessMcpChange, HarnessMcpRedactedEntry, HarnessMcpServerView } from '@/shared/mcp/config';
 import {
   MANAGED_KEYS,
@@ -15,7 +15,7 @@ export type StagedMcpChange = HarnessMcpChange & {
 type ServerChange = Exclude<StagedMcpChange, { op: 'remove' }>;
 type Patches = HarnessMcpRedactedEntry[] | undefined;
 
-/** A name that both lists have keeps its place and takes the incoming patch. */
+/** A name that is in both lists keeps its place and takes the incoming patch. */
 function makeMergePatches(staged: Patches = [], incoming: Patches = []): Patches {
   const byName = new Map([...staged, ...incoming].map((patch) => [patch.name, patch]));
   return byName.size > 0 ? [...byName.values()] : undefined;
@@ -36,7 +36,7 @@ export function replacePending(pending: readonly StagedMcpChange[], incoming: St
     return pending.map((change) => (change === staged ? merge(staged, incoming) : change));
   }
   const others = pending.filter((change) => change !== staged);
-  // Neither of the staged ones has reached the file: it still lacks the added server, and still has the removed one.
+  // The staged change has not reached the file: the file still lacks an added server, and still contains a removed one.
   if (incoming.op === 'remove' && staged?.op === 'add') return others;
   if (incoming.op === 'add' && staged?.op === 'remove') return [...others, { ...incoming, op: 'update' }];
   return [...others, incoming];
@@ -44,7 +44,7 @@ export function replacePending(pending: readonly StagedMcpChange[], incoming: St
 
 const FOLLOWING_KEYS = MANAGED_KEYS.filter((key) => !SECRET_PATCH_KEYS.includes(key));
 
-/** A member that is as it was `before` was left alone by the user, and becomes what it is `now`. */
+/** A member that still has its value from `before` was not edited by the user, so it takes its value from `now`. */
 function followMembers(
   keys: readonly string[],
   mine: StoredMcpServer,
@@ -61,8 +61,9 @@ function followMembers(
 }
 
 /**
- * The change as it is written to a file that has the server as it is `now`. An update names every key of its entry, also
- * those that the user left alone. They keep what another program has written since the user began to edit.
+ * Returns the change to write to a file that contains the server as it is `now`. An update names every key of its
+ * entry, including those that the user didn't edit. These keep what another program has written since the user began to
+ * edit.
  */
 export function followFile(
   { before, ...change }: StagedMcpChange,

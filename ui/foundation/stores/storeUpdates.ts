@@ -1,11 +1,10 @@
-// Changes of a store's values that give the very same value back when there is nothing to change, so that no
-// subscriber is called for them.
+// Helpers for store updates. They return the existing value if nothing changes, so that no subscriber is notified.
 import { shallow } from 'zustand/shallow';
 
-/** For lists and plain records whose members are compared as they are. */
+/** For lists and plain records. Their members are compared by identity. */
 export const keepEqual = <T>(known: T, fresh: T): T => (shallow(known, fresh) ? known : fresh);
 
-/** For `set`: the state itself when the update brings nothing new. */
+/** For `set`: returns the state itself if the update contains nothing new. */
 export const changesOf = <S extends object>(state: S, update: Partial<S>): S | Partial<S> =>
   (Object.keys(update) as (keyof S)[]).every((key) => Object.is(update[key], state[key])) ? state : update;
 

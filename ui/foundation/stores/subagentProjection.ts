@@ -1,5 +1,5 @@
-// What is known of the children (subagents) of each session. Every function takes the map of parents and gives a new
-// one, or the very same map when nothing changed.
+// What is known about the children (subagents) of each session. Every function takes the map of parents and returns a
+// new one, or the same map if nothing changed.
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import {
   readSubagentDirectedMessage,
@@ -16,27 +16,27 @@ import { withoutKeys } from './storeUpdates';
 export interface SubagentChild {
   association: SubagentAssociation;
   connectionStatus: 'connected' | 'disconnected';
-  /** In the order of their arrival. */
+  /** In the order in which they arrived. */
   notifications: GrowingList<SubagentNotification>;
-  /** As last told live; a replay says nothing about the present. */
+  /** As last reported live. A replay doesn't contain the current options. */
   configOptions?: readonly unknown[];
-  /** How much of its context it uses. */
+  /** How much of its context window the child uses. */
   usage?: SessionUsage;
-  /** When the page learnt that it works (epoch milliseconds); the harness gives no time. */
+  /** When the page learned that the child is working (epoch milliseconds). The agent doesn't report a time. */
   workingSince?: number;
 }
 
 export interface SubagentParent {
-  /** By the harness's id of the child session. */
+  /** Keyed by the agent's id of the child session. */
   children: Readonly<Record<string, SubagentChild>>;
-  /** What the parent sent to its children, in order. */
+  /** The messages that the parent sent to its children, in order. */
   directedMessages?: readonly SubagentDirectedMessage[];
 }
 
-/** By the session id of the parent. */
+/** Keyed by the session id of the parent. */
 export type SubagentParents = Readonly<Record<string, SubagentParent>>;
 
-/** A later message to a child that had already been started: the timeline shows it as a row of its own. */
+/** A later message to a child that was already started. The timeline shows it as a separate row. */
 export interface SubagentResumeInvocation {
   toolCallId: string;
   subagentSessionId: string;
@@ -102,7 +102,7 @@ export const applySubagentUpdate = (
 const holdsEvery = (association: SubagentAssociation, announced: SubagentAssociation): boolean =>
   Object.entries(announced).every(([field, value]) => field in association && Object.is(association[field], value));
 
-/** Only announcements make children; what comes from any other session is dropped. */
+/** Only announcements create children. Notifications from any other session are ignored. */
 export function applySubagentNotifications(
   parents: SubagentParents,
   parentId: string,
@@ -111,14 +111,14 @@ export function applySubagentNotifications(
 ): SubagentParents {
   const byChild = new Map<string, SubagentNotification[]>();
   for (const notification of notifications) {
-    const told = byChild.get(notification.sessionId);
-    if (told) told.push(notification);
+    const received = byChild.get(notification.sessionId);
+    if (received) received.push(notification);
     else byChild.set(notification.sessionId, [notification]);
   }
   let next = parents;
-  for (const [childId, told] of byChild) {
-    const configOptions = live ? readConfigOptions(told) : undefined;
-    const usage = readUsage(told);
+  for (const [childId, received] of byChild) {
+    const configOptions = live ? readConfigOptions(received) : undefined;
+    const usage = readUsage(received);
     next = changeChild(
       next,
       parentId,
@@ -126,7 +126,7 @@ export function applySubagentNotifications(
       (child) =>
         child && {
           ...child,
-          notifications: grown(child.notifications, told),
+          notifications: grown(child.notifications, received),
           connectionStatus: 'connected',
           ...(configOptions && { configOptions }),
           ...(usage && { usage }),
@@ -157,7 +157,7 @@ function addDirectedMessage(
   const message = readSubagentDirectedMessage(notification);
   const parent = parents[parentId];
   if (!message || !parent?.children[message.childSessionId]) return parents;
-  // A child gave work to a child of its own: that belongs into its conversation, not into the parent's.
+  // A child gave work to its own child. That belongs to the child's conversation, not to the parent's.
   if (parent.children[notification.sessionId]) return parents;
   const { directedMessages = [] } = parent;
   const key = subagentDirectedMessageKey(message);
@@ -165,7 +165,9 @@ function addDirectedMessage(
   return withParent(parents, parentId, { directedMessages: [...directedMessages, message] });
 }
 
-/** History is about to be told again; it says nothing about what the children do now. */
+/**
+ * Clears the current state of the children before their history is replayed, because the history doesn't contain it.
+ */
 export const beginSubagentReplay = (parents: SubagentParents, parentId: string): SubagentParents =>
   changeChildren(parents, parentId, withoutCurrentSnapshot);
 
@@ -194,8 +196,8 @@ export function commitSubagentReplay(
 }
 
 /**
- * The replay's messages, then those that it doesn't hold. The message that started a child may come back under another
- * id: of a child that the replay mentions, the first known message is left out.
+ * Returns the replayed messages, followed by the known ones that the replay doesn't contain. The message that started a
+ * child may be replayed under another id, so the first known message of each replayed child is left out.
  */
 export function mergeSubagentReplayDirectedMessages(
   current: readonly SubagentDirectedMessage[],
@@ -230,8 +232,8 @@ export const isSubagentWorking = (child: SubagentChild | undefined): boolean =>
   child?.connectionStatus === 'connected' && isActiveSubagentState(child.association.state?.state);
 
 /**
- * Whether the page knows all of its conversation, which a prompt begins. One that was loaded, or learnt of the child, in
- * the middle knows only the rest; the child's log has the whole.
+ * Whether the page knows the child's whole conversation, which always begins with a prompt. If the page was loaded or
+ * first heard of the child midway, only the rest is known, and the child's log contains all of it.
  */
 export const isToldFromStart = (child: SubagentChild | undefined): boolean => {
   const kind = child?.notifications.all[0]?.update.sessionUpdate;

@@ -37,7 +37,7 @@ it('follows a child from its announcement to the loss of its connection', () => 
   expect(isSubagentWorking(child())).toBe(true);
 });
 
-it('tells later messages to a child from the one that started it', () => {
+it('distinguishes later messages to a child from the one that started it', () => {
   actions.applyUpdate('p', { sessionId: 'c' });
   actions.applyUpdate('p', { sessionId: 'd' });
   for (const told of [
@@ -51,12 +51,12 @@ it('tells later messages to a child from the one that started it', () => {
     actions.applyNotifications('p', [told]);
   }
   expect(resumes()).toEqual(['subagent-resume:["c","m2"]']);
-  // The replay brings the first message back under a new id.
+  // The replay contains the first message again, under a new id.
   actions.commitReplay('p', [], [], [{ childSessionId: 'c', sourceMessageId: 'm1-again' }]);
   expect(resumes()).toEqual(['subagent-resume:["c","m2"]']);
 });
 
-it('takes history from a replay, but not the present', () => {
+it('takes the history from a replay, but not the current state', () => {
   actions.applyUpdate('p', { sessionId: 'c', state: { state: 'running' } });
   actions.applyUpdate('p', { sessionId: 'other' });
   actions.applyNotifications('p', [update('c', 'old')]);
@@ -77,7 +77,7 @@ it('takes history from a replay, but not the present', () => {
   expect([isSubagentWorking(child('new')), child('new')?.configOptions]).toEqual([false, undefined]);
 });
 
-it('lists each request once, until it is answered or its parent goes', () => {
+it('lists each request once, until it is answered or its parent is removed', () => {
   const approval = (sessionId: string, toolCallId: string): MainEventOf<'requestApproval'> => ({
     type: 'requestApproval',
     sessionId,

@@ -1,5 +1,5 @@
-// The children (subagents) of every session, and what they wait for the user to answer. It fills from events, and from
-// the replay of each session that is loaded.
+// The children (subagents) of every session, and their requests that wait for the user. The store is filled by events
+// and by the replay that comes with each loaded session.
 import { create } from 'zustand';
 import type { MainEventOf } from '@/bridge/events';
 import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
@@ -40,7 +40,7 @@ interface SubagentState {
     directedMessages?: readonly SubagentDirectedMessage[],
   ): void;
   applyDisconnected(parentId: string): void;
-  /** The session left the lists for good. */
+  /** Call this when the session is no longer listed. */
   clearParent(parentId: string): void;
 }
 
@@ -65,7 +65,7 @@ const matchesElicitation = (
   requestId: string | undefined,
 ) => isFrom(event, parentId, childId) && event.id === requestId;
 
-/** The same list when nothing goes. */
+/** Returns the same list if nothing was removed. */
 function without<T>(list: readonly T[], goes: (item: T) => boolean): readonly T[] {
   const rest = list.filter((item) => !goes(item));
   return rest.length === list.length ? list : rest;

@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 
 const isDark = () => document.documentElement.classList.contains('dark');
 
-/** A new page: the store reads the stored theme and the system's appearance as it is created. */
+/** Simulates a page load, because the store reads the stored theme and the system's appearance when it is created. */
 async function openPage({
   stored,
   system,
@@ -56,13 +56,13 @@ it('follows the system until the user chooses', async () => {
 it.each([
   ['', 'chat'],
   ['?e2e=1', 'design'],
-])('with the address %j, asking for design mode gives %s', async (search, mode) => {
+])('with the address %j, switching to design mode shows %s', async (search, mode) => {
   const store = await openPage({ system: 'dark', search });
   store.getState().setActiveAppMode('design');
   expect(store.getState().activeAppMode).toBe(mode);
 });
 
-it('forgets a report draft when its dialog closes', async () => {
+it('discards a report draft when its dialog closes', async () => {
   const store = await openPage({ system: 'dark' });
   store.getState().openBugReport();
   expect(store.getState().bugReportPrefill).toEqual({ message: '', reportType: 'feedback' });

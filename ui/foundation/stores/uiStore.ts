@@ -1,5 +1,5 @@
-// What the user sees of the window itself: theme, mode on screen, folded sidebars, open overlays. Only the theme
-// outlives the page. `public/themeBoot.js` applies the same rules before the first paint.
+// The state of the window itself: theme, current mode, collapsed sidebars, open overlays. Only the theme survives a
+// reload. `public/themeBoot.js` applies the same rules before the first paint.
 import { create } from 'zustand';
 import type { AppMode } from '@/shared/types/session';
 import { isDevBuild } from '../devBuild';
@@ -27,7 +27,7 @@ function writeThemePreference(theme: ThemePreference): void {
   try {
     localStorage.setItem(THEME_STORAGE_KEY, theme);
   } catch {
-    // Without storage the choice holds for this page.
+    // Without storage, the choice lasts until the page is reloaded.
   }
 }
 
@@ -42,25 +42,28 @@ function readSystemAppearance(): ResolvedTheme {
 const resolveTheme = (preference: ThemePreference, system: ResolvedTheme): ResolvedTheme =>
   preference === 'system' ? system : preference;
 
-/** All of the page changes in one frame: what fades from colour to colour would still show the other theme. */
+/**
+ * Changes the whole page in one frame. Elements with colour transitions would otherwise briefly show the previous
+ * theme.
+ */
 export function applyThemeToDocument(theme: ResolvedTheme): void {
   const root = document.documentElement;
   root.toggleAttribute('data-theme-changes', true);
   root.classList.toggle('dark', theme === 'dark');
-  // Reading a style makes the browser take over the new colours while nothing fades.
+  // Reading a style makes the browser apply the new colours while transitions are off.
   void getComputedStyle(root).color;
   root.removeAttribute('data-theme-changes');
 }
 
 interface UiState {
   themePreference: ThemePreference;
-  /** The operating system's. */
+  /** The operating system's appearance. */
   systemAppearance: ResolvedTheme;
-  /** The theme in force. */
+  /** The theme that is actually shown. */
   resolvedTheme: ResolvedTheme;
   activeAppMode: AppMode;
   sidebarCollapsed: Record<AppMode, boolean>;
-  /** By mode and section: whether all of a section's entries show. */
+  /** Keyed by mode and section: whether the section shows all of its entries. */
   sidebar: { seeMoreOpen: Record<string, boolean> };
   bugReportOpen: boolean;
   bugReportPrefill: BugReportPrefill | undefined;

@@ -1,4 +1,4 @@
-// What the updater told last, and what is to be remembered of what it told before.
+// The updater's latest report, and what has to be remembered from earlier ones.
 import { create } from 'zustand';
 import type { UpdateStatus } from '@/shared/types/updates';
 import { ipc } from '../ipc';
@@ -7,7 +7,7 @@ export type UpdateFailure = Pick<UpdateStatus, 'reason' | 'version'>;
 
 interface UpdateState {
   state: UpdateStatus;
-  /** An update that was downloaded and did not install, for as long as no other one is on its way. */
+  /** An update that was downloaded but failed to install. It is kept until another update is on its way. */
   installFailure: UpdateFailure | null;
 }
 
@@ -21,7 +21,7 @@ const INITIAL_UPDATE_STATE: UpdateState = {
   installFailure: null,
 };
 
-/** The version that is to be installed, or has just been. */
+/** The version that will be installed or has just been installed. */
 export const resolvePendingVersion = ({ status, version }: UpdateStatus): string | undefined =>
   ['available', 'downloading', 'downloaded', 'updated'].includes(status) ? version : undefined;
 
@@ -33,7 +33,7 @@ function resolveInstallFailure(previous: UpdateFailure | null, event: UpdateStat
   return pending && pending !== previous?.version ? null : previous;
 }
 
-/** Fed by `useUpdateEvents` alone. */
+/** Only `useUpdateEvents` updates this store. */
 export const useUpdateStore = create<UpdateState & UpdateActions>()((set) => ({
   ...INITIAL_UPDATE_STATE,
   applyEvent: (event) =>
@@ -49,5 +49,5 @@ export const downloadPercent = ({ downloadProgress = 0 }: UpdateStatus): number 
 
 type UpdateOperation = 'checkForUpdates' | 'downloadUpdate' | 'cancelUpdateDownload' | 'installUpdate';
 
-/** Settles when the updater has done it. What fails is told by an event. */
+/** Resolves when the updater has finished. Failures are reported by an event. */
 export const askUpdater = (operation: UpdateOperation): Promise<void> => ipc[operation]().catch(() => {});

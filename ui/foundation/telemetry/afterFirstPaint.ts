@@ -1,6 +1,6 @@
-// Keeps what the user does not wait for out of the way of the first picture.
+// Delays work that the user doesn't wait for until after the first paint.
 
-/** A window that nobody sees paints nothing. */
+/** Needed because a hidden window never paints. */
 const PAINT_TIMEOUT_MS = 5_000;
 const IDLE_TIMEOUT_MS = 2_000;
 
@@ -10,7 +10,7 @@ const painted = (): Promise<unknown> =>
     setTimeout(resolve, PAINT_TIMEOUT_MS);
   });
 
-/** Ends when the page has shown something and has a moment to spare. */
+/** Resolves when the page has painted and is idle. */
 export async function afterFirstPaint(): Promise<void> {
   await painted();
   await new Promise((resolve) => requestIdleCallback(resolve, { timeout: IDLE_TIMEOUT_MS }));

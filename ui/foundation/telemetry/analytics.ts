@@ -1,4 +1,4 @@
-// Usage counts: what the capture engine sees goes to the analytics service, if this build counts anything at all.
+// Usage counts: passes the capture engine's events to the analytics service, if this build counts usage.
 import { LateClient } from '@/shared/utils/lateClient';
 import { ipc } from '../ipc';
 import type * as AnalyticsClientModule from './analyticsClient';
@@ -14,7 +14,7 @@ const LISTENER_ID = 'analytics-client';
 
 const client = new LateClient<typeof AnalyticsClientModule>();
 
-/** Once for each page. What is clicked before the client has loaded is kept for it. */
+/** Call this once per page. Clicks that happen before the client has loaded are kept for it. */
 export function initAnalyticsClient(): void {
   const stopListening = addListener(LISTENER_ID, (title, attributes) => {
     const timestamp = new Date();

@@ -1,4 +1,4 @@
-// The client of the analytics service, loaded only when usage is counted. It sends what it is told here, and collects
+// The client of the analytics service, loaded only if usage is counted. It sends only what is passed to it and collects
 // nothing by itself.
 import posthog from 'posthog-js/dist/module.slim.no-external';
 
@@ -16,17 +16,17 @@ export function startAnalyticsClient(token: string, host: string): void {
     disable_session_recording: true,
     disable_surveys: true,
     disable_external_dependency_loading: true,
-    // Otherwise it asks its host for settings at every start.
+    // Otherwise the client requests settings from its host on every startup.
     advanced_disable_flags: true,
     person_profiles: 'identified_only',
-    // Nothing of an account is left for the next start, when it may be signed out.
+    // Nothing about an account is kept for the next run, when the user may be signed out.
     persistence: 'memory',
-    // The accounts that share this computer are never taken for one person.
+    // Different accounts on this computer must not be merged into one person.
     reuseAnonymousId: true,
-    // The shell steers the window's browser, which the client takes for a bot's and then sends nothing.
+    // The shell controls the window's browser by automation. The client would mistake it for a bot and send nothing.
     opt_out_useragent_filter: true,
   });
-  // For whoever looks at a running application from outside.
+  // For tools that inspect a running application from outside.
   Object.assign(window, { analyticsClient: posthog });
 }
 
@@ -35,7 +35,7 @@ export const capture = (title: string, attributes: Record<string, string | numbe
 
 let context: Record<string, string> = {};
 
-/** Goes with every later event. */
+/** Added to every later event. */
 export function registerContext(registered: Record<string, string>): void {
   context = registered;
   posthog.register(context);
@@ -44,7 +44,7 @@ export function registerContext(registered: Record<string, string>): void {
 export const identify = (distinctId: string, properties?: Record<string, string>): void =>
   posthog.identify(distinctId, properties);
 
-/** The next events are nobody's. */
+/** Later events don't belong to any user. */
 export function forgetUser(): void {
   posthog.reset();
   posthog.register(context);

@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
-// What the page's client hands to the main process, and when a report counts as received.
+// What the page's client passes to the main process, and when a report counts as received.
 import { gunzipSync } from 'node:zlib';
 import { captureException } from '@sentry/browser';
 import { parseEnvelope } from '@sentry/core';
 import { beforeAll, expect, it } from 'vitest';
 import { deliverFeedback, setUser, startCrashClient } from './crashClient';
 
-/** What arrived since the last `answer`, and the statuses that it still gets. */
+/** The feedback received since the last call of `answer`, and the statuses for the next reports. */
 let feedback: Uint8Array[] = [];
 let answers: number[] = [];
 const answer = (...statuses: number[]) => {
@@ -14,7 +14,7 @@ const answer = (...statuses: number[]) => {
   answers = statuses;
 };
 
-/** Takes every other report, such as that of the page's start, which comes at any moment. */
+/** Accepts all other reports, such as the one about the page's startup, which may arrive at any time. */
 async function service(envelope: Uint8Array): Promise<number> {
   const isCompressed = envelope[0] === 0x1f;
   if (!Buffer.from(isCompressed ? gunzipSync(envelope) : envelope).includes('"type":"feedback"')) return 200;
@@ -41,7 +41,7 @@ const ATTACHMENTS = [
   { filename: 'screenshot.png', data: new Uint8Array([137, 80, 0, 255]), contentType: 'image/png' },
 ];
 
-it('confirms feedback that the service has taken, with its attachments in order', async () => {
+it('confirms feedback that the service has accepted, with its attachments in order', async () => {
   answer(200);
   setUser({ id: 'robin', username: 'Robin Vale ' });
   await deliverFeedback(REPORT, ATTACHMENTS);
@@ -56,7 +56,7 @@ it('confirms feedback that the service has taken, with its attachments in order'
   ]);
 });
 
-it('hands long logs over compressed', async () => {
+it('compresses long logs', async () => {
   answer(200);
   await deliverFeedback(REPORT, [{ filename: 'main.log', data: 'line\n'.repeat(1e6), contentType: 'text/plain' }]);
   const envelope = feedback[0]!;
@@ -64,13 +64,13 @@ it('hands long logs over compressed', async () => {
   expect(gunzipSync(envelope).toString()).toContain('line\nline\n');
 });
 
-it.each([500, 429, 413, 0])('rejects feedback that was answered with %i, and takes it again', async (status) => {
+it.each([500, 429, 413, 0])('rejects if the service answers %i, and can send the feedback again', async (status) => {
   answer(status, 200);
   await expect(deliverFeedback(REPORT, ATTACHMENTS)).rejects.toThrow(String(status));
   await deliverFeedback(REPORT, ATTACHMENTS);
 });
 
-it('rejects feedback when only another report was taken', async () => {
+it('rejects if the service accepted only another report', async () => {
   answer(500);
   const sending = deliverFeedback(REPORT, ATTACHMENTS);
   captureException(new Error('Another'));

@@ -1,8 +1,8 @@
-// The page's crash-report client, loaded only when there is an address. The main process knows the address, and sends
-// what the client hands it: it adds the version, takes private things out, and gives the service's answer back.
+// The page's crash-report client, loaded only if this build has an address for reports. The main process knows that
+// address and sends the client's data: it adds the version, removes private details and returns the service's status.
 //
-// This file is given what it needs of the page and imports none of it. After a start that failed, the page's own scripts
-// cannot be loaded a second time, and just then there is something to report.
+// This file doesn't import anything from the page; it is passed what it needs. After a failed startup, the page's own
+// scripts can't be loaded again, and that is exactly when there is something to report.
 import {
   browserProfilingIntegration,
   browserTracingCoreIntegration,
@@ -34,29 +34,32 @@ import type { EarlyRecord } from './earlyRecords';
 
 export { addBreadcrumb, captureException, setContext, setUser } from '@sentry/browser';
 
-/** The client sends nothing without an address. This one leads nowhere. */
+/** The client sends nothing without an address. This one is never contacted. */
 const PLACEHOLDER_ADDRESS = 'https://page@crash-reports.invalid/1';
 const DEBUG_PARAMETER = 'crash-report-debug';
 const FEEDBACK_SOURCE = 'vexel-tavrin-bug-report-dialog';
-/** The logs that go with a report can be long. */
+/** Long enough for the logs that are sent with a report. */
 const FEEDBACK_TIMEOUT_MS = 60_000;
 
 interface Surroundings {
   earlyRecords: EarlyRecord[];
   consoleLevels: ('log' | 'warn' | 'error')[];
   beforeSend(event: ErrorEvent, hint: EventHint): ErrorEvent;
-  /** Of an error's text. */
+  /** The maximum length of an error's text. */
   maxValueLength: number;
-  /** Answers the service's status. */
+  /** Resolves with the service's HTTP status. */
   send(envelope: Uint8Array): Promise<number>;
 }
 
-/** Uncompressed, the logs of a report would hold the window up for seconds on their way, or even end it. */
+/**
+ * Larger envelopes are compressed. Uncompressed logs would block the window for seconds during the transfer, or even
+ * crash it.
+ */
 const COMPRESSED_FROM_BYTES = 256 * 1024;
 
 async function compressLarge(envelope: Uint8Array): Promise<Uint8Array> {
   if (envelope.length < COMPRESSED_FROM_BYTES) return envelope;
-  // A blob comes in small parts, and the window answers between them.
+  // A blob is read in small parts, so the window stays responsive.
   const compressed = new Blob([envelope as Uint8Array<ArrayBuffer>])
     .stream()
     .pipeThrough(new CompressionStream('gzip'));
@@ -65,7 +68,8 @@ async function compressLarge(envelope: Uint8Array): Promise<Uint8Array> {
 
 export function startCrashClient(surroundings: Surroundings): void {
   const { earlyRecords, consoleLevels, beforeSend, maxValueLength, send } = surroundings;
-  // The main process keeps to the service's limits. This half would hold back what the user writes for those of logs.
+  // The main process respects the service's limits. If the client did so too, a limit on logs would also hold back the
+  // user's feedback.
   const bridgeTransport = (): Transport => ({
     async send(envelope) {
       const body = serializeEnvelope(envelope);
@@ -87,7 +91,8 @@ export function startCrashClient(surroundings: Surroundings): void {
     profileSessionSampleRate: 1,
     profileLifecycle: 'trace',
     beforeSend,
-    // None of those that watch clicks, keys, requests and loaded files: they name what the user works on.
+    // Leaves out all integrations that watch clicks, keys, requests and loaded files, because these reveal what the
+    // user works on.
     defaultIntegrations: false,
     integrations: [
       eventFiltersIntegration(),
@@ -102,7 +107,7 @@ export function startCrashClient(surroundings: Surroundings): void {
       browserProfilingIntegration(),
     ],
   });
-  // By its address it would look like a file, whose name never leaves.
+  // By default, the page's address would be the name, but it looks like a file name, and those are never reported.
   if (client) startBrowserTracingPageLoadSpan(client, { name: 'Page' });
   for (const { type, data } of earlyRecords) triggerHandlers(type, data);
 }

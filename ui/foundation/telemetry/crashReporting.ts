@@ -1,4 +1,4 @@
-// The page's crash reports. Without an address no client is loaded, and nothing kept.
+// The page's crash reports. Without an address for them, no client is loaded and nothing is kept.
 import type { ErrorEvent } from '@sentry/core';
 import { beforeSend, MAX_ERROR_LENGTH } from '@/shared/utils/crashEvents';
 import { LateClient } from '@/shared/utils/lateClient';
@@ -13,7 +13,7 @@ export type CrashClient = typeof CrashClientModule;
 
 const client = new LateClient<CrashClient>();
 
-/** What the main process says of a failure is for the user; a report gets the code. */
+/** An error from the main process has a message for the user. The report contains only the error's code instead. */
 function withoutItsWords(event: ErrorEvent, thrown: unknown): ErrorEvent {
   if (!isIpcError(thrown)) return event;
   for (const exception of event.exception?.values ?? [])
@@ -21,7 +21,7 @@ function withoutItsWords(event: ErrorEvent, thrown: unknown): ErrorEvent {
   return event;
 }
 
-/** The first step of the page's start: what fails from here on is reported. */
+/** The first step of the page's startup. Everything that fails afterwards is reported. */
 export function initRendererCrashReporting(): void {
   const takeRecords = keepEarlyRecords();
   const settings = telemetrySettings().then(({ crashReports }) => (crashReports ? true : null));
@@ -38,12 +38,12 @@ export function initRendererCrashReporting(): void {
   }).then(takeRecords);
 }
 
-/** Null when this run reports nothing. */
+/** Null if this run doesn't send reports. */
 export const crashClient = (): Promise<CrashClient | null> => client.provided;
 
 export const reportError = (error: unknown, extra?: Record<string, unknown>, tags?: Record<string, string>): void =>
   client.tell((to) => to.captureException(error, { extra, tags }));
 
-/** Goes with every later report; null takes it away. */
+/** Added to every later report. Null removes it. */
 export const setCrashReportUser = (user: { id: string; email: string; username: string } | null): void =>
   client.tell((to) => to.setUser(user));

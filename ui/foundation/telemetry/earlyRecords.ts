@@ -1,22 +1,22 @@
-// Keeps what the page throws and logs until the crash-report client is there to take it.
+// Collects errors and console output of the page until the crash-report client has loaded.
 
-/** As the client's own instruments tell it. */
+/** The same format as that of the client's own instrumentation. */
 export type EarlyRecord =
   | { type: 'error'; data: { msg: string; url: string; line: number; column: number; error: unknown } }
   | { type: 'unhandledrejection'; data: PromiseRejectionEvent }
   | { type: 'console'; data: { level: ConsoleLevel; args: unknown[] } };
 
-/** What is sent of the console. */
+/** The console levels that are reported. */
 export const CONSOLE_LEVELS = ['log', 'warn', 'error'] as const;
 type ConsoleLevel = (typeof CONSOLE_LEVELS)[number];
 
 const MAX_RECORDS = 100;
 
-/** Gives a function that stops keeping them and hands over what there is; it may be called again. */
+/** Returns a function that stops collecting and returns the records. It may be called more than once. */
 export function keepEarlyRecords(): () => EarlyRecord[] {
   const records: EarlyRecord[] = [];
   const keep = (record: EarlyRecord) => {
-    // The first ones tell why a start went wrong.
+    // The first records show why a startup failed, so later ones are dropped.
     if (records.length < MAX_RECORDS) records.push(record);
   };
   const onError = ({ message: msg, filename: url, lineno: line, colno: column, error }: ErrorEvent) =>
@@ -33,7 +33,7 @@ export function keepEarlyRecords(): () => EarlyRecord[] {
     };
     console[level] = keeping;
     return () => {
-      // By now it may be the client that listens there.
+      // The client may have replaced the function in the meantime.
       if (console[level] === keeping) console[level] = original;
     };
   });

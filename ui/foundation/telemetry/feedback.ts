@@ -1,4 +1,4 @@
-// What the user writes to the makers. It goes the way of the crash reports.
+// Sends the user's feedback through the crash-report client.
 import { crashClient } from './crashReporting';
 
 export interface FeedbackAttachment {
@@ -13,7 +13,10 @@ export interface Feedback {
   attachments: FeedbackAttachment[];
 }
 
-/** Ends when the service has confirmed this very report, and rejects when it has not: nobody is thanked for nothing. */
+/**
+ * Resolves when the service has confirmed this report, and rejects otherwise, so that the user is never thanked for
+ * lost feedback.
+ */
 export async function sendFeedback({ attachments, ...feedback }: Feedback): Promise<void> {
   const client = await crashClient();
   if (!client) throw new Error('This build has no address for feedback.');

@@ -1,4 +1,4 @@
-// Whose crash reports and usage counts these are: the signed-in account's, else this installation's.
+// The identity in crash reports and usage counts: the signed-in account, or otherwise this installation.
 import { withoutWords } from '../errorMessage';
 import { ipc } from '../ipc';
 import { useAuthStore } from '../stores/authStore';
@@ -6,7 +6,7 @@ import { forgetAnalyticsUser, identifyAnalyticsUser, registerAnalyticsAppContext
 import { reportError, setCrashReportUser } from './crashReporting';
 import { telemetrySettings } from './telemetrySettings';
 
-/** Only the latest question is answered: the account may change while one is asked. */
+/** Only the latest request counts, because the account may change while one is running. */
 let latestRequest = 0;
 
 export async function resolveAndIdentifyUser(): Promise<void> {
@@ -38,19 +38,19 @@ const reportFailure = (what: string) => (error: unknown) => {
 
 const resolveIdentity = () => resolveAndIdentifyUser().catch(reportFailure('failed to resolve identity'));
 
-/** A former account's name goes with nothing that happens after its sign-out. */
+/** Removes the previous account's name, so that nothing after its sign-out is attributed to it. */
 function renewIdentity(): void {
   setCrashReportUser(null);
   forgetAnalyticsUser();
   void resolveIdentity();
 }
 
-/** Never holds up the page. */
+/** Runs in the background and never delays the page. */
 export function startIdentity(): void {
   ipc.onMessage(({ type }) => {
     if (type === 'authStatusChanged') renewIdentity();
   });
-  // A sign-out from outside the application is no event.
+  // A sign-out that happens outside the application doesn't cause an event.
   useAuthStore.subscribe(({ status }, previous) => {
     if (status === 'unauthenticated' && previous.status === 'authenticated') renewIdentity();
   });

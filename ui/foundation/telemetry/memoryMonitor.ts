@@ -1,4 +1,4 @@
-// Tells the crash reports of both halves how much memory the page uses.
+// Adds the page's memory use to the crash reports of the page and of the main process.
 import { z } from 'zod';
 import { useChatStore } from '../session/sessionStore';
 import { ipc } from '../ipc';
@@ -8,7 +8,7 @@ const SAMPLE_INTERVAL_MS = 60_000;
 const CONTEXT = 'renderer_memory';
 
 const heapFigure = z.number().nonnegative();
-/** Offered by this browser alone, and by no standard. */
+/** This browser offers the figures, but no standard defines them. */
 const performanceMemorySchema = z.object({
   usedJSHeapSize: heapFigure,
   totalJSHeapSize: heapFigure,
@@ -26,7 +26,7 @@ function getSessionStoreMetrics() {
   try {
     return { sessionCount, sessionsEstimatedBytes: JSON.stringify(sessions).length };
   } catch {
-    // Longer than a string can be.
+    // The result would exceed the maximum length of a string.
     return { sessionCount, sessionsEstimatedBytes: 0 };
   }
 }
@@ -54,7 +54,7 @@ function snapshotMemory(client: CrashClient): void {
   });
 }
 
-/** For the life of the page. Without a client to carry them there are no samples. */
+/** Runs until the page is closed. Without a crash-report client, it takes no samples. */
 export async function startRendererMemoryMonitor(): Promise<void> {
   const client = await crashClient();
   if (!client) return;

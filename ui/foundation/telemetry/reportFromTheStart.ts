@@ -1,4 +1,4 @@
-// Imported ahead of everything else, so that a part of the page that fails while it loads is reported too.
+// Imported before everything else, so that modules that fail while loading are reported too.
 import { initRendererCrashReporting } from './crashReporting';
 
 initRendererCrashReporting();

@@ -1,8 +1,8 @@
-// Loads a client for reports after the first paint.
+// Loads a reporting client after the first paint.
 import type { LateClient } from '@/shared/utils/lateClient';
 import { afterFirstPaint } from './afterFirstPaint';
 
-/** `load` is asked only with settings. Never rejects. */
+/** Calls `load` only if there are settings. Never rejects. */
 export async function startLateClient<Client, Settings>(
   name: string,
   client: LateClient<Client>,

@@ -1,4 +1,4 @@
-// Connects the capture engine with this application's controls.
+// Connects the capture engine to this application's controls.
 import { useEffect } from 'react';
 import { useUiStore } from '../../stores/uiStore';
 import { reportError } from '../crashReporting';
@@ -18,7 +18,7 @@ export const initRendererAnalytics = (): void =>
     globalErrorHandler: reportError,
   });
 
-/** Watches the window while the screen that uses it is there. */
+/** Watches the window while the calling screen is mounted. */
 export const useAppAnalyticsAutoCapturing = (): void =>
   useEffect(() => {
     const stops = [

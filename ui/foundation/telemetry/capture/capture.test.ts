@@ -1,4 +1,4 @@
-// What the capture engine makes of the page's controls.
+// Which events the capture engine creates for the page's controls.
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { initRendererAnalytics } from './appCapture';
 import { addListener, type Attributes, watchBody, watchElements, watchOnClicks } from './engine';
@@ -43,7 +43,7 @@ it.each([
     { 'Display Value': 'Rename' },
   ],
   [
-    'a half checked box',
+    'a partly checked box',
     '<b role="checkbox" aria-checked="mixed" id="at">All</b>',
     'Checkbox Clicked',
     { Checked: 'mixed' },
@@ -54,9 +54,9 @@ it.each([
     'Checkbox Clicked',
     { Checked: 'true', 'Display Value': 'Logs' },
   ],
-  ['a link that leaves', '<a href="https://a.example" id="at">Go</a>', 'Link Clicked', { 'Is External': 'Yes' }],
-  ['a link inside', '<a href="#x" id="at">Go</a>', 'Link Clicked', { 'Is External': 'No' }],
-  ['an anchor without address in a button', '<button><a id="at">Go</a></button>', 'Button Clicked', {}],
+  ['an external link', '<a href="https://a.example" id="at">Go</a>', 'Link Clicked', { 'Is External': 'Yes' }],
+  ['an internal link', '<a href="#x" id="at">Go</a>', 'Link Clicked', { 'Is External': 'No' }],
+  ['an anchor without an address in a button', '<button><a id="at">Go</a></button>', 'Button Clicked', {}],
   [
     'a button in a dialog',
     '<div role="dialog" data-testid="rename-chat"><h2>Rename chat</h2><button data-testid="ok"><i id="at">Save</i>it</button></div>',
@@ -64,7 +64,7 @@ it.each([
     { 'Dialog Name': 'Rename Chat', 'Dialog Header': 'Rename chat', 'Display Value': 'Save it', 'Test Id': 'ok' },
   ],
   [
-    'a button beside what the user wrote',
+    'a button beside text from the user',
     '<button id="at">Open <b data-user-content>The plan</b></button>',
     'Button Clicked',
     { 'Display Value': 'Open' },
@@ -75,14 +75,14 @@ it.each([
     'Button Clicked',
     { 'Display Value': 'x '.repeat(50).trim() },
   ],
-])('tells of %s', (_case, html, title, attributes) => {
+])('reports %s', (_case, html, title, attributes) => {
   click(html);
   expect(events.slice(0, 1)).toEqual([
     [title, expect.objectContaining({ 'Event Type': 'Click', 'App Mode': 'chat', ...attributes })],
   ]);
 });
 
-it('tells of chosen options, and of no other click or change', () => {
+it('reports chosen options, but no other clicks or changes', () => {
   click('<p id="at">Text</p>');
   click('<a id="at">No address</a>');
   document.body.innerHTML =
@@ -93,7 +93,7 @@ it('tells of chosen options, and of no other click or change', () => {
   ]);
 });
 
-it('tells of dialogs that lie directly in the body', async () => {
+it('reports dialogs that are direct children of the body', async () => {
   document.body.innerHTML =
     '<main></main><div role="dialog" aria-labelledby="t x"><b id="t">Settings</b><h1>General</h1></div>';
   document.querySelector('main')!.innerHTML = '<div role="dialog">Deeper</div>';

@@ -1,4 +1,4 @@
-// Where a control sits: its dialog, its sidebar, its tab.
+// Finds out where a control is: in which dialog, sidebar or tab.
 import { SIDEBAR_TESTID } from './testIds';
 import { type AnalyticsEvent } from './engine';
 import { attrNameToDisplayName, getDisplayValue, testIdOf } from './elements';
@@ -7,7 +7,7 @@ type Context = Record<string, string | undefined>;
 
 const displayName = (testId: string | undefined) => (testId ? attrNameToDisplayName(testId) : undefined);
 
-/** The text of what labels an element: the first that it names. */
+/** The text of the first element that `aria-labelledby` refers to. */
 function labelText(element: Element): string | undefined {
   const id = element.getAttribute('aria-labelledby')?.trim().split(' ')[0];
   return id ? getDisplayValue(element.ownerDocument.getElementById(id)) : undefined;
@@ -37,7 +37,7 @@ function resolveTabAttributes(element: Element): Context {
   return { tabListSysId: testId, tabListName: displayName(testId) };
 }
 
-/** The marks on the way to an element, the outermost first. */
+/** The test ids of the element and its ancestors, the outermost first. */
 function resolveParentSysIds(element: Element): string | undefined {
   const testIds: string[] = [];
   for (let at: Element | null = element; at; at = at.parentElement) {

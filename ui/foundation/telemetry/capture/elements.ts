@@ -1,7 +1,7 @@
-// What the page's elements say about themselves: their text, and names made of their marks.
+// Reads the text of the page's elements, and turns their attributes into names.
 import { USER_CONTENT_SELECTOR } from './testIds';
 
-/** "dialogHeader" and "dialog-header" both read "Dialog Header". */
+/** For example, "dialogHeader" and "dialog-header" both become "Dialog Header". */
 export const attrNameToDisplayName = (name: string): string =>
   name
     .replace(/([a-z\d])([A-Z])/g, '$1 $2')
@@ -36,7 +36,10 @@ function collectText(node: Node, budget: Budget): string {
   return text;
 }
 
-/** The text of a control, of so many pieces at most. Nothing for one without any content, or with the user's own. */
+/**
+ * The text of a control, from at most `maxElements` pieces. Undefined if the control is empty or contains text from the
+ * user.
+ */
 export const getDisplayValue = (element: Element | null | undefined, maxElements = 50): string | undefined =>
   element?.hasChildNodes() && !element.closest(USER_CONTENT_SELECTOR)
     ? collectText(element, { textsLeft: maxElements, isOver: false }).trim()

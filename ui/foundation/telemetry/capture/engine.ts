@@ -1,8 +1,8 @@
-// Makes events of what the user does with the page's controls, and tells them to whoever listens. Without a listener
-// nothing is looked at.
+// Creates events when the user operates the page's controls, and passes them to the listeners. Without a listener, it
+// does nothing.
 import { attrNameToDisplayName } from './elements';
 
-/** For readers of the events, when their attributes change their meaning. */
+/** Increase this when attributes change their meaning, so that readers of the events can tell them apart. */
 const ANALYTICS_VERSION = 1;
 
 export interface AnalyticsEvent extends Record<string, unknown> {
@@ -15,11 +15,11 @@ type Listener = (title: string, attributes: Attributes) => void;
 
 interface Configuration {
   heuristics: {
-    /** The first that gives an event wins. */
+    /** The first one that returns an event wins. */
     click: ((element: Element) => AnalyticsEvent | undefined)[];
     mutation: ((node: Node, status: 'opened' | 'closed') => AnalyticsEvent | undefined)[];
   };
-  /** What every event carries. */
+  /** Added to every event. */
   globalAttributesResolver: () => Record<string, unknown>;
   globalErrorHandler: (error: unknown) => void;
 }
@@ -40,7 +40,7 @@ export function addListener(id: string, listener: Listener): () => void {
   return () => void listeners.delete(id);
 }
 
-/** Display names with texts and numbers; whatever is neither is left out. */
+/** Converts names to display names. Values that are neither text, numbers nor booleans are left out. */
 function serializeObject(record: Record<string, unknown>): Attributes {
   const attributes: Attributes = {};
   for (const [name, value] of Object.entries(record)) {
@@ -50,7 +50,7 @@ function serializeObject(record: Record<string, unknown>): Attributes {
   return attributes;
 }
 
-/** Watching must never come between the user and the control. */
+/** A failure here must never disturb the control that the user operates. */
 function guarded(work: () => void): void {
   if (listeners.size === 0) return;
   try {
@@ -83,7 +83,7 @@ function firstEvent<Source extends unknown[]>(
   return undefined;
 }
 
-/** Watches elements before the page handles the event: a control may change its text, or go, by being used. */
+/** Handles events before the page does, because using a control may change its text or remove it. */
 export function watchElements(
   root: Document | Element,
   type: 'click' | 'change',
@@ -101,7 +101,10 @@ export function watchElements(
 export const watchOnClicks = (root: Element): (() => void) =>
   watchElements(root, 'click', (element) => firstEvent(configuration.heuristics.click, element));
 
-/** Tells of direct children alone: there lie the dialogs, and watching more would cost time with every drawn word. */
+/**
+ * Watches only direct children of `root`: dialogs are there, and watching more would cost time with every rendered
+ * word.
+ */
 export function watchBody(root: Element): () => void {
   const observer = new MutationObserver((records) =>
     guarded(() => {

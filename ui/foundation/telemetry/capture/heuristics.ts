@@ -1,13 +1,16 @@
-// How the application's controls are recognised.
+// Recognizes the application's controls.
 import { resolveDialogTitle, withContext } from './context';
 import { getDisplayValue, testIdOf } from './elements';
 import type { AnalyticsEvent } from './engine';
 import { MODE_TABLIST_TESTID } from './testIds';
 
-/** At the end of a mode tab's test id. */
+/** The end of a mode tab's test id. */
 const APP_MODE_SUFFIX_RE = /-(chat|design|code)$/;
 
-/** An event for a click in a control that a selector finds, with what this kind of control adds. */
+/**
+ * Creates an event for a click in a control that matches `selector`. `describe` adds the details for this type of
+ * control.
+ */
 const clickIn =
   (selector: string, title: string, describe: (control: Element) => Record<string, unknown> = () => ({})) =>
   (element: Element): AnalyticsEvent | undefined => {
@@ -32,7 +35,7 @@ const dropdownOptionClick = clickIn(
   'Dropdown Option Clicked',
 );
 
-/** A native one has its text beside it, and its role without saying so. */
+/** A native checkbox has its text in a label, and no `role` attribute. */
 const checkboxClick = clickIn('[role="checkbox"], input[type="checkbox"]', 'Checkbox Clicked', (box) =>
   box instanceof HTMLInputElement
     ? { checked: String(box.checked), displayValue: getDisplayValue(box.labels?.[0]) }
@@ -41,7 +44,10 @@ const checkboxClick = clickIn('[role="checkbox"], input[type="checkbox"]', 'Chec
 
 const tabClick = clickIn('[role="tab"]', 'Tab Clicked', (tab) => ({ selected: tab.getAttribute('aria-selected') }));
 
-/** Without the address: most links are in conversations, and lead to the user's files. Those have a role and no address. */
+/**
+ * The address is left out, because most links are in conversations and lead to the user's files. Those links have a
+ * role, but no address.
+ */
 const linkClick = clickIn('a[href]:not([href=""]), a[role="link"]', 'Link Clicked', (link) => ({
   isExternal: /^http/.test(link.getAttribute('href') ?? '') || link.getAttribute('target') === '_blank',
 }));

@@ -1,4 +1,4 @@
-// Marks by which usage counts tell where something happened, and what is not theirs to tell.
+// Attributes that tell usage counts where something happened, and which texts they must leave out.
 import type { SessionScope } from '@/shared/types/session';
 
 export const SIDEBAR_TESTID = 'session-sidebar';
@@ -6,8 +6,8 @@ export const MODE_TABLIST_TESTID = 'mode-tablist';
 export const modeTabTestId = (mode: SessionScope): string => `mode-tab-${mode}`;
 
 /**
- * Spread on elements that show what the user or the agent has written, such as titles, messages and paths. Usage counts
- * leave out the text of everything inside them.
+ * Spread this on elements that show text from the user or the agent, such as titles, messages and paths. Usage counts
+ * leave out all text inside them.
  */
 export const USER_CONTENT = { 'data-user-content': '' };
 export const USER_CONTENT_SELECTOR = '[data-user-content]';
