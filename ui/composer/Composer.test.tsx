@@ -60,15 +60,15 @@ it.each([
   { name: 'Enter', props: {}, key: {}, called: ['submit'] },
   { name: 'Ctrl+Enter', props: {}, key: { ctrlKey: true }, called: ['steer'] },
   { name: '⌘Enter', props: {}, key: { metaKey: true }, called: ['steer'] },
-  { name: 'Enter that steers', props: { keyBinding: steerFirst }, key: {}, called: ['steer'] },
-  { name: 'Ctrl+Enter that queues', props: { keyBinding: steerFirst }, key: { ctrlKey: true }, called: ['submit'] },
+  { name: 'Enter if it steers', props: { keyBinding: steerFirst }, key: {}, called: ['steer'] },
+  { name: 'Ctrl+Enter if it queues', props: { keyBinding: steerFirst }, key: { ctrlKey: true }, called: ['submit'] },
   {
-    name: 'Ctrl+Enter where nothing can be steered',
+    name: 'Ctrl+Enter without steering',
     props: { onSteer: undefined },
     key: { ctrlKey: true },
     called: ['submit'],
   },
-  { name: 'Enter without words', props: { value: ' \n' }, key: {}, called: [] },
+  { name: 'Enter without text', props: { value: ' \n' }, key: {}, called: [] },
   { name: 'Enter while the turn is being stopped', props: { canSubmit: false }, key: {}, called: [] },
   { name: 'Enter in a disabled composer', props: { disabled: true }, key: {}, called: [] },
 ])('$name calls $called', async ({ props, key, called: expected }) => {
@@ -83,7 +83,7 @@ it.each([
   { value: '/compacted', called: ['steer'], compacted: [] },
   { value: ' /compact', called: ['steer'], compacted: [] },
   { value: '/compact', isTaken: false, called: ['steer'], compacted: [] },
-])('takes $value for a compaction, or not: $compacted', async ({ value, isTaken = true, ...expected }) => {
+])('recognizes whether $value is a compaction command: $compacted', async ({ value, isTaken = true, ...expected }) => {
   const [onCompactCommand, onChange] = [vi.fn(), vi.fn()];
   const { called, press } = compose({ value, onChange, ...(isTaken && { onCompactCommand }) });
   await press({ ctrlKey: true });
@@ -96,7 +96,7 @@ it.each([
   ['/bug  it froze \n', 'it froze'],
   ['/bugs', undefined],
   [' /bug', undefined],
-])('takes %j for a bug report, or not: %j', async (value, message) => {
+])('recognizes whether %j is a bug report: %j', async (value, message) => {
   const onChange = vi.fn();
   const { called, press } = compose({ value, onChange });
   await press({ ctrlKey: true });
@@ -122,7 +122,7 @@ it('shows what its buttons and keys do', () => {
   expect([labels(), screen.queryByText('Enter to queue') !== null]).toEqual([['Attach files', 'Queue message'], true]);
 });
 
-it('attaches one file after the other under names of their own, and sends nothing meanwhile', async () => {
+it('attaches files one at a time under unique names, and sends nothing until then', async () => {
   const attached: string[] = [];
   let finish = () => {};
   const onAttachFile = (file: File, name: string) => {
@@ -133,7 +133,7 @@ it('attaches one file after the other under names of their own, and sends nothin
   const { press, called } = compose({ onAttachFile, attachments: [{ path: 'a.png' }] });
   const files = [new File(['1'], 'a.png'), new File(['2'], 'a.png'), new File([], 'empty'), new File(['3'], 'never')];
   const dataTransfer = { files, types: ['Files'] };
-  // False when it is taken.
+  // False if the event was handled.
   expect(fireEvent.dragEnter(screen.getByRole('textbox'), { dataTransfer })).toBe(false);
   fireEvent.drop(screen.getByRole('textbox'), { dataTransfer });
   await expect.poll(() => attached).toEqual(['a (1).png']);
@@ -149,9 +149,9 @@ it('attaches one file after the other under names of their own, and sends nothin
 
 it.each([
   { name: 'sends', key: undefined, called: ['steer'] },
-  { name: 'keeps, when more is typed,', key: 'a', called: [] },
-  { name: 'keeps, when more is typed with an input method,', key: 'Process', called: [] },
-])('$name a prompt whose Enter came before its picture was attached', async ({ key, called: expected }) => {
+  { name: 'keeps, if the user types more,', key: 'a', called: [] },
+  { name: 'keeps, if the user types more with an input method,', key: 'Process', called: [] },
+])('$name a prompt whose Enter was pressed before its image was attached', async ({ key, called: expected }) => {
   let finish = () => {};
   const onAttachFile = () => new Promise<string>((resolve) => (finish = () => resolve('a.png')));
   const { press, called, change } = compose({ onAttachFile });
@@ -166,7 +166,7 @@ it.each([
   expect(called).toEqual(expected);
 });
 
-it('takes only images from the clipboard and names the rest', async () => {
+it('attaches only images from the clipboard, and names the other files', async () => {
   const attached: string[] = [];
   compose({ onAttachFile: async (_file, name) => void attached.push(name) as undefined });
   const files = [
@@ -183,14 +183,14 @@ it('takes only images from the clipboard and names the rest', async () => {
 it.each([
   [() => Promise.resolve('pasted-text.txt'), 'info', 'Pasted text (40,000 chars) was added as an attachment.'],
   [() => Promise.reject(new Error('Disk full')), 'error', expect.stringMatching(/^Could not attach the pasted text/)],
-])('says truly what became of a long paste (%#)', async (onAttachFile, ...told) => {
+])('reports what happened to a long paste (%#)', async (onAttachFile, ...told) => {
   compose({ onAttachFile });
   const getData = (type: string) => (type === 'text/plain' ? 'x'.repeat(40_000) : '');
   await act(async () => void fireEvent.paste(screen.getByRole('textbox'), { clipboardData: { files: [], getData } }));
   await expect.poll(() => toast.mock.calls).toEqual([told]);
 });
 
-it('empties the composer of a new chat at once, and brings a prompt back that made none', async () => {
+it('empties the composer of a new chat immediately, and restores the prompt if creating the chat fails', async () => {
   globalThis.vexel = {
     onMessage: () => () => {},
     getConfig: async () => ({ ok: true, data: {} }),
@@ -246,7 +246,7 @@ it('offers the permission modes of the agent and reports only a change', async (
   ]);
 });
 
-it('leaves the focus to a dialog that opened before it, until that closes', async () => {
+it('does not take the focus from a dialog that is already open until it closes', async () => {
   const screenWith = (composer?: ReactNode, open = true) => (
     <>
       <Dialog open={open}>
@@ -264,7 +264,7 @@ it('leaves the focus to a dialog that opened before it, until that closes', asyn
   const composer = <Composer scope="chat" value="" autoFocus />;
   await act(async () => rerender(screenWith(composer)));
   expect(document.activeElement).toBe(field);
-  // The next letter would take the place of what is selected.
+  // The next keystroke would replace a selection.
   expect(field.selectionStart).toBe(5);
   rerender(screenWith(composer, false));
   await expect.poll(() => document.activeElement?.matches('[contenteditable]')).toBe(true);

@@ -1,5 +1,5 @@
-// The prompt box of every session screen. Its host owns the draft, the attachments and what becomes of a prompt; the
-// composer owns the text field, its keys, and the ways in which files get in.
+// The prompt box of every session screen. Its host owns the draft and the attachments, and decides what happens to a
+// prompt. The composer owns the text field, its keys and the ways to attach files.
 import {
   memo,
   useCallback,
@@ -45,21 +45,21 @@ export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
   /** One line high, as below a conversation. */
   compact?: boolean;
 
-  /** Tells apart the drafts that one composer shows in turn. */
+  /** Distinguishes the drafts that the same composer shows one after the other. */
   draftKey?: string;
   value?: string;
   onChange?(text: string): void;
-  /** The send button, and the "queue" key. */
+  /** Called by the send button and the "queue" key. */
   onSubmit?(): void;
-  /** The "steer" key; without it that submits. */
+  /** Called by the "steer" key. Without it, that key submits the prompt. */
   onSteer?(): void;
   onAbort?(): void;
-  /** Takes a draft that begins with "/compact"; without it that is a prompt like any other. */
+  /** Handles a draft that begins with "/compact". Without it, such a draft is an ordinary prompt. */
   onCompactCommand?(instructions?: string): void;
   canSubmit?: boolean;
-  /** A turn runs, or is being stopped. */
+  /** A turn is running or being stopped. */
   isStreaming?: boolean;
-  /** Prompts wait although no turn runs. */
+  /** Prompts are queued although no turn is running. */
   queueing?: boolean;
   steeringSupported?: boolean;
   keyBinding?: ComposerGestureBinding;
@@ -68,7 +68,7 @@ export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
   onAttachFile?: AttachFile;
   onRemoveAttachment?(path: string): void;
 
-  /** Stands across the top of the card. */
+  /** Shown across the top of the composer. */
   header?: ReactNode;
 }
 
@@ -135,7 +135,7 @@ export function Composer(props: ComposerProps) {
   const isBlocked = disabled || !canSubmit || isAttaching || value.trim() === '';
   const removeAttachment = useCallback(
     (path: string) => {
-      // The button that goes may hold the focus.
+      // The removed button may have had the focus.
       editor.current?.focus();
       onRemoveAttachment?.(path);
     },
@@ -159,7 +159,7 @@ export function Composer(props: ComposerProps) {
 
   const attachPicked = useCallback(
     (files: readonly File[]) => {
-      // The user writes on; with the focus left on the picker's button, a space would open it again.
+      // The user continues to type. If the focus stayed on the attach button, a space would open the file dialog again.
       editor.current?.focus();
       attach(files);
     },
@@ -203,7 +203,7 @@ export function Composer(props: ComposerProps) {
     if (action && !isBlocked) submit(action);
   });
   useEffect(() => {
-    // It was meant for the draft before.
+    // The early Enter was meant for the previous draft.
     earlyEnterRef.current = undefined;
   }, [earlyEnterRef, draftKey]);
   const isComplete = !isAttaching && pendingRefPaths.length === 0;
@@ -242,10 +242,10 @@ export function Composer(props: ComposerProps) {
 
   return (
     <div
-      // In a low window the text gives way; the buttons stay.
+      // In a low window, the text shrinks and the buttons stay visible.
       className={cn('@container flex min-h-0 flex-col', className)}
       onClick={({ target, currentTarget }) => {
-        // Clicks in a menu get here too; and the text field sets its caret itself.
+        // Clicks in a menu arrive here too, and the text field sets its own caret.
         const isOwn = target instanceof Element && currentTarget.contains(target);
         if (isOwn && !target.closest('button, input, [contenteditable], [data-context-gauge]')) editor.current?.focus();
       }}
@@ -253,10 +253,10 @@ export function Composer(props: ComposerProps) {
       <div
         className="flex min-h-0 flex-col rounded-xl border bg-surface shadow-md transition-colors focus-within:border-border-emphasis"
         onKeyDownCapture={({ key }) => {
-          // Whoever types on has more to say first.
+          // The user continues to type, so an earlier Enter no longer counts.
           if (key.length === 1 || TYPING_KEYS.includes(key)) earlyEnterRef.current = undefined;
         }}
-        // The whole card takes files. One that is dropped beside the text would otherwise replace the page.
+        // The whole card accepts files. Otherwise a file dropped beside the text would replace the page.
         onDragEnter={acceptFiles}
         onDragOver={acceptFiles}
         onDrop={(event) => {

@@ -1,4 +1,5 @@
-// How much of the agent's context window the session fills, and in its tooltip the way to make room.
+// Shows how much of the agent's context window the session uses. The tooltip has a button that compacts the
+// conversation.
 import { useRef, useState, type ReactNode } from 'react';
 import type { SessionUsage } from '@/shared/types/session';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -10,15 +11,15 @@ import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 export type CompactionControl =
   | { kind: 'hidden' }
   | { kind: 'compact'; disabled: boolean }
-  /** Asked for, and not begun yet. */
+  /** Requested, but not started yet. */
   | { kind: 'compacting' }
   | { kind: 'abort' };
 
 export interface ContextCompaction {
   control: CompactionControl;
-  /** A compaction runs or was asked for. */
+  /** A compaction is running or has been requested. */
   inFlight: boolean;
-  /** One has just ended without a failure. */
+  /** A compaction has just ended without a failure. */
   settled: boolean;
   onCompact(instructions?: string): void;
   onAbort(): void;
@@ -31,7 +32,7 @@ const SWEEP_LENGTH = 8;
 const percent = new Intl.NumberFormat('en-US', { style: 'percent', maximumFractionDigits: 0 });
 const compact = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
 
-/** A token count in few characters: 950, 12.3K, 1.2M. */
+/** Shortens a token count, for example to 950, 12.3K or 1.2M. */
 export const formatCompact = (count: number): string => compact.format(count);
 
 const isKnown = (usage: SessionUsage | undefined): usage is SessionUsage =>
@@ -48,7 +49,7 @@ const usageAriaLabel = (usage: SessionUsage) => `${shareText(usage)}, ${tokensTe
 const hasAction = (compaction: ContextCompaction | undefined): compaction is ContextCompaction =>
   compaction !== undefined && compaction.control.kind !== 'hidden';
 
-/** What the button does, while it can be pressed. */
+/** The action of the button, or undefined while the button is disabled. */
 function actionOf({ control, onCompact, onAbort }: ContextCompaction): (() => void) | undefined {
   if (control.kind === 'abort') return onAbort;
   return control.kind === 'compact' && !control.disabled ? () => onCompact() : undefined;
@@ -71,7 +72,7 @@ export function ContextGauge({ usage: reported, compaction }: ContextGaugeProps)
       content={content}
       contentAriaLabel={hasAction(compaction) ? (label ?? 'Context usage') : undefined}
       open={isOpen}
-      // Whoever presses the gauge is looking for its button, so the tooltip stays.
+      // Users who press the gauge are looking for its button, so the tooltip stays open.
       onOpenChange={(next) => setOpen(next || gauge.current?.matches(':active') === true)}
     >
       <svg
@@ -79,7 +80,7 @@ export function ContextGauge({ usage: reported, compaction }: ContextGaugeProps)
         viewBox="0 0 20 20"
         data-context-gauge
         {...(usage ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true, 'data-empty': true })}
-        // The focus cannot enter a tooltip: it shows the button, and the gauge takes the keys for it.
+        // The focus can't enter a tooltip. Focusing the gauge shows the button, and the gauge handles the keys for it.
         tabIndex={usage && hasAction(compaction) ? 0 : undefined}
         onKeyDown={(event) => {
           if (!compaction || event.repeat || (event.key !== 'Enter' && event.key !== ' ')) return;
@@ -116,7 +117,7 @@ const GaugeRing = (props: React.SVGProps<SVGCircleElement>) => (
   />
 );
 
-/** With a hand that points to its end: alone, a short arc looks like a spinner that has stopped. */
+/** A pointer marks the end of the arc. Without it, a short arc looks like a spinner that has stopped. */
 const UsageArc = ({ ratio }: { ratio: number }) =>
   ratio > 0 && (
     <>
@@ -161,7 +162,7 @@ function CompactionButton({ compaction }: { compaction: ContextCompaction }) {
       variant="outline"
       size="xs"
       disabled={!action}
-      // The caret stays in the text, where the next prompt is written meanwhile.
+      // Keeps the caret in the text, where the user may be writing the next prompt.
       onMouseDown={(event) => event.preventDefault()}
       {...oncePerGesture(() => action?.())}
       className="my-1"

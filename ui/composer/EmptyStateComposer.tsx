@@ -1,4 +1,4 @@
-// The composer of a session that does not exist yet: its first prompt, and how it starts.
+// The composer for a session that doesn't exist yet: its first prompt and its start options.
 import { useEffect, useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/shallow';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
@@ -39,9 +39,9 @@ const MODE_COPY = {
 export interface EmptyStateComposerProps {
   mode: keyof typeof MODE_COPY;
   /**
-   * Creates the session and hands it the first prompt; that may take as long as a checkout. The composer is emptied at
-   * once; what is typed since belongs to the new session. Fails when there is none: the draft then comes back, and the
-   * user is told.
+   * Creates the session and passes it the first prompt, which may take as long as a checkout. The composer is emptied
+   * immediately; text typed since then belongs to the new session. Rejects if no session was created: the draft then
+   * returns, and the user sees an error.
    */
   onSubmit(input: NewSessionInput): Promise<void> | void;
 }
@@ -56,7 +56,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   useShownDraft(store, draftId);
   const draft = useSessionStore(({ sessions }) => sessions[draftId]);
   const text = draft?.draft ?? '';
-  // While its session is being created.
+  // The first prompt while its session is being created.
   const sentId = firstPromptId(draftId);
   const sentText = useSessionStore(({ sessions }) => sessions[sentId]?.draft) ?? '';
   const isSubmitting = sentText !== '';
@@ -65,7 +65,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const orphan = project && areProjectsKnown && unsent.find((id) => !isLaunchProject(project.projects, id));
   useEffect(() => {
     if (!orphan) return;
-    // Nobody could choose the deleted project any more to find what was typed for it.
+    // Otherwise the text would be lost from view, because the user can no longer select the deleted project.
     const orphanId = newSessionDraftId(mode, orphan);
     const { choose, moveDraft } = store.getState();
     // This project has other branches.
@@ -81,14 +81,14 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     launchEnvironment(mode, remoteWorkspace, draft?.choices?.environment) ?? LOCAL_SESSION_ENVIRONMENT;
   const paths = {
     fileSearchCwd: project?.folderPath,
-    // With a checkout of its own, the agent works at the repository's top.
+    // In a worktree, the agent works at the top of the repository.
     filePrefix: gitStart && (gitStart.isWorktree || environment.kind === 'remote') ? gitStart.prefix : '',
   };
   const cwd = usePrewarmCommandDiscovery(mode, projectId, mode === 'code' ? isWorktree : undefined);
   const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
   const editor = useRef<RichEditorHandle>(null);
   const autoModelCard = useAutoModelTooltipOverlay(model, editor);
-  // It would lie over what the user types.
+  // The card would cover what the user types.
   const hasRoomForCard = mode === 'code' && text === '' && !isSubmitting;
   const { result: folderTrust, trust } = usePathTrust(projectId);
   const openFile = useOpenFile(project?.folderPath);
@@ -106,7 +106,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     };
   }, [store, draftId]);
   const attachFile = (file: File, name: string) =>
-    // A remote agent cannot read a file of this machine by its path.
+    // A remote agent can't read local files by their path.
     environment.kind === 'remote' ? stage(file, name) : makeInlineAttachHandler(editor, paths, stage)(file, name);
 
   async function submit() {
@@ -122,8 +122,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         attachments: sent.attachments,
         environment,
         projectId,
-        // The main process looks for a repository itself. What is known here may be missing or old, and the session would
-        // work in the user's own checkout.
+        // The main process looks for a repository itself. What the page knows may be missing or outdated, and the
+        // session would then work in the user's own checkout.
         isWorktree: !!codeFolder && isWorktree,
         baseRef: codeFolder && (draft?.choices?.branch ?? gitStart?.baseRef ?? CHECKED_OUT),
       });
@@ -137,7 +137,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   }
 
   function change(next: string) {
-    // The project that a text is typed for stays, also when the list of projects changes: the text would go out of sight.
+    // Keeps the project that the text is typed for, even if the list of projects changes. Otherwise the text would
+    // disappear.
     project?.pick(project.projectId);
     store.getState().setDraft(draftId, next);
   }
@@ -148,7 +149,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       <Composer
         scope={mode}
         title={title}
-        // Until the session shows it; an empty field would look as if the words were lost.
+        // Shows the text until the session does. With an empty field, it would look as if the text were lost.
         placeholder={isSubmitting ? imageReferenceWireText(sentText.trim()) : placeholder}
         editorRef={editor}
         autoFocus
@@ -170,13 +171,13 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
           openFile(path.startsWith(paths.filePrefix) ? path.slice(paths.filePrefix.length) : path)
         }
       />
-      {/* What comes and goes here moves nothing above it. */}
+      {/* Content that appears or disappears here doesn't move anything above it. */}
       <div className="flex-1">
         <TrustWarningBanner
           result={folderTrust}
           projectName={project?.name ?? 'project'}
           onTrust={() => {
-            // The button goes with the banner.
+            // The button disappears with the banner.
             editor.current?.focus();
             void trust();
           }}

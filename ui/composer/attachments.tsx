@@ -1,4 +1,4 @@
-// How attachments show, in the composer and in messages: images as numbered thumbnails, everything else as a pill.
+// Shows attachments in the composer and in messages: images as numbered thumbnails, all other files as pills.
 import { FileText, TriangleAlert, X } from 'lucide-react';
 import { useState } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';
@@ -18,10 +18,10 @@ const SIZES = {
 } as const;
 
 interface AttachmentThumbProps extends Removable {
-  /** Its place among the images of the prompt, from 1. */
+  /** The image's number among the images of the prompt, starting at 1. */
   number: number;
   size?: keyof typeof SIZES;
-  /** What the lightbox pages through. */
+  /** The images that the user can browse in the lightbox. */
   lightboxImages?: readonly FileAttachment[];
   className?: string;
 }
@@ -86,7 +86,7 @@ function RemoveButton({ attachment, onRemove, className }: Required<Removable> &
       type="button"
       aria-label={label}
       title={label}
-      // The button is about to go, and would take the focus out of the prompt with it.
+      // The button is about to disappear, and the focus must not leave the prompt with it.
       onMouseDown={(event) => event.preventDefault()}
       {...oncePerGesture(() => onRemove(attachment.path))}
       className={cn(
@@ -111,7 +111,7 @@ export const RemoveBadge = (props: Required<Removable>) => (
 );
 
 interface FileAttachmentPillProps extends Removable {
-  /** Shown beside it; equal names are told apart. */
+  /** The attachments shown beside this one, so that equal names can be distinguished. */
   displayedAttachments?: readonly FileAttachment[];
   className?: string;
 }

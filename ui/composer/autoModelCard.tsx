@@ -1,4 +1,4 @@
-// Says once, above the model menu, that the application chooses the model by itself.
+// A one-time notice above the model menu: the application now selects the model itself.
 import { X } from 'lucide-react';
 import { useMemo, type RefObject } from 'react';
 import { isAutoModel } from '@/shared/constants/models';
@@ -7,7 +7,10 @@ import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { useUiState } from '@/ui/foundation/useUiState';
 import type { RichEditorHandle } from './editor/RichEditor';
 
-/** The same element for as long as it says the same: the toolbar is not drawn again while the user types. */
+/**
+ * Returns the same element as long as its content is the same, so that the toolbar doesn't render again while the user
+ * types.
+ */
 export function useAutoModelTooltipOverlay(model: string, editorRef: RefObject<RichEditorHandle | null>) {
   const { value: isDismissed, loading, setValue } = useUiState('codeAutoModelTooltipDismissed');
   const isShown = !loading && !isDismissed && isAutoModel(model);
@@ -15,7 +18,7 @@ export function useAutoModelTooltipOverlay(model: string, editorRef: RefObject<R
     if (!isShown) return undefined;
     const dismiss = () => {
       setValue(true);
-      // The button goes with the card.
+      // The button disappears with the card.
       editorRef.current?.focus();
     };
     return <AutoModelTooltipCard onDismiss={dismiss} />;

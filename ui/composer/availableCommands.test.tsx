@@ -37,7 +37,7 @@ afterEach(cleanup);
 it.each([
   ['local', ['/project', '/own', '/given']],
   ['remote', ['loading', 'loading', 'loading']],
-])('gives a %s session the likeliest list until its own comes', (kind, borrowed) => {
+])('offers a %s session the most likely list until its own arrives', (kind, borrowed) => {
   const names = offered({ cwd: '/given' }, kind);
   expect(names()).toBe('loading');
   expect(['/project', '/own', '/given'].map((cwd) => (tellFolder(cwd), names()))).toEqual(borrowed);
@@ -45,7 +45,7 @@ it.each([
   expect(names()).toBe('its');
 });
 
-it('adds "compact" only for a session whose agent can compact and has no such command', () => {
+it('adds "compact" only if the session’s agent can compact but has no such command', () => {
   useSessionConfigStore.setState({ compactSupported: true });
   const [open, toCome] = [offered({}), offered({ sessionId: null, cwd: '/given' })];
   tellFolder('/given');
@@ -56,7 +56,7 @@ it('adds "compact" only for a session whose agent can compact and has no such co
   expect(open()).toBe('compact');
 });
 
-it('never gives the folder of another project', async () => {
+it('never returns the folder of another project', async () => {
   const answer: Record<string, () => void> = {};
   stubBridge({
     prewarmCommandDiscovery: ({ projectId }: { projectId: string }) =>

@@ -1,4 +1,4 @@
-// The slash commands that a composer offers: the session's own, or until it has any, those of the folder it works in.
+// The slash commands that a composer offers: the session's own or, until these arrive, those of the folder it works in.
 import { useEffect, useMemo, useState } from 'react';
 import { useShallow } from 'zustand/shallow';
 import type { AvailableCommand } from '@/shared/types/capabilities';
@@ -10,21 +10,21 @@ import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionConfigStore, type ReceivedCommands } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionEntry } from '@/ui/foundation/stores/sessionDataStore';
 
-/** The application's own, for an agent that can compact but has no command for it. */
+/** The application's own command, for an agent that can compact but offers no command for it. */
 export const COMPACT_COMMAND: AvailableCommand = {
   name: 'compact',
   description: "Compact this conversation's context",
 };
 
-/** None while they load. */
+/** Undefined while they are loading. */
 type Commands = readonly AvailableCommand[] | undefined;
 
 interface CommandSources {
   sessionEntry: ReceivedCommands | undefined;
   commandsByCwd: Record<string, ReceivedCommands>;
-  /** The likeliest first. */
+  /** The most likely folder comes first. */
   cwdCandidates: readonly string[];
-  /** A remote session borrows no list from a folder of this machine. */
+  /** A remote session never uses the commands of a local folder. */
   isRemote: boolean;
 }
 
@@ -44,16 +44,16 @@ function injectCompactCommand(
 }
 
 interface AvailableCommandsOptions {
-  /** Null for a session that does not exist yet; by default the active one. */
+  /** Null for a session that doesn't exist yet. Defaults to the active session. */
   sessionId?: string | null;
-  /** Looked at before the session's own folders. */
+  /** Checked before the session's own folders. */
   cwd?: string | null;
 }
 
 export interface AvailableCommands {
   availableCommands: Commands;
   isLoadingCommands: boolean;
-  /** "/compact" is the host's to handle. */
+  /** The composer's host has to handle "/compact". */
   compactCommandInjected: boolean;
 }
 
@@ -82,7 +82,7 @@ export function useAvailableCommands(options: AvailableCommandsOptions = {}): Av
   }, [commands, isLoadingCommands, sessionScoped, compactSupported]);
 }
 
-/** Has the commands of a new session's folder discovered, and gives that folder: null until it is known. */
+/** Starts the discovery of commands for a new session's folder, and returns that folder. Null until it is known. */
 export function usePrewarmCommandDiscovery(
   scope: SessionScope,
   projectId?: string,
@@ -97,7 +97,7 @@ export function usePrewarmCommandDiscovery(
       .prewarmCommandDiscovery({ scope, projectId, isWorktree })
       .then(({ cwd }) => isCurrent && setPredicted({ key, cwd }))
       .catch(
-        // A prompt can be written without suggestions.
+        // The user can write a prompt without suggestions.
         (error: unknown) => console.warn('[availableCommands] command discovery failed:', withoutWords(error)),
       );
     return () => void (isCurrent = false);

@@ -1,8 +1,8 @@
-// Commands that the application carries out itself: a draft that begins with one does not go to the agent.
+// Commands that the application carries out itself. A draft that begins with one isn't sent to the agent.
 export const COMPACT_COMMAND_TOKEN = '/compact';
 const BUG_COMMAND_TOKEN = '/bug';
 
-/** What follows the token, trimmed; null for a draft that does not begin with it as a word of its own. */
+/** Returns the trimmed text after the token, or null if the draft doesn't begin with the token as a separate word. */
 function textAfter(token: string, draft: string): string | null {
   const rest = draft.slice(token.length);
   return draft.startsWith(token) && /^(\s|$)/.test(rest) ? rest.trim() : null;

@@ -1,2 +1,2 @@
-/** The one column in which composers and prompts stand, before and after the first prompt. */
+/** The column that contains composers and prompts, both before and after the first prompt. */
 export const GUTTERED_COLUMN_CLASS = 'mx-auto flex w-full max-w-200 flex-col px-4';

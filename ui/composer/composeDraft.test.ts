@@ -14,7 +14,7 @@ const newPage = async () => {
   };
 };
 
-it('begins in a new page with an unsent draft, preferably the one that was open last', async () => {
+it('opens an unsent draft after a reload, preferably the one that was open last', async () => {
   const { newSessionDraft, useCodeSessionStore, useLaunchProject } = await newPage();
   for (const projectId of ['shop', 'tools']) newSessionDraft(useCodeSessionStore, projectId).write('half a pro');
   const { result } = renderHook(() => useLaunchProject('code'));

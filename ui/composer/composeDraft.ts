@@ -1,4 +1,4 @@
-// The drafts for new sessions: which projects have one, and how long the choices made for it last.
+// Drafts for new sessions: which projects have one, and how long the choices made for a draft are kept.
 import { useLayoutEffect, useRef } from 'react';
 import { type LaunchChoices, firstPromptId, newSessionDraftId } from '@/ui/foundation/session/drafts';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
@@ -9,7 +9,7 @@ import type { SessionStoreValues } from '@/ui/foundation/session/types';
 export const projectIdsWithDraft = (state: SessionStoreValues): readonly string[] =>
   projectIdsAfter(newSessionDraftId(state.scope, ''), state);
 
-/** The projects whose first prompt is on its way. */
+/** The projects whose first prompt is being sent. */
 export const projectIdsWithFirstPrompt = (state: SessionStoreValues): readonly string[] =>
   projectIdsAfter(firstPromptId(newSessionDraftId(state.scope, '')), state);
 
@@ -21,7 +21,7 @@ function projectIdsAfter(beginning: string, { sessions }: SessionStoreValues): r
 
 /**
  * Choices belong to the draft that they were made for. While that draft is empty, they follow the user to another
- * project, and they are forgotten when the composer closes.
+ * project. They are discarded when the composer closes.
  */
 export function useShownDraft(store: ModeSessionStore, draftId: string): void {
   const carried = useRef<LaunchChoices>(undefined);

@@ -1,4 +1,4 @@
-// The row below a composer's text: what goes with the prompt on the left, its buttons on the right.
+// The row below a composer's text, with the options for the prompt on the left and the buttons on the right.
 import { ArrowUp, Plus, Square } from 'lucide-react';
 import { memo, useRef, useState, type ReactNode } from 'react';
 import type { ComposerAction, ComposerGestureBinding } from '@/shared/constants/preferences';
@@ -13,12 +13,12 @@ import { ContextGauge, type ContextCompaction } from './ContextGauge';
 import { ModelSelector } from './selectors/ModelSelector';
 import { PermissionModeSelector } from './selectors/PermissionModeSelector';
 
-/** What the composer's host says about the toolbar. */
+/** The toolbar options that the composer's host sets. */
 export interface ToolbarOptions {
   scope: SessionScope;
   sessionId?: string;
   disabled?: boolean;
-  /** The model menu shows when this is given. */
+  /** The model menu is shown if this is set. */
   model?: string;
   models?: readonly ModelInfo[];
   modelTurnPair?: ModelTurnPair;
@@ -27,7 +27,7 @@ export interface ToolbarOptions {
   onModelThinkingChange?(modelId: string, level: string): void;
   /** An announcement above the model menu. */
   modelSelectorOverlay?: ReactNode;
-  /** The menu of permission modes shows when this is given. */
+  /** The menu of permission modes is shown if this is set. */
   permissionMode?: string;
   permissionModes?: readonly PermissionModeInfo[];
   onPermissionModeChange?(modeId: string): void;
@@ -40,7 +40,7 @@ interface ComposerToolbarProps extends ToolbarOptions {
   onFiles(files: File[]): void;
 }
 
-/** Not drawn again while the user types. */
+/** Memoized, so that it doesn't render again while the user types. */
 export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerToolbarProps) {
   const { scope, sessionId, disabled, onFiles, model, permissionMode, contextUsage, showContextGauge } = props;
   const picker = useRef<HTMLInputElement>(null);
@@ -63,7 +63,7 @@ export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerTool
         disabled={disabled}
         onChange={({ target }) => {
           onFiles([...(target.files ?? [])]);
-          // So that the same file can be picked again.
+          // Allows the same file to be chosen again.
           target.value = '';
         }}
       />
@@ -80,7 +80,8 @@ export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerTool
       )}
       {model !== undefined && (
         <div className="relative flex min-w-0">
-          {/* Beside the menu, not around it: that would be made anew when the announcement goes, and lose the focus. */}
+          {/* Beside the menu instead of around it. Otherwise the menu would be recreated when the announcement
+              disappears, and would lose the focus. */}
           <Tooltip
             content={props.modelSelectorOverlay}
             contentAriaLabel="Auto-model announcement"
@@ -132,14 +133,14 @@ const ROUND = 'grid size-7.5 shrink-0 place-items-center rounded-full transition
 
 interface ComposerSendButtonProps {
   isStreaming: boolean;
-  /** The prompt will wait. */
+  /** The prompt will be queued. */
   queues: boolean;
   disabled: boolean;
   onAbort?(): void;
   onSubmit?(): void;
 }
 
-/** Not drawn again while the user types. */
+/** Memoized, so that it doesn't render again while the user types. */
 export const ComposerSendButton = memo(function ComposerSendButton(props: ComposerSendButtonProps) {
   const { isStreaming, queues, disabled, onAbort, onSubmit } = props;
   const label = queues ? 'Queue message' : 'Send message';

@@ -1,4 +1,4 @@
-// In a prompt that has no session yet, a file that lies on the disk is named by its path, for the agent to read itself.
+// In the first prompt of a new session, a file on disk is mentioned by its path, so that the agent reads it itself.
 import type { RefObject } from 'react';
 import { isSupportedImagePath } from '@/shared/utils/attachments';
 import { relativizeToRoot } from '@/shared/utils/filePaths';
@@ -22,7 +22,7 @@ async function insertChipIfInlineAttachable(
   return true;
 }
 
-/** Images, and data that only the page holds, go to `onFallback`. */
+/** Images, and data that isn't on disk, are passed to `onFallback`. */
 export const makeInlineAttachHandler =
   (editorRef: EditorRef, options: SuggestionOptions, onFallback: AttachFile): AttachFile =>
   async (file, suggestedName) =>

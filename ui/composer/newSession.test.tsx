@@ -1,4 +1,4 @@
-// What the composer of a new code session says of its project's folder, and hands on with the prompt.
+// What the composer of a new code session shows about its project's folder, and what it passes on with the prompt.
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { $getSelection, getNearestEditorFromDOMNode, KEY_ENTER_COMMAND } from 'lexical';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -30,7 +30,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   useProjectStore.setState({ projects });
-  // A change of the filter resets the project that the last test picked.
+  // Changing the filter resets the project that the previous test chose.
   for (const projectId of ['tools', 'shop'])
     useSessionUiStore.setState({ activeProject: { view: 'project', projectId } });
   branches = {
@@ -84,7 +84,7 @@ const checkOut = (current: string) =>
     invalidateRepoCache(queryClient, '/shop');
   });
 
-it('starts from what is checked out until a branch is picked, which holds for that project alone', async () => {
+it('starts from what is checked out until the user picks a branch, which applies to that project only', async () => {
   await show();
   await shownBranch('main');
   expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'origin/main' });
@@ -101,7 +101,7 @@ it('starts from what is checked out until a branch is picked, which holds for th
   await shownBranch('main');
 });
 
-it('keeps choices with the text that they were made for, and takes them along while there is none', async () => {
+it('keeps choices with their draft, and carries them to another project while the draft is empty', async () => {
   const worktree = () => screen.getByLabelText<HTMLInputElement>('Use worktree');
   await show();
   await shownBranch('main');
@@ -122,7 +122,7 @@ it('keeps choices with the text that they were made for, and takes them along wh
   expect(worktree().checked).toBe(false);
 });
 
-it('lets the choices of a text that comes back or from a deleted project decide about no other text', async () => {
+it('does not apply the choices of a returned draft, or of a deleted project, to other text', async () => {
   const drafts = ['shop', 'tools'].map((id) => newSessionDraft(store, id));
   const { choose } = store.getState();
   const choices = { permissionMode: 'yolo', isWorktree: false, branch: 'fix' } as const;
@@ -136,7 +136,7 @@ it('lets the choices of a text that comes back or from a deleted project decide 
   await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
   expect(submitted).toMatchObject([{ permissionMode: 'default', isWorktree: true, baseRef: 'origin/main' }]);
 
-  // Alone it keeps them, except for the branch, which this project may not have.
+  // If there is no other text, the draft keeps its choices, except for the branch, which this project may not have.
   await act(async () => useProjectStore.setState({ projects }));
   drafts[1]!.write('Again');
   choose(drafts[1]!.id, choices);
@@ -145,7 +145,7 @@ it('lets the choices of a text that comes back or from a deleted project decide 
   expect(submitted[1]).toMatchObject({ permissionMode: 'yolo', isWorktree: false, baseRef: 'origin/main' });
 });
 
-it('brings a prompt without a session back with its branch, also when the user has looked elsewhere', async () => {
+it('restores a prompt with its branch if no session was created, even if the user switched projects', async () => {
   let fail = (_error: Error) => {};
   await show(() => new Promise((_resolve, reject) => (fail = reject)));
   await shownBranch('main');
@@ -159,7 +159,7 @@ it('brings a prompt without a session back with its branch, also when the user h
   await shownBranch('fix');
 });
 
-it('shows no branch and no worktree without a repository, and wants one all the same: it may be there by now', async () => {
+it('hides branch and worktree without a repository, but requests a worktree in case one appears', async () => {
   vi.useFakeTimers({ toFake: ['setInterval'] });
   let isRepo = false;
   answers!.gitRepoInfo = () => ({ isRepo, branch: 'main' });
@@ -172,7 +172,7 @@ it('shows no branch and no worktree without a repository, and wants one all the 
   await shownBranch('main');
 });
 
-it('names files of a project inside a larger repository from the folder in which the agent will work', async () => {
+it('gives file paths relative to the folder in which the agent will work in a larger repository', async () => {
   answers!.gitRepoInfo = () => ({ isRepo: true, branch: 'main', prefix: 'packages/shop/' });
   answers!.getPathForFile = () => '/shop/notes.txt';
   answers!.searchFiles = () => ['src/cart.ts'];
@@ -189,7 +189,7 @@ it('names files of a project inside a larger repository from the folder in which
   expect(text()).toBe('notes.txt src/cart.ts ');
 });
 
-it('attaches pictures to the prompt that they were dropped on, and sends no other, when the project changes', async () => {
+it('attaches images to the prompt they were dropped on, and sends no other one, if the project changes', async () => {
   const finish: (() => void)[] = [];
   answers!.stageImageAttachment = () =>
     new Promise((resolve) => finish.push(() => resolve({ blobId: 'a', mimeType: 'image/png' })));
@@ -210,14 +210,14 @@ it('attaches pictures to the prompt that they were dropped on, and sends no othe
   expect(submitted).toEqual([]);
 });
 
-it('starts from the commit that is checked out where the branches are not known', async () => {
+it('starts from the checked-out commit if the branches are not known', async () => {
   answers!.gitBranches = () => Promise.reject(new Error('Too slow'));
   await show();
   await shownBranch('HEAD');
   expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'HEAD' });
 });
 
-it('starts from the branch of a stored draft also when it is sent before git has answered', async () => {
+it('starts from the branch of a stored draft, even if it is sent before git has answered', async () => {
   answers!.gitRepoInfo = () => new Promise(() => {});
   const { id, write } = newSessionDraft(store, 'shop');
   write('Fix it');
@@ -226,7 +226,7 @@ it('starts from the branch of a stored draft also when it is sent before git has
   expect(await send('shop')).toEqual({ isWorktree: true, baseRef: 'fix' });
 });
 
-it('begins with what the settings say of code sessions', async () => {
+it('starts with the settings for code sessions', async () => {
   const chosen = { defaultModel: 'maker/own', defaultPermissionMode: 'auto' };
   answers!.getConfig = () => ({ preferences: { code: chosen, chat: { defaultModel: 'maker/other' } } });
   await show();
@@ -234,7 +234,7 @@ it('begins with what the settings say of code sessions', async () => {
   expect(submitted).toMatchObject([{ model: chosen.defaultModel, permissionMode: chosen.defaultPermissionMode }]);
 });
 
-it('offers a remote session for as long as a workspace is bound', async () => {
+it('offers remote sessions while a remote workspace is selected in the settings', async () => {
   const workspace = { workspaceId: 'harbour' };
   answers!.getConfig = () => ({ preferences: { remoteWorkspace: workspace } });
   await show();
@@ -249,7 +249,7 @@ it('offers a remote session for as long as a workspace is bound', async () => {
   expect(await environment()).toEqual({ kind: 'local' });
 });
 
-it('warns of a project that the agent does not trust until it does', async () => {
+it('warns about a project until the agent trusts it', async () => {
   answers!.checkProjectTrust = () => blocked;
   answers!.trustProject = () => Promise.reject(new Error('The agent is gone.'));
   await show();
@@ -265,7 +265,7 @@ it('warns of a project that the agent does not trust until it does', async () =>
   await expect.poll(() => warning.isConnected).toBe(false);
 });
 
-it('announces the auto model once, and not over what is being typed', async () => {
+it('announces the auto model once, and not while the user is typing', async () => {
   answers!.getUiState = () => ({});
   await show();
   const announcement = () => screen.queryByRole('button', { name: 'Got it' });

@@ -1,13 +1,13 @@
-// What the composer of a new session hands to its view.
+// What the composer of a new session passes to its view.
 import type { CreateSessionInput } from '@/bridge/operations';
 import type { FileAttachment } from '@/shared/types/attachment';
 
-/** The session as it is to be made. The view knows its mode, and makes its title. */
+/** The session to create. The view adds the mode and the title. */
 export type NewSessionInput = Required<
   Pick<CreateSessionInput, 'firstPrompt' | 'permissionMode' | 'model' | 'environment'>
 > &
   Pick<CreateSessionInput, 'isWorktree' | 'baseRef'> & {
-    /** A project's, or `HOME_PROJECT_ID`; chats have none. */
+    /** A project's id, or `HOME_PROJECT_ID`. Chats have none. */
     projectId?: string;
     attachments: readonly FileAttachment[];
   };

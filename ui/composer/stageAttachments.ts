@@ -1,4 +1,4 @@
-// Hands bytes that the page holds, such as a pasted image, to the main process, which keeps them.
+// Passes data that only the page has, such as a pasted image, to the main process, which stores it.
 import { DEFAULT_PASTED_FILE_NAME, type FileAttachment, MAX_ATTACHMENT_BYTES } from '@/shared/types/attachment';
 import { getImageMimeType, isSupportedImagePath } from '@/shared/utils/attachments';
 import { ipc } from '@/ui/foundation/ipc';
@@ -25,6 +25,6 @@ export async function stagePastedFile(file: File, path: string): Promise<FileAtt
   return ipc.stageFileAttachment(await bytesOf(file), path);
 }
 
-/** The name alone says whether it is an image. */
+/** Only the name decides whether a file is an image. */
 export const stageAttachment = (file: File, path = file.name || DEFAULT_PASTED_FILE_NAME): Promise<FileAttachment> =>
   isSupportedImagePath(file.name) ? stagePastedImage(file, path) : stagePastedFile(file, path);

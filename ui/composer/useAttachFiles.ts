@@ -1,12 +1,12 @@
-// Attaches files that were picked, dropped or pasted: one after the other, each under a name of its own.
+// Attaches files that were chosen, dropped or pasted, one at a time and each under a unique name.
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import type { ComposerAction } from '@/shared/constants/preferences';
 import { DEFAULT_PASTED_FILE_NAME, type FileAttachment } from '@/shared/types/attachment';
 import { makeUniqueAttachmentPath } from '@/shared/utils/attachments';
 
 /**
- * Makes one file an attachment of the draft and completes when it is there, with its path. The suggested name is the path
- * for data that has none on the disk. What it throws is shown to the user.
+ * Attaches one file to the draft and resolves with the attachment's path. Data that isn't on disk gets the suggested
+ * name as its path. If this rejects, the error's message is shown to the user.
  */
 export type AttachFile = (file: File, suggestedName: string) => Promise<string | undefined>;
 
@@ -15,20 +15,26 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
   useLayoutEffect(() => {
     latest.current = { attachments, onAttachFile };
   });
-  /** What an Enter meant that was pressed meanwhile. The prompt goes when it is complete, so a failure forgets it. */
+  /**
+   * The action of an Enter that was pressed while files were being attached. The prompt is sent once it is complete. If
+   * a file can't be attached, the Enter is ignored.
+   */
   const earlyEnterRef = useRef<ComposerAction>(undefined);
   const before = useRef<Promise<unknown>>(Promise.resolve());
   const [running, setRunning] = useState(0);
-  /** What has been attached and is not yet named in the prompt. They go with the composer, never to another draft. */
+  /**
+   * Files that have been attached but aren't mentioned in the prompt yet. They are dropped with the composer, and never
+   * move to another draft.
+   */
   const [pendingRefPaths, setPendingRefPaths] = useState<readonly string[]>([]);
   const onRefsInserted = useCallback(
     (settled: readonly string[]) => setPendingRefPaths((paths) => paths.filter((path) => !settled.includes(path))),
     [],
   );
 
-  /** Fails with the first file that cannot be attached; those before it stay. */
+  /** Rejects at the first file that can't be attached. The files before it stay attached. */
   const attachFiles = useCallback((files: readonly File[]): Promise<void> => {
-    // The composer may show another draft before all of them are attached.
+    // The composer may show another draft before all files are attached.
     const { onAttachFile: attachFile } = latest.current;
     const attachEach = async () => {
       const given: FileAttachment[] = [];

@@ -37,7 +37,7 @@ type Unsubscribe = () => void;
  * Flush at this many characters without waiting for a frame: a hidden window draws no frames, so text would pile up.
  */
 const BUFFER_FLUSH_BYTES = 1024 * 1024;
-/** The same limit for the notifications from the subagents of one session. */
+/** Flush early at this many notifications from the subagents of one session, too. */
 const MAX_WAITING_NOTIFICATIONS = 10_000;
 
 /** Keyed by session, message and event type, in the order of each key's first token. */
@@ -312,13 +312,13 @@ export function streamStoreForEvent(event: MainEvent): ModeSessionStore | undefi
 /**
  * A page that has just loaded doesn't know any sessions yet. It receives the events it misses with the conversation.
  */
-const hasHeardOfSessions = (): boolean => useSessionDataStore.getState().isListed;
+const hasSessionList = (): boolean => useSessionDataStore.getState().isListed;
 
 export function routeSessionEvent(event: SessionEvent): void {
   const sessionId = getEventSessionId(event);
   const store = streamStoreForEvent(event);
   if (store) store.getState().applyEvent(event);
-  else if (hasHeardOfSessions())
+  else if (hasSessionList())
     console.warn('[eventDispatcher] dropping session event with unresolvable scope:', event.type, sessionId);
 
   const finished =
@@ -350,7 +350,7 @@ export function routeNavigateToSession(event: MainEventOf<'navigateToSession'>):
 export function routeCwd(event: MainEventOf<'cwd'>): void {
   const store = streamStoreForEvent(event);
   if (store) store.getState().applyEvent(event);
-  else if (hasHeardOfSessions())
+  else if (hasSessionList())
     console.warn('[eventDispatcher] dropping cwd event with unresolvable scope:', event.sessionId);
 }
 

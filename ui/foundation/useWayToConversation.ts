@@ -4,7 +4,10 @@ import { ipc } from './ipc';
 
 const dialogs = new Set<() => void>();
 
-/** Closes all dialogs that use `useWayToConversation`, because a conversation behind them was chosen in an overlay. */
+/**
+ * Closes all of these dialogs. Call this when the user has chosen a conversation somewhere above them, such as in the
+ * search.
+ */
 export const leaveDialogs = (): void => dialogs.forEach((leave) => leave());
 
 /** Focuses the composer or terminal of the conversation on screen. */
@@ -27,9 +30,9 @@ export function useFocusAfterList(isThere: boolean): void {
  * `onCloseAutoFocus` to the dialog's content, so that the conversation receives the focus.
  */
 export function useWayToConversation(open: boolean, leave: () => void) {
-  const isOnWay = useRef(false);
+  const isLeaving = useRef(false);
   function goToConversation(): void {
-    isOnWay.current = true;
+    isLeaving.current = true;
     leave();
   }
   const onLeave = useEffectEvent(() => {
@@ -45,8 +48,8 @@ export function useWayToConversation(open: boolean, leave: () => void) {
     };
   }, []);
   function onCloseAutoFocus(event: Event): void {
-    if (!isOnWay.current) return;
-    isOnWay.current = false;
+    if (!isLeaving.current) return;
+    isLeaving.current = false;
     event.preventDefault();
     focusConversation();
   }

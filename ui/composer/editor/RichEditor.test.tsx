@@ -19,7 +19,7 @@ import { RichEditor, type RichEditorHandle, type RichEditorProps } from './RichE
 afterEach(cleanup);
 afterEach(() => vi.unstubAllGlobals());
 
-/** An editor whose host keeps what it reports, like every composer's. */
+/** An editor whose host stores the reported text, as every composer does. */
 function edit(props: Partial<RichEditorProps> = {}) {
   const ref = createRef<RichEditorHandle>();
   const reported: string[] = [];
@@ -58,7 +58,7 @@ function edit(props: Partial<RichEditorProps> = {}) {
   };
 }
 
-it('reports what is typed, never what the host has set, and keeps the caret when a text comes back', async () => {
+it('reports typed text but not the host’s own, and keeps the caret when a text comes back', async () => {
   const { type, setValue, reported, command, shown, handle } = edit({ value: 'stored' });
   expect([shown(), reported]).toEqual(['stored', []]);
   type('!');
@@ -74,20 +74,20 @@ it('reports what is typed, never what the host has set, and keeps the caret when
   expect(shown()).toBe('other');
 });
 
-it('keeps a selection that the browser has not told of yet through a change in passing', () => {
+it('keeps a selection that the browser has not reported yet when a plugin changes the text', () => {
   const { editor, handle, type } = edit();
   act(() => handle.focus());
   type('all of it');
   const text = screen.getByText('all of it').firstChild!;
   window.addEventListener('selectionchange', (event) => event.stopPropagation(), { capture: true, once: true });
   window.getSelection()!.setBaseAndExtent(text, 0, text, 3);
-  // As when React draws in a task of its own: only outside of every event does the editor look by itself.
+  // As when React renders in a task of its own: the editor only reads the selection itself outside all events.
   vi.stubGlobal('event', new Event('message'));
   act(() => updateInPassing(editor, () => $getRoot().getAllTextNodes()[0]!.markDirty()));
   expect(editor.read(() => $getSelection()?.getTextContent())).toBe('all');
 });
 
-it('leaves Enter to the host and breaks lines with Shift', async () => {
+it('leaves Enter to the host, and inserts a line break with Shift', async () => {
   const onKeyDown = vi.fn();
   const { type, command, reported } = edit({ onKeyDown });
   type('ab');
@@ -132,7 +132,7 @@ it.each([
   expect(onOversizedPaste.mock.calls).toEqual(oversized ? [[text, oversized]] : []);
 });
 
-it('never cuts off characters that are being composed', async () => {
+it('never interrupts the composition of characters', async () => {
   const { editor, type, setValue, shown, reported } = edit();
   type('に');
   const composing = vi.spyOn(editor, 'isComposing').mockReturnValue(true);
@@ -154,7 +154,7 @@ it.each([
   expect(withTyped(value, before, now)).toBe(text);
 });
 
-it('finds the text beside a position', () => {
+it('finds the text next to a position', () => {
   const { editor } = edit({ value: 'ab\n\ncd' });
   const places = editor.getEditorState().read(() => {
     const texts = $getRoot().getAllTextNodes();

@@ -1,4 +1,4 @@
-// The text field of every composer. To its host it is a controlled plain text field.
+// The text field of every composer. Its host uses it like a controlled plain text field.
 import {
   createLexicalComposerContext,
   LexicalComposerContext,
@@ -30,10 +30,10 @@ import {
 
 export interface RichEditorHandle {
   focus(): void;
-  /** A position in the text. */
+  /** `start` is a position in the text. */
   setSelectionRange(start: number): void;
   getText(): string;
-  /** As if it had been typed: the host is told. */
+  /** Works as if the user had typed the text, so the host is notified. */
   setText(text: string): void;
   getEditorElement(): HTMLElement | null;
   getEditor(): LexicalEditor;
@@ -41,16 +41,16 @@ export interface RichEditorHandle {
   readonly selectionStart: number;
 }
 
-/** What "/" and "@" suggest, and what becomes of it. */
+/** What "/" and "@" suggest, and callbacks for what the user does with it. */
 export interface SuggestionOptions {
-  /** None while they load. */
+  /** Undefined while they are loading. */
   availableCommands?: readonly AvailableCommand[];
   isLoadingCommands?: boolean;
-  /** The folder whose files can be mentioned; by default the user's home. */
+  /** The folder whose files can be mentioned. Defaults to the user's home. */
   fileSearchCwd?: string;
-  /** Where that folder lies in the agent's, such as "packages/app/". */
+  /** The path of that folder within the agent's folder, such as "packages/app/". */
   filePrefix?: string;
-  /** Gets the text after a file has been mentioned. */
+  /** Called with the text after a file has been mentioned. */
   onFileSearchChange?(text: string): void;
   onFileChipClick?(path: string): void;
 }
@@ -58,17 +58,17 @@ export interface SuggestionOptions {
 export interface RichEditorProps extends PlainTextHost, SuggestionOptions {
   ref?: Ref<RichEditorHandle>;
   value?: string;
-  /** Gets each text that the user has made. */
+  /** Called with each text that the user creates. */
   onChange?(text: string): void;
   onPaste?(event: React.ClipboardEvent): void;
-  /** The accessible name, and the placeholder where none is given. */
+  /** The accessible name, which is also the default placeholder. */
   title: string;
   placeholder?: string;
   autoFocus?: boolean;
   disabled?: boolean;
-  /** One line high while there is no more to show. */
+  /** One line high until there is more to show. */
   compact?: boolean;
-  /** Further behaviour, mounted inside the editor. */
+  /** Additional plugins, mounted inside the editor. */
   plugins?: ReactNode;
 }
 
@@ -83,7 +83,7 @@ function createPromptEditor(value: string): LexicalEditor {
   return editor;
 }
 
-/** Errors go on to the boundary of the screen around it. */
+/** Passes errors on to the error boundary of the surrounding screen. */
 const EditorErrorBoundary = ({ children }: { children: ReactNode }) => children;
 
 export function RichEditor(props: RichEditorProps) {
@@ -105,7 +105,8 @@ export function RichEditor(props: RichEditorProps) {
   useLayoutEffect(() => hostText.accept(value), [hostText, value]);
   useLayoutEffect(() => editor.setEditable(!disabled), [editor, disabled]);
   useEffect(() => {
-    // Whoever types in an open dialog would lose what stands there: taking the focus back, it selects its field's text.
+    // Don't take the focus from an open dialog: when it takes the focus back, it selects the text in its field, and the
+    // user's next keystroke would replace that.
     if (autoFocus && !document.querySelector('[role="dialog"][data-state="open"]')) focusEditor(editor);
   }, [editor, autoFocus]);
   useImperativeHandle(ref, () => editorHandle(editor), [editor]);

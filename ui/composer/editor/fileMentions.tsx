@@ -1,4 +1,4 @@
-// Files that a prompt names by their path: "@" suggests them, and each stands in the text as a chip.
+// Files that a prompt mentions by their path: "@" suggests them, and each is shown as a chip.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import { $getRoot, $getSelection, $isRangeSelection, HISTORY_PUSH_TAG, type LexicalEditor } from 'lexical';
 import { memo, useEffect, useRef, useState } from 'react';
@@ -34,7 +34,9 @@ function createFileChipNode(path: string): InlineObjectNode {
   });
 }
 
-/** The chips follow the agent's folder, which changes with the choice of a worktree. */
+/**
+ * Updates the chips' paths when the agent's folder changes, for example because the user turned the worktree on or off.
+ */
 function useFilePrefix(editor: LexicalEditor, prefix: string): void {
   const before = useRef(prefix);
   useEffect(() => {
@@ -51,7 +53,7 @@ function useFilePrefix(editor: LexicalEditor, prefix: string): void {
   }, [editor, prefix]);
 }
 
-/** At the caret, or else at the end; blanks keep the path apart from the words around it. */
+/** Inserts the chip at the caret or at the end, separated from adjacent words by spaces. */
 export function insertFileChipIntoEditor(editor: LexicalEditor, path: string): void {
   editor.update(
     () => {
@@ -65,7 +67,7 @@ export function insertFileChipIntoEditor(editor: LexicalEditor, path: string): v
   editor.focus();
 }
 
-/** What the latest search in the folder found. It stays while the next is on its way, and when that fails. */
+/** The results of the latest search in the folder. They stay while the next search is running, and also if it fails. */
 function useFoundFiles(query: string | undefined, cwd: string | undefined): readonly string[] {
   const [found, setFound] = useState({ cwd, search: 0, paths: [] as readonly string[] });
   const searches = useRef(0);

@@ -1,5 +1,6 @@
-// Keeps the editor's text and its host's the same. The host gets every change that is made in the editor; what the host
-// itself has set is never told back to it, and a text that only comes back changes nothing, or the caret would jump.
+// Keeps the text in the editor and in its host in sync. The host receives every change made in the editor, but not the
+// texts that it has set itself. If a text merely comes back from the host, nothing changes, because the caret would
+// jump.
 import {
   $addUpdateTag,
   $createRangeSelectionFromDom,
@@ -21,14 +22,14 @@ import {
   isEditorFocused,
 } from './promptText';
 
-/** Marks updates that put the host's text into the editor. */
+/** Marks updates that set the host's text. */
 export const CONTROLLED_VALUE_TAG = 'controlled-value';
-/** Marks those among them that only put something ahead of what the user is writing. */
+/** Marks the ones among them that only insert something before the text that the user is writing. */
 export const KEEPS_CARET_TAG = 'keeps-caret';
 
-/** A change that is part of the last undo step, and leaves the focus and the selection where they are. */
+/** Makes a change that becomes part of the last undo step, without moving the focus or the selection. */
 export function updateInPassing(editor: LexicalEditor, change: () => void): void {
-  // Commits what the user has just typed, which must not share the tags.
+  // First commits what the user has just typed, because that must not get the same tags.
   editor.read(() => {});
   const isFocused = isEditorFocused(editor);
   editor.update(
@@ -40,7 +41,7 @@ export function updateInPassing(editor: LexicalEditor, change: () => void): void
   );
 }
 
-/** The browser tells of a moved selection a moment later; an update in between would put the old one back. */
+/** The browser reports a moved selection with a delay. An update in between would restore the previous selection. */
 function $catchUpWithSelection(editor: LexicalEditor): void {
   const known = $getSelection();
   const shown = $createRangeSelectionFromDom(window.getSelection(), editor);
@@ -50,7 +51,7 @@ function $catchUpWithSelection(editor: LexicalEditor): void {
 export class HostText {
   /** The last text that came from the host. */
   #seen: string;
-  /** Came while characters were being composed, which a change of the document would cut off. */
+  /** A text that arrived during the composition of characters, which a change of the document would interrupt. */
   #held: { value: string; typed: string } | undefined;
   #report: (text: string) => void = () => {};
 
@@ -61,7 +62,7 @@ export class HostText {
     this.#seen = value;
   }
 
-  /** The host's text, at each of its changes. */
+  /** Call this with the host's text whenever it changes. */
   accept(value: string): void {
     if (value === this.#seen) return;
     this.#seen = value;
@@ -71,14 +72,14 @@ export class HostText {
     else this.#replace(value);
   }
 
-  /** Reports every text that is made in the editor, until the returned function is called. */
+  /** Reports every change made in the editor, until the returned function is called. */
   listen(report: (text: string) => void): () => void {
     this.#report = report;
     const stopReporting = this.editor.registerUpdateListener(({ dirtyElements, dirtyLeaves, tags }) => {
       const isChange = dirtyElements.size > 0 || dirtyLeaves.size > 0;
       if (isChange && !this.#held && !tags.has(CONTROLLED_VALUE_TAG)) this.#report(this.#text());
     });
-    // The editor itself ends the composition after this event.
+    // The editor itself only ends the composition after this event.
     const settleSoon = () => void setTimeout(() => this.#settle());
     const stopWatching = this.editor.registerRootListener((root, before) => {
       before?.removeEventListener('compositionend', settleSoon);
@@ -100,10 +101,10 @@ export class HostText {
   }
 
   #replace(value: string): void {
-    // Undoing goes back to the new text and no further.
+    // Undo doesn't go back beyond the new text.
     this.editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined);
     const tag = [CONTROLLED_VALUE_TAG, HISTORY_MERGE_TAG];
-    // Setting the caret would take the focus from wherever the user is typing.
+    // Setting the caret would take the focus from the element where the user is typing.
     if (!isEditorFocused(this.editor)) tag.push(SKIP_DOM_SELECTION_TAG);
     this.editor.update(() => $takeHostText(value), { tag, discrete: true });
   }
@@ -115,12 +116,12 @@ export class HostText {
 
 const withoutImageNumbers = (text: string): string => renumberImageReferenceTags(text, () => 1);
 
-/** A prompt that comes back stands ahead of what was typed since, and the user types on where they were. */
+/** If a prompt returns and is put before the text typed since, the caret keeps its place in that text. */
 function $takeHostText(value: string): void {
   const typed = getRootTextContent();
   const selection = $getSelection();
-  const typesOn = typed !== '' && withoutImageNumbers(value).endsWith(withoutImageNumbers(typed));
-  if (!typesOn || !$isRangeSelection(selection)) return $setRootText(value);
+  const continuesTyping = typed !== '' && withoutImageNumbers(value).endsWith(withoutImageNumbers(typed));
+  if (!continuesTyping || !$isRangeSelection(selection)) return $setRootText(value);
   const caret = getSelectionAnchorOffsetInRoot(selection) + value.length - typed.length;
   const trailingLineBreaks = $getRoot().getTextContent().slice(typed.length);
   $setRootText(value + trailingLineBreaks);
@@ -128,7 +129,10 @@ function $takeHostText(value: string): void {
   $addUpdateTag(KEEPS_CARET_TAG);
 }
 
-/** The host's new text with what was typed on, from `before` to `now`, since the host made it. */
+/**
+ * Combines the host's new text with what the user has typed since it was set. In that time, the text in the editor
+ * changed from `before` to `now`.
+ */
 export function withTyped(value: string, before: string, now: string): string {
   if (now === before) return value;
   if (value === '') return now.startsWith(before) ? now.slice(before.length) : now;

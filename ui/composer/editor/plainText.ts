@@ -1,5 +1,5 @@
-// Makes the rich editing surface a plain text field: Enter belongs to the host, and whatever is pasted or dropped comes
-// in as text.
+// Turns the rich editor into a plain text field: the host handles Enter, and anything pasted or dropped is inserted as
+// text.
 import {
   $getSelection,
   $isNodeSelection,
@@ -21,17 +21,18 @@ import {
   type LexicalEditor,
 } from 'lexical';
 
-/** The longest text that a paste puts into the prompt. */
+/** The longest text that is pasted directly into the prompt. */
 export const MAX_INLINE_PASTE_CHARS = 32_768;
 
-// A key goes to the open list of suggestions, then to the selected chip, then to what sends, then to the surface.
+// A key is offered first to the open list of suggestions, then to the selected chip, then to the send key's handler,
+// and finally to the editor.
 const SEND_PRIORITY = COMMAND_PRIORITY_LOW;
 export const CHIP_PRIORITY = COMMAND_PRIORITY_NORMAL;
 export const DROPDOWN_PRIORITY = COMMAND_PRIORITY_HIGH;
 
 export interface PlainTextHost {
   onKeyDown?(event: KeyboardEvent): void;
-  /** Gets a paste that is too long; without it everything is inserted. */
+  /** Receives a paste that is too long. Without it, everything is inserted. */
   onOversizedPaste?(text: string, html?: string): void;
 }
 
@@ -41,7 +42,7 @@ const dataOf = (event: ClipboardEvent | InputEvent | KeyboardEvent | null): Data
   return 'dataTransfer' in event ? event.dataTransfer : null;
 };
 
-/** Line breaks and tabs stay what they are; copied chips arrive as their text. */
+/** Keeps line breaks and tabs. Copied chips are inserted as their text. */
 function $insertText(text: string): boolean {
   const selected = $getSelection();
   const selection = $isNodeSelection(selected) ? selected.getNodes().at(-1)?.selectNext(0, 0) : selected;
@@ -50,10 +51,10 @@ function $insertText(text: string): boolean {
   return true;
 }
 
-/** `host` is asked at every event, for it changes with each render. */
+/** `host` is called for every event, because its result changes with each render. */
 export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHost): (() => void) =>
   mergeRegister(
-    // It ends a composition, and says nothing else to anyone.
+    // This Enter only ends a composition, so nothing else may handle it.
     editor.registerCommand(KEY_ENTER_COMMAND, (event) => event?.isComposing === true, COMMAND_PRIORITY_CRITICAL),
     editor.registerCommand(
       KEY_ENTER_COMMAND,
@@ -65,7 +66,7 @@ export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHo
       },
       SEND_PRIORITY,
     ),
-    // Leaving the field with Escape would lose what is typed next.
+    // If Escape left the field, the text that the user types next would be lost.
     editor.registerCommand(KEY_ESCAPE_COMMAND, () => true, SEND_PRIORITY),
     editor.registerCommand(FORMAT_TEXT_COMMAND, () => true, SEND_PRIORITY),
     editor.registerCommand(
@@ -81,7 +82,8 @@ export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHo
         const text = data.getData('text/plain');
         const html = data.getData('text/html');
         event.preventDefault();
-        // The host takes files. Beside a copied file stands only its name; beside formatted text, a picture of it.
+        // The host handles files. The text beside a copied file is only its name, but formatted text may come with a
+        // picture of itself.
         if (data.files.length > 0 && html === '') return true;
         const { onOversizedPaste } = host();
         if (text.length > MAX_INLINE_PASTE_CHARS && onOversizedPaste) {
@@ -93,7 +95,7 @@ export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHo
       },
       DROPDOWN_PRIORITY,
     ),
-    // Dropped text, and the spelling checker's corrections.
+    // Dropped text, and corrections by the spelling checker.
     editor.registerCommand(
       CONTROLLED_TEXT_INSERTION_COMMAND,
       (inserted) => {

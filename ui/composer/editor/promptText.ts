@@ -1,6 +1,6 @@
-// The prompt as plain text and positions in it. An object inside the text counts as the text that it stands for. The
-// editor keeps one paragraph, so that a position in the text and one in the document are the same number.
-// Functions that begin with `$` run inside an editor's read or update.
+// The prompt as plain text, and positions in it. An object in the text counts as the text that it represents. The
+// editor has a single paragraph, so that positions in the text and in the document are the same.
+// Functions whose names begin with `$` must run inside an editor's read or update.
 import {
   $createLineBreakNode,
   $createParagraphNode,
@@ -19,10 +19,10 @@ import {
   type TextNode,
 } from 'lexical';
 
-// Without the look back, every line break of a long run would be tried as its start.
+// Without the lookbehind, a long run of line breaks would be searched again from each of its line breaks.
 const TRAILING_LINE_BREAKS = /(?<!\n)\n+$/;
 
-/** The prompt as the host gets it. */
+/** The prompt as the host receives it. */
 export const getRootTextContent = (): string => $getRoot().getTextContent().replace(TRAILING_LINE_BREAKS, '');
 
 export function $getParagraph(): ElementNode {
@@ -35,7 +35,7 @@ function $createNode(part: string): LexicalNode {
   return part === '\t' ? $createTabNode() : $createTextNode(part);
 }
 
-/** Replaces everything; the caret goes to the end. */
+/** Replaces the whole text. By default, the caret moves to the end. */
 export function $setRootText(text: string, selectEnd = true): void {
   const paragraph = $createParagraphNode();
   paragraph.append(
@@ -48,7 +48,7 @@ export function $setRootText(text: string, selectEnd = true): void {
   if (selectEnd) paragraph.selectEnd();
 }
 
-/** Where a node begins; -1 for one that is not in the document. */
+/** The position at which a node begins, or -1 if it isn't in the document. */
 export function getNodeOffsetInRoot(node: LexicalNode): number {
   let offset = 0;
   for (let inner = node; ;) {
@@ -65,7 +65,7 @@ export function getSelectionAnchorOffsetInRoot(selection: BaseSelection | null):
   const node = anchor.getNode();
   const start = Math.max(getNodeOffsetInRoot(node), 0);
   if (!$isElementNode(node)) return start + anchor.offset;
-  // Between two nodes: the place is counted in nodes.
+  // The anchor is between two nodes, so its offset is a number of nodes.
   return node
     .getChildren()
     .slice(0, anchor.offset)
@@ -103,7 +103,9 @@ const nearestText = (nodes: readonly LexicalNode[], end: 'first' | 'last'): Text
   return undefined;
 };
 
-/** The place inside a text that a position names; beside an object or a line break, the nearest one. */
+/**
+ * Finds the text node for a position, and the offset in it. Next to an object or a line break, uses the nearest text.
+ */
 export function resolvePointAtOffset(node: LexicalNode, offset: number): TextPoint | undefined {
   if ($isTextNode(node)) return pointIn(node, offset);
   if (!$isElementNode(node)) return undefined;
@@ -134,7 +136,7 @@ export function createRangeSelectionAtOffsets(root: LexicalNode, start: number, 
   return selection;
 }
 
-/** Puts the caret exactly there, also between two line breaks. */
+/** Puts the caret exactly at the position, even between two line breaks. */
 export function $selectOffset(offset: number): void {
   let left = offset;
   for (const node of $getParagraph().getChildren()) {
@@ -154,11 +156,11 @@ export function focusEditor(editor: LexicalEditor): void {
   editor.getRootElement()?.focus({ preventScroll: true });
 }
 
-// ---- Around an object in the text
+// ---- Objects in the text
 
 export const needsSeparatingSpace = (before: string): boolean => /\S$/.test(before);
 
-/** The caret goes behind the space that follows the object, which is made when there is none. */
+/** Puts the caret after the space that follows the object. If there is no space, this inserts one. */
 export function insertSpaceAfterNodeAndSelect(node: LexicalNode): void {
   const next = node.getNextSibling();
   if ($isTextNode(next) && next.getTextContent().startsWith(' ')) {
@@ -178,11 +180,11 @@ export function selectAfterNode(node: LexicalNode): void {
 export function removeNodeAndOneTrailingSpace(node: LexicalNode): void {
   const next = node.getNextSibling();
   node.remove();
-  // Split off, not cut out: that way the caret keeps its place in the text.
+  // Splitting the space off, instead of cutting it out, keeps the caret's place in the text.
   if ($isTextNode(next) && next.getTextContent().startsWith(' ')) next.splitText(1)[0]?.remove();
 }
 
-/** Blanks keep the object apart from the words around it; the caret goes behind it. */
+/** Separates the object from adjacent words with spaces, and puts the caret after it. */
 export function $setApartFromWords(node: LexicalNode): void {
   const before = $getRoot().getTextContent().slice(0, getNodeOffsetInRoot(node));
   if (needsSeparatingSpace(before)) node.insertBefore($createTextNode(' '));

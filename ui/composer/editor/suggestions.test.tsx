@@ -47,7 +47,7 @@ async function write(props: Partial<RichEditorProps> = {}) {
     caret: () => handle.current!.selectionStart,
     set: (next: Partial<RichEditorProps>) => act(async () => useProps.setState(next)),
     type: (text: string) => edit(() => ($getSelection() ?? $getRoot().selectEnd()).insertRawText(text)),
-    /** False when the editor has taken the key. */
+    /** False if the editor has handled the key. */
     press: (key: string, init: KeyboardEventInit = {}) => act(async () => fireEvent.keyDown(field, { key, ...init })),
     undo: () => act(async () => void editor.dispatchCommand(UNDO_COMMAND, undefined)),
     chips: () => editor.read(() => $nodesOfType(InlineObjectNode).map((chip) => chip.getPayload())),
@@ -83,13 +83,13 @@ it.each([
   { typed: '/review', text: '/review ', chip: '/review' },
   { typed: 'skill:pdf', text: '/skill:pdf ', chip: '/skill:pdf' },
   { typed: '/review all of it', text: '/review all of it', chip: '/review' },
-])('$typed begins with a chip, and the caret stays at the end', async ({ typed, text, chip }) => {
+])('$typed becomes a chip, and the caret stays at the end', async ({ typed, text, chip }) => {
   const prompt = await write();
   await prompt.type(typed);
   expect([prompt.value(), prompt.chips(), prompt.caret(), options()]).toEqual([text, [chip], text.length, []]);
 });
 
-it('gives its keys to the open list, except with Shift or while composing', async () => {
+it('passes keys to the open list, except with Shift or during a composition', async () => {
   const prompt = await write();
   await prompt.type('/');
   await prompt.press('ArrowUp');
@@ -109,7 +109,7 @@ it('gives its keys to the open list, except with Shift or while composing', asyn
   expect(prompt.sent).toHaveBeenCalledOnce();
 });
 
-it('gives Enter to the list of a selected chip, then to the chip, and sends nothing', async () => {
+it('passes Enter to the list of a selected chip, then to the chip, and sends nothing', async () => {
   const prompt = await write({ value: '/skill:pdf it' });
   await prompt.selectChip();
   await prompt.press('Enter', { isComposing: true });
@@ -126,7 +126,7 @@ it('gives Enter to the list of a selected chip, then to the chip, and sends noth
   expect(options()).toEqual([]);
 });
 
-it("makes chips of the host's text without an edit, as commands come and go", async () => {
+it("turns the host's text into chips without an edit, as commands are added and removed", async () => {
   const prompt = await write({ value: '/review this', availableCommands: undefined });
   await prompt.set({ availableCommands: COMMANDS });
   await prompt.undo();
@@ -136,12 +136,12 @@ it("makes chips of the host's text without an edit, as commands come and go", as
   await prompt.set({ value: '/preview that' });
   await prompt.undo();
   expect([prompt.chips(), prompt.caret()]).toEqual([['/preview'], '/preview '.length]);
-  // As a chip it would show a command that the host does not hold.
+  // A chip would show a command that isn't in the host's text.
   await prompt.set({ value: 'skill:pdf it' });
   expect([prompt.chips(), prompt.onChange.mock.calls]).toEqual([[], []]);
 });
 
-it('leaves the caret with what is being typed when a prompt comes back ahead of it', async () => {
+it('keeps the caret in the text being typed when a returned prompt is put before it', async () => {
   const prompt = await write();
   await prompt.type('next one');
   await act(async () => prompt.editor.update(() => void $getRoot().getAllTextNodes()[0]!.select(4, 4)));
@@ -158,7 +158,7 @@ it('keeps one paragraph when a chip is the first thing after a sent prompt', asy
   expect(prompt.editor.read(() => $getRoot().getTextContent())).toBe('a.ts ');
 });
 
-it('filters the found files at once, searches after a pause, and keeps the newest answer', async () => {
+it('filters the known files immediately, searches after a pause, and uses the latest reply', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const answers: ((paths: string[]) => void)[] = [];
   searchFiles.mockImplementation(() => new Promise((resolve) => answers.push(resolve)));
@@ -181,14 +181,14 @@ it('filters the found files at once, searches after a pause, and keeps the newes
   await prompt.press('Tab');
   expect([prompt.value(), onFileSearchChange.mock.calls]).toEqual(['me@ @knot/a.ts ', [['me@ @knot/a.ts ']]]);
 
-  // The chip's own "@" is no mention.
+  // The "@" in the chip's own path isn't a mention.
   await act(async () => prompt.editor.update(() => void $nodesOfType(InlineObjectNode)[0]!.selectNext(0, 0)));
   expect(options()).toEqual([]);
   await prompt.undo();
   expect(prompt.value()).toBe('me@ @not');
 });
 
-it('sets a file apart from the word before it, and opens it without sending', async () => {
+it('separates a file from the word before it, and opens it without sending', async () => {
   const onFileChipClick = vi.fn();
   const prompt = await write({ value: 'read', onFileChipClick });
   await act(async () => insertFileChipIntoEditor(prompt.editor, 'docs/Notes.MD'));
@@ -199,7 +199,7 @@ it('sets a file apart from the word before it, and opens it without sending', as
   expect([onFileChipClick.mock.calls, prompt.sent.mock.calls]).toEqual([[['docs/Notes.MD']], []]);
 });
 
-it('knows a file by its last extension alone', () => {
+it('chooses a file’s icon by its last extension only', () => {
   const paths = ['docs/Notes.MD', 'a.tar.gz', 'C:\\v1.ts\\Makefile', '.sh', 'a.constructor'];
   expect(paths.map(fileIconKey)).toEqual(['file-text', 'file-archive', 'file', 'file', 'file']);
 });

@@ -15,7 +15,7 @@ import { SELECTOR_TRIGGER } from '../selectors/SelectorFrame';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import type { BranchOption } from './branches';
 
-const tellFailure = (why: string): void => showToast('error', `Couldn't fetch branches: ${why}`);
+const showFailure = (why: string): void => showToast('error', `Couldn't fetch branches: ${why}`);
 
 function useBranchActions(repoPath: string) {
   const [busy, setBusy] = useState(false);
@@ -24,12 +24,12 @@ function useBranchActions(repoPath: string) {
     try {
       const result = await ipc.gitFetch(repoPath);
       if (result.ok) return await queryClient.invalidateQueries({ queryKey: gitKeys.branches(repoPath) });
-      // Git's words, which name addresses and folders, are for the user alone.
+      // Git's message contains addresses and folders, so only the user may see it.
       console.error('[useBranchActions] gitFetch failed');
-      tellFailure(result.stderr || 'unknown error');
+      showFailure(result.stderr || 'unknown error');
     } catch (error) {
       console.error('[useBranchActions] gitFetch threw', withoutWords(error));
-      tellFailure(errorMessage(error));
+      showFailure(errorMessage(error));
     } finally {
       setBusy(false);
     }
@@ -40,7 +40,7 @@ function useBranchActions(repoPath: string) {
 interface BranchSelectorProps {
   repoPath: string;
   options: readonly BranchOption[];
-  /** An option's id, or a branch that is no longer there. */
+  /** An option's id, or a branch that no longer exists. */
   selected: string;
   onSelect(ref: string): void;
 }

@@ -1,4 +1,4 @@
-// The frame of a choice about a new session, with an explanation at its end.
+// The frame around an option for a new session, with an explanation at its end.
 import { Info } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
@@ -8,7 +8,7 @@ const TOOLTIP_DELAY_MS = 400;
 interface ComposerControlPillProps {
   children: ReactNode;
   tooltip: string;
-  /** What the explanation is about. */
+  /** The accessible name of the explanation. */
   tooltipLabel: string;
 }
 

@@ -1,4 +1,4 @@
-// The row above the composer of a new session that says where the session will work.
+// The row above the composer of a new session that shows where the session will work.
 import { House } from 'lucide-react';
 import { memo } from 'react';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
@@ -22,7 +22,7 @@ import { launchEnvironment } from './environment';
 import { EnvironmentToggle } from './EnvironmentToggle';
 import { useLaunchProject } from './projectState';
 
-/** Reads for itself what it shows: it is not drawn again while the user types. */
+/** Reads its own state, so that it doesn't render again while the user types. */
 export const EmptyStateProjectControls = memo(function EmptyStateProjectControls({ mode }: { mode: SessionScope }) {
   const { projects, projectId, folderPath, pick } = useLaunchProject(mode);
   const draftId = newSessionDraftId(mode, projectId);
@@ -38,7 +38,7 @@ export const EmptyStateProjectControls = memo(function EmptyStateProjectControls
           projects={projects}
           selectedProjectId={projectId}
           onSelect={pick}
-          // Of two long names neither takes all the room.
+          // Keeps one long name from taking all the room of another.
           className={start && 'max-w-2/5 shrink-0'}
         />
         {environment && (
@@ -81,7 +81,8 @@ interface WorktreeToggleProps {
 
 const WorktreeToggle = ({ checked, onCheckedChange }: WorktreeToggleProps) => (
   <label
-    // The caret stays in the text: on the box, to which a label moves the focus, a typed blank would switch it again.
+    // Keeps the caret in the text. A click on a label would move the focus to the checkbox, and typing a space would
+    // toggle it again.
     onMouseDown={(event) => event.preventDefault()}
     onClick={(event) => {
       if (event.target !== event.currentTarget) return;

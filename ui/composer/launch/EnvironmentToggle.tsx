@@ -1,4 +1,4 @@
-// Whether a new session runs on this computer or in the user's remote workspace.
+// Lets the user choose whether a new session runs on this computer or in the remote workspace.
 import { Cloud, Laptop } from 'lucide-react';
 import type { SessionEnvironment } from '@/shared/types/session';
 import { cn } from '@/ui/foundation/kit/cn';

@@ -6,14 +6,14 @@ const reply: BranchesInfo = {
   current: 'main',
   detached: false,
   branches: ['main-copy', 'main', 'fix', 'feature', 'on-main', 'constructor'],
-  // The last follows a local branch.
+  // The last one follows a local branch.
   upstreamByBranch: { 'main-copy': 'origin/main', main: 'origin/main', fix: 'origin/bug-7', 'on-main': 'main' },
   driftByBranch: { fix: { ahead: 2, behind: 0 } },
   remoteBranches: ['origin/main', 'origin/bug-7', 'origin/release/1'],
 };
 const { options, current } = buildBranchLists(reply);
 
-it('lists a remote branch once, and starts each session from the branch that its name promises', () => {
+it('lists each remote branch only once, and starts from the remote version of a local branch', () => {
   expect(current).toBe('origin/main');
   expect(options.map(({ id, label }) => `${label}: ${id}`)).toEqual([
     'main-copy: main-copy',
@@ -47,7 +47,7 @@ it.each([
     'The session runs on whatever is currently checked out in your project folder.',
   ],
   ['origin/gone', worktree('origin/gone, fetched fresh'), created('gone', 'origin/gone')],
-])('says what becomes of %s', (ref, withWorktree, without) => {
+])('explains what happens with %s', (ref, withWorktree, without) => {
   expect(buildMechanicsMessage(options, ref, true)).toBe(withWorktree);
   expect(buildMechanicsMessage(options, ref, false)).toBe(without);
 });
@@ -57,6 +57,6 @@ it.each([
   ['feature', 'origin/feature'],
   ['fix/price', 'origin/fix/price'],
   ['HEAD', "origin's default branch"],
-])('says that a remote session from %s takes %s', (ref, start) => {
+])('says that a remote session from %s starts from %s', (ref, start) => {
   expect(buildRemoteMechanicsMessage(ref)).toBe(worktree(`${start}, fetched fresh`));
 });

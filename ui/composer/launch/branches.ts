@@ -1,4 +1,4 @@
-// From which branch a new code session starts: what there is to choose from, and what becomes of a choice.
+// The branches from which a new code session can start, and explanations of what each choice does.
 import { useQuery } from '@tanstack/react-query';
 import type { BranchDrift, BranchesInfo, RepoInfo } from '@/shared/types/git';
 import { localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
@@ -9,20 +9,20 @@ import type { SearchableOption } from '@/ui/foundation/kit/SearchableSelect';
 import { queryClient } from '@/ui/foundation/queryClient';
 import type { LaunchChoices } from '@/ui/foundation/session/drafts';
 
-/** Whatever is checked out, with a branch or without. */
+/** Whatever is checked out, whether it is a branch or not. */
 export const CHECKED_OUT = 'HEAD';
 
-/** Its id is the ref that a session starts from. */
+/** `id` is the ref that a session starts from. */
 export interface BranchOption extends SearchableOption {
-  /** No local branch stands for it. */
+  /** There is no local branch that follows it. */
   isRemoteOnly: boolean;
   drift?: BranchDrift;
 }
 
-/** A remote branch is listed once: as the local one that stands for it, if there is one. */
+/** Lists each remote branch only once: as the local branch that follows it, if there is one. */
 export function buildBranchLists(reply: BranchesInfo) {
   const remotes = new Set(reply.remoteBranches);
-  // A branch may also follow a local one, which does not stand for it.
+  // Only remote upstreams count: a branch that follows another local branch starts from itself.
   const locals = new Map([...localBranchesByUpstream(reply)].filter(([upstream]) => remotes.has(upstream)));
   const upstreams = new Map([...locals].map(([upstream, name]) => [name, upstream]));
   const refOf = (name: string): string => upstreams.get(name) ?? name;
@@ -44,14 +44,14 @@ export function buildBranchLists(reply: BranchesInfo) {
 const ownWorktree = (start: string): string =>
   `Starts from ${start}. A worktree is created at that commit; your project folder stays untouched.`;
 
-/** A remote session takes the branch from origin, and always gets a worktree in its workspace. */
+/** A remote session fetches the branch from origin, and always gets a worktree in its workspace. */
 export function buildRemoteMechanicsMessage(baseRef: string): string {
   if (baseRef === CHECKED_OUT) return ownWorktree("origin's default branch, fetched fresh");
   const isOnOrigin = parseRemoteRef(baseRef)?.remote === 'origin';
   return ownWorktree(`${isOnOrigin ? baseRef : `origin/${baseRef}`}, fetched fresh`);
 }
 
-/** What the chosen branch means for the user's own folder. */
+/** Explains what the chosen branch means for the user's own folder. */
 export function buildMechanicsMessage(options: readonly BranchOption[], baseRef: string, isWorktree: boolean): string {
   if (baseRef === CHECKED_OUT && isWorktree)
     return ownWorktree('the commit that is checked out in your project folder');
@@ -69,10 +69,10 @@ export function buildMechanicsMessage(options: readonly BranchOption[], baseRef:
     : `${label} is checked out in your project folder, and fast-forwarded to the latest remote version when cleanly possible. Unpushed local commits are kept.`;
 }
 
-/** No event tells that a missing folder is there again, or that a folder has become a repository. */
+/** No event reports that a missing folder exists again, or that a folder has become a repository. */
 const ASK_AGAIN_MS = 3000;
 
-/** Nothing also while it is not known. */
+/** Also undefined while it isn't known yet whether there is a repository. */
 export function useRepoInfo(cwd: string | undefined): RepoInfo | undefined {
   const { data, isError } = useQuery(
     {
@@ -90,15 +90,15 @@ const NO_OPTIONS: readonly BranchOption[] = [];
 
 export interface GitStart {
   repoPath: string;
-  /** Where in the repository that folder lies. A session with a checkout of its own works at the top. */
+  /** The folder's path within the repository. In a worktree, a session works at the repository's top. */
   prefix: string;
   options: readonly BranchOption[];
   baseRef: string;
-  /** The session gets a checkout of its own. */
+  /** The session gets its own worktree. */
   isWorktree: boolean;
 }
 
-/** Nothing for a folder without a repository. */
+/** Undefined for a folder without a repository. */
 export function useGitStart(
   folderPath: string | undefined,
   { branch, isWorktree = true }: LaunchChoices = {},
@@ -115,7 +115,7 @@ export function useGitStart(
     queryClient,
   );
   if (!repo || !repoPath) return undefined;
-  // Without a pick it follows what is checked out.
+  // If the user hasn't chosen a branch, this follows what is checked out.
   const baseRef = branch ?? data?.current ?? CHECKED_OUT;
   return { repoPath, prefix: repo.prefix, options: data?.options ?? NO_OPTIONS, baseRef, isWorktree };
 }

@@ -1,8 +1,8 @@
-// Where a new session runs: on this computer, or in the remote workspace that is bound in the settings.
+// Where a new session runs: on this computer, or in the remote workspace that is selected in the settings.
 import { LOCAL_SESSION_ENVIRONMENT, type SessionEnvironment, type SessionScope } from '@/shared/types/session';
 import type { RemoteWorkspaceBinding } from '@/ui/foundation/configDefaults';
 
-/** Nothing where there is no choice: code sessions alone have it, and only with a workspace. */
+/** Undefined if there is no choice. Only code sessions have one, and only if a remote workspace is selected. */
 export function launchEnvironment(
   scope: SessionScope,
   workspace: RemoteWorkspaceBinding | null,

@@ -1,4 +1,4 @@
-// Whether the agent uses what a project's folder brings along for it, and the way to allow that.
+// Shows whether the agent uses the skills and settings in a project's folder, and lets the user allow it.
 import { useQuery } from '@tanstack/react-query';
 import { TriangleAlert } from 'lucide-react';
 import type { PathTrustInfo } from '@/shared/acp/results';
@@ -10,7 +10,7 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { queryClient } from '@/ui/foundation/queryClient';
 import { showToast } from '@/ui/foundation/toast';
 
-/** There is no result for the default project, nor where the agent cannot answer. */
+/** There is no result for the default project, or if the agent can't answer. */
 export function usePathTrust(projectId?: string) {
   const queryKey = ['projectTrust', projectId];
   const { data, isError } = useQuery(
@@ -27,7 +27,7 @@ export function usePathTrust(projectId?: string) {
       if (!projectId) return;
       try {
         const result = await ipc.trustProject({ projectId });
-        // A check that began before would say that nothing has changed.
+        // The result of a check that started earlier would be outdated.
         await queryClient.cancelQueries({ queryKey });
         queryClient.setQueryData(queryKey, result);
       } catch (error) {

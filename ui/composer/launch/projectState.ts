@@ -1,4 +1,5 @@
-// The project in which a new session starts: the user's pick in the composer, or else what the session lists show.
+// The project in which a new session starts: the user's choice in the composer, or else the project that the lists
+// show.
 import { z } from 'zod';
 import { create } from 'zustand';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
@@ -15,15 +16,15 @@ export const isSameProjectState = (a: ActiveProjectView, b: ActiveProjectView): 
 const STORAGE_KEY = 'vexel-launch-projects';
 const lastPicks = readStored(STORAGE_KEY, z.record(z.string(), z.string())) ?? {};
 
-/** After a restart the composer opens a project with an unsent draft, which would otherwise stay out of sight. */
+/** After a restart, the composer opens a project with an unsent draft, which would otherwise stay hidden. */
 function firstPick(scope: SessionScope): string | undefined {
   const state = streamStoreForScope(scope).getState();
-  // A first prompt whose session could not be created comes back.
+  // If the session for a first prompt could not be created, the prompt returns to its project.
   const unsent = [...projectIdsWithFirstPrompt(state), ...projectIdsWithDraft(state)];
   return unsent.find((id) => id === lastPicks[scope]) ?? unsent[0];
 }
 
-/** For each mode, the project that the user picked or typed for. Filtering the session lists anew resets it. */
+/** For each mode, the project that the user chose or typed for. Changing the filter of the session lists resets it. */
 const usePicks = create<Partial<Record<SessionScope, string>>>()(() => ({
   code: firstPick('code'),
   design: firstPick('design'),
@@ -45,7 +46,7 @@ export const isLaunchProject = (projects: readonly Project[], projectId: string)
 const launchProjectId = (pick: string | undefined, projects: readonly Project[], filter: ActiveProjectView): string =>
   pick !== undefined && isLaunchProject(projects, pick) ? pick : defaultProjectId(projects, filter);
 
-/** What `useLaunchProject` would choose at this moment. */
+/** The project that `useLaunchProject` would return now. */
 export const currentLaunchProjectId = (scope: SessionScope): string =>
   launchProjectId(
     usePicks.getState()[scope],
@@ -63,7 +64,7 @@ export function useLaunchProject(scope: SessionScope) {
     projects,
     projectId,
     name: project?.name,
-    /** None for the default project: its sessions work in the user's home. */
+    /** Undefined for the default project, whose sessions work in the user's home. */
     folderPath: project?.folderPath.trim() || undefined,
     pick(id: string) {
       if (id !== pick) usePicks.setState({ [scope]: id });
@@ -71,7 +72,7 @@ export function useLaunchProject(scope: SessionScope) {
   };
 }
 
-/** The stored project that a choice stands for. The default one is made when it is first needed. */
+/** Returns the stored project for a choice. The default project is created when it is first needed. */
 export async function getProjectStateForTask(projectId = HOME_PROJECT_ID) {
   const project =
     projectId === HOME_PROJECT_ID ? await useProjectStore.getState().createDefaultProject() : { id: projectId };

@@ -37,7 +37,7 @@ export function ChoiceMenu({ choices, value, onChange, open, onOpenChange, ...tr
   );
 }
 
-/** `aside` stands at the right of the name. */
+/** `aside` is shown to the right of the name. */
 export const ChoiceText = ({ choice, aside }: { choice: Choice; aside?: string }) => (
   <span className="min-w-0 flex-1">
     <span className="flex items-baseline justify-between gap-2">

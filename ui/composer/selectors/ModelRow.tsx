@@ -1,5 +1,5 @@
-// One model of the searchable menu, and the flyout with its thinking levels. Unlike a submenu, the flyout opens only
-// on request: the row itself is a choice.
+// One model of the searchable menu, with a flyout for its thinking levels. Unlike a submenu, the flyout only opens on
+// request, because the row itself is a choice.
 import { DropdownMenu as Primitive } from 'radix-ui';
 import { useEffect, useRef, useState, type KeyboardEvent, type SyntheticEvent } from 'react';
 import type { ModelThinking } from '@/shared/types/capabilities';
@@ -17,13 +17,13 @@ import { ChoiceText } from './ChoiceMenu';
 import { formatThinkingLevel, informationalCopy, listsLevels, type ModelOption } from './modelOptions';
 
 const FLYOUT_WIDTH = 282;
-/** From the row, which stands 4 pixels inside its menu. */
+/** The distance from the row, which is inset by 4 pixels in its menu. */
 const FLYOUT_GAP = 8;
 
-/** Every row keeps it, so that the levels stand in one column whatever the pointer is on. */
+/** The width of the Edit button. Every row reserves it, so that the levels stay aligned wherever the pointer is. */
 const EDIT_ROOM = '-mr-1 w-8.5 shrink-0';
 
-/** Keeps the menu's own handling of an event from running. */
+/** Prevents the menu's own handling of an event. */
 const takeOver = (event: SyntheticEvent) => event.preventDefault();
 
 interface ModelRowProps {
@@ -31,7 +31,7 @@ interface ModelRowProps {
   option: ModelOption;
   isSelected: boolean;
   isActive: boolean;
-  /** The flyout is open. */
+  /** Set while the flyout is open. */
   flyoutRequest: object | undefined;
   onFocus(): void;
   onHover(row: HTMLElement): void;
@@ -122,7 +122,7 @@ export function ModelRow(props: ModelRowProps) {
   );
 }
 
-/** Where neither side of the row has room, the flyout lies over the menu as far as it must. */
+/** If neither side of the row has enough room, the flyout covers the menu as far as necessary. */
 function flyoutOffset(row: HTMLElement | null): number {
   if (!row) return FLYOUT_GAP;
   const { left, right } = row.getBoundingClientRect();
@@ -138,7 +138,7 @@ interface ThinkingLevelFlyoutProps {
   row: HTMLElement | null;
   focusRequest: object | undefined;
   onLevel(level: string): void;
-  /** Closes the flyout alone. */
+  /** Closes only the flyout. */
   onBack(): void;
 }
 

@@ -52,7 +52,7 @@ function open(props: Partial<ModelSelectorProps> = {}) {
   return { chosen, trigger };
 }
 
-it('ranks a whole field before its start before its middle, and otherwise keeps the order', () => {
+it('ranks whole matches first, then matches at the start, and otherwise keeps the order', () => {
   const catalog = [
     { modelId: 'x/1', name: 'The Acme' },
     { modelId: 'x/2', name: 'Acme Two' },
@@ -63,7 +63,7 @@ it('ranks a whole field before its start before its middle, and otherwise keeps 
   expect(searchModels(catalog, 'ACME').map(({ modelId }) => modelId)).toEqual(['acme/3', 'x/5', 'x/2', 'x/1']);
 });
 
-it('says how each model thinks, and asks the agent afresh', () => {
+it('shows how each model thinks, and requests the current levels from the agent', () => {
   const { trigger } = open({ modelTurnPair: { modelId: 'maker/heron', thinkingLevel: null } });
   expect(trigger.title).toBe('Model: Heron · Low');
   expect(rows()).toEqual([
@@ -78,12 +78,12 @@ it('says how each model thinks, and asks the agent afresh', () => {
   expect(calls).toEqual([['readModelThinking', 's']]);
 });
 
-it('asks for the levels of a session of which a new page has not heard any', () => {
+it('requests the levels of a session that a reloaded page knows nothing about', () => {
   open({ sessionId: 'unheard' });
   expect([rows()[1], calls]).toEqual(['Heron', [['readModelThinking', 'unheard']]]);
 });
 
-it('chooses the best match with Enter, unless that ends a composition or nothing matches', () => {
+it('chooses the best match with Enter, unless Enter ends a composition or nothing matches', () => {
   const { chosen } = open();
   type('nothing');
   screen.getByText('No models found.');
@@ -112,10 +112,16 @@ it('chooses a model by opening its levels, goes back one step with Escape, and r
 });
 
 it.each([
-  { name: 'the one in force', props: {}, focus: 'Low', level: 'Low', staysOpen: false },
-  { name: 'a fixed one', props: { value: 'maker/fixed' }, focus: 'High', level: 'High', staysOpen: true },
-  { name: 'one of a new session', props: { sessionId: undefined }, focus: 'A higher', level: 'High', staysOpen: true },
-  { name: "one of an owner's list", props: { models }, focus: 'A higher', level: 'High', staysOpen: true },
+  { name: 'the current level', props: {}, focus: 'Low', level: 'Low', staysOpen: false },
+  { name: 'a fixed level', props: { value: 'maker/fixed' }, focus: 'High', level: 'High', staysOpen: true },
+  {
+    name: 'a level for a new session',
+    props: { sessionId: undefined },
+    focus: 'A higher',
+    level: 'High',
+    staysOpen: true,
+  },
+  { name: "a level from an owner's list", props: { models }, focus: 'A higher', level: 'High', staysOpen: true },
 ])('does not report $name', async ({ props, focus, level, staysOpen }) => {
   const { chosen } = open(props);
   press('ArrowRight');
@@ -125,7 +131,7 @@ it.each([
   expect(calls).toHaveLength(focus === 'A higher' ? 0 : 1);
 });
 
-it('asks its owner to close it when it is disabled, or becomes the plain menu', () => {
+it('asks its owner to close it when it is disabled or replaced by the plain menu', () => {
   const onOpenChange = vi.fn();
   const selector = (disabled: boolean) => (
     <ModelSelector scope="chat" value="maker/heron" open onOpenChange={onOpenChange} disabled={disabled} />

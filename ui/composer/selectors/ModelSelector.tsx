@@ -1,4 +1,5 @@
-// The model of the next turn: a plain menu, or where that feature is on, one with a search and thinking levels.
+// Selects the model for the next turn, in a plain menu or, if that feature is on, in one with a search and thinking
+// levels.
 import { useEffect, useRef } from 'react';
 import { useDevFeature } from '@/ui/foundation/useDevFeature';
 import { ChoiceMenu } from './ChoiceMenu';

@@ -1,4 +1,4 @@
-// How much the agent may do without asking, from the next turn on.
+// Selects how much the agent may do without asking, starting with the next turn.
 import type { PermissionModeInfo } from '@/shared/types/capabilities';
 import {
   selectEffectivePermissionModes,
@@ -14,7 +14,7 @@ interface PermissionModeSelectorProps extends OpenStateProps {
   value: string;
   sessionId?: string;
   onChange?(modeId: string): void;
-  /** In place of what the agent offers. */
+  /** Replaces the modes that the agent offers. */
   permissionModes?: readonly PermissionModeInfo[];
 }
 
@@ -40,7 +40,7 @@ export function PermissionModeSelector({
       value={value}
       onChange={onChange}
       {...openState}
-      // Where room is short, the model's name gives way first.
+      // If there isn't enough room, the model's name is shortened first.
       className="max-w-36 @xs:shrink-0"
     />
   );

@@ -1,4 +1,4 @@
-// What the choices in the composer's toolbar share: a quiet button with the value in force, and the menu that it opens.
+// The common parts of the menus in the composer's toolbar: the button with the current choice, and the menu it opens.
 import { ChevronDown } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -8,7 +8,7 @@ import { WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
 import { SEARCHED_SURFACE } from '@/ui/foundation/kit/MenuSearchField';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 
-/** The button, for menus that bring a frame of their own. */
+/** The button's styles, for menus that have a frame of their own. */
 export const SELECTOR_TRIGGER = cn(
   'group flex h-7 min-w-16 items-center gap-1 rounded-md px-2 text-muted-foreground transition-colors',
   '@max-xs:min-w-0 @max-xs:gap-0.5 @max-xs:overflow-hidden @max-xs:px-1',
@@ -17,13 +17,13 @@ export const SELECTOR_TRIGGER = cn(
 );
 
 export interface OpenStateProps {
-  /** With it the owner decides when the menu is open. */
+  /** If this is set, the owner controls whether the menu is open. */
   open?: boolean;
   onOpenChange?(open: boolean): void;
   disabled?: boolean;
 }
 
-/** A menu that is disabled closes, and does not open again by itself. */
+/** A menu that is disabled closes, and doesn't reopen by itself. */
 export function useDropdownOpenState(
   open: boolean | undefined,
   onOpenChange: ((open: boolean) => void) | undefined,
@@ -47,10 +47,10 @@ export function useDropdownOpenState(
 export interface TriggerProps {
   icon?: ReactNode;
   label: ReactNode;
-  /** The accessible name, where the label alone says too little. */
+  /** The accessible name, if the label alone doesn't say enough. */
   'aria-label'?: string;
   title: string;
-  /** Why the choice does not hold yet. */
+  /** Why the choice doesn't apply yet. */
   pendingHint?: string;
   disabled?: boolean;
   className?: string;
@@ -59,7 +59,7 @@ export interface TriggerProps {
 interface SelectorFrameProps extends TriggerProps {
   isOpen: boolean;
   setOpen(open: boolean): void;
-  /** A search field stands above its entries. */
+  /** The menu has a search field above its entries. */
   isSearched?: boolean;
   menuClassName?: string;
   children: ReactNode;
@@ -71,7 +71,7 @@ export function SelectorFrame(props: SelectorFrameProps) {
   const { remember, returnFocus } = useReturnFocus();
 
   return (
-    // The page stays usable beside the menu: a click in the text closes it and sets the caret.
+    // Not modal, so that the page stays usable: a click in the text closes the menu and places the caret.
     <DropdownMenu modal={false} open={isOpen} onOpenChange={setOpen}>
       <Tooltip content={pendingHint ?? title} open={pendingHint && !isOpen ? undefined : false}>
         <DropdownMenuTrigger

@@ -1,4 +1,4 @@
-// The model menu with a search field, and beside each model its thinking levels.
+// The model menu with a search field and the thinking levels of each model.
 import { X } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
 import { MenuSearchField } from '@/ui/foundation/kit/MenuSearchField';
@@ -22,7 +22,8 @@ function useModelSelectorOptions(props: ModelSelectorProps) {
   const { sessionId, value, modelTurnPair, models, onThinkingChange } = props;
   const { offered, isLoading, selectedId } = useBaseModelSelectorOptions(props);
   const isSupported = useSessionConfigStore((state) => selectModelThinkingSupported(state, sessionId));
-  // A session that the agent has told nothing about yet, as after a reload, may still have levels.
+  // The agent may not have reported anything about this session yet, as after a reload, but the session may still have
+  // levels.
   const agentHasThinking = useSessionConfigStore((state) => state.modelThinkingSupported);
   const isSessionCatalog = sessionId !== undefined && !models;
 
@@ -51,15 +52,15 @@ export function ThinkingModelSelector(props: ModelSelectorProps) {
   const { isOpen, setOpen } = useDropdownOpenState(props.open, props.onOpenChange, props.disabled);
 
   useEffect(() => {
-    // The rows follow the answer as an event; without one they show what was known.
+    // The reply arrives as an event, which updates the rows. Without a reply, they show what was known before.
     if (isOpen && canReadThinking && sessionId) ipc.readModelThinking(sessionId).catch(() => {});
   }, [isOpen, canReadThinking, sessionId]);
 
   function changeLevel({ id, thinkingFlyout }: ModelOption, level: string) {
-    const inForce = thinkingFlyout?.currentValue;
-    // The two differ while a change is under way, and after one that failed.
-    const wanted = (modelTurnPair?.modelId === id && modelTurnPair.thinkingLevel) || inForce;
-    if (level !== wanted || level !== inForce) onThinkingChange?.(id, level);
+    const current = thinkingFlyout?.currentValue;
+    // The two differ while a change is being applied, and after a change that failed.
+    const wanted = (modelTurnPair?.modelId === id && modelTurnPair.thinkingLevel) || current;
+    if (level !== wanted || level !== current) onThinkingChange?.(id, level);
   }
 
   return (
@@ -87,7 +88,10 @@ const findEnabledById = (options: readonly ModelOption[], id: string | undefined
 const resolveActiveOption = (options: readonly ModelOption[], id: string | undefined) =>
   findEnabledById(options, id) ?? options.find(({ disabled }) => !disabled);
 
-/** The row that the search field's keys act on: the one reached last, at first the chosen model's, else the best match. */
+/**
+ * The row that the keys in the search field act on: the last one reached, which is initially the chosen model's, or
+ * else the best match.
+ */
 function useActiveModelOption(options: readonly ModelOption[], selectedId: string) {
   const [reached, setReached] = useState<{ id?: string }>();
   return {
@@ -110,14 +114,14 @@ function ModelSelectorContent({ search, selectedId, onModel, onLevel, onDone }: 
   const selectorId = useId();
   const field = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
-  /** A new record with each request, which moves the focus into the flyout. */
+  /** Each request is a new object, which moves the focus into the flyout. */
   const [flyoutRequest, setFlyoutRequest] = useState<{ id: string }>();
   const options = search(query);
   const { active, activate } = useActiveModelOption(options, selectedId);
   const activeRowId = active && modelOptionId(selectorId, options.indexOf(active));
 
   useEffect(() => {
-    // After a frame the menu has its height. A row under the pointer stays where it is.
+    // The menu only has its final height after one frame. A row under the pointer must not move.
     const frame = requestAnimationFrame(() => {
       const row = activeRowId ? document.getElementById(activeRowId) : null;
       if (row && !row.matches(':hover')) row.scrollIntoView({ block: 'nearest' });
@@ -152,7 +156,7 @@ function ModelSelectorContent({ search, selectedId, onModel, onLevel, onDone }: 
     event.preventDefault();
   }
 
-  /** Above the first row lies the search field. */
+  /** The search field is above the first row. */
   function step(from: number, by: 1 | -1) {
     const to = from + by;
     (to < 0 ? field.current : document.getElementById(modelOptionId(selectorId, to)))?.focus();
@@ -167,7 +171,7 @@ function ModelSelectorContent({ search, selectedId, onModel, onLevel, onDone }: 
         placeholder="Search models…"
         value={query}
         onKeyDown={(event) => {
-          // The menu would take letters for its own search; Tab it keeps from leaving.
+          // The menu would use letters for its own search. It still has to handle Tab, to keep the focus in the menu.
           if (event.key !== 'Tab') event.stopPropagation();
           if (!event.nativeEvent.isComposing) handleFieldKey(event);
         }}
@@ -200,7 +204,7 @@ function ModelSelectorContent({ search, selectedId, onModel, onLevel, onDone }: 
             flyoutRequest={flyoutRequest?.id === option.id ? flyoutRequest : undefined}
             onFocus={() => activate(option.id)}
             onHover={(row) => {
-              // The pointer takes the focus neither from the field nor from an open flyout.
+              // The pointer must not take the focus from the search field or from an open flyout.
               if (document.activeElement === field.current) activate(option.id);
               else if (!flyoutRequest) row.focus({ preventScroll: true });
             }}

@@ -1,4 +1,4 @@
-// What the model menus list and say: where the models come from, the search among them, and their thinking levels.
+// The contents of the model menus: which models they list, the search, and the thinking levels.
 import type { ModelInfo, ModelThinking } from '@/shared/types/capabilities';
 import type { SessionScope } from '@/shared/types/session';
 import {
@@ -18,21 +18,21 @@ const THINKING_LEVEL_HELP =
 export interface ModelSelectorProps extends OpenStateProps {
   scope: SessionScope;
   sessionId?: string;
-  /** The model in force. */
+  /** The current model. */
   value: string;
-  /** Chosen for the next turn. */
+  /** The choice for the next turn. */
   modelTurnPair?: ModelTurnPair;
-  /** The running turn still uses another. */
+  /** The running turn still uses the previous choice. */
   isModelTurnPending?: boolean;
   onChange?(modelId: string): void;
   onThinkingChange?(modelId: string, level: string): void;
-  /** In place of what the agent offers. */
+  /** Replaces the models that the agent offers. */
   models?: readonly ModelInfo[];
 }
 
 export interface ModelOption extends Choice {
   thinkingLabel?: string;
-  /** Where there is something to choose or to explain. */
+  /** Set if there is something to choose or to explain. */
   thinkingFlyout?: ModelThinking;
   canEditThinking?: boolean;
 }
@@ -55,7 +55,7 @@ export function useBaseModelSelectorOptions({ scope, sessionId, value, modelTurn
   };
 }
 
-/** `shown` is what there is to say of the chosen model, when the list has it. */
+/** `shown` describes the chosen model, if the list contains it. */
 export function modelTrigger(props: ModelSelectorProps, isLoading: boolean, shown = 'Select model'): TriggerProps {
   return {
     label: isLoading ? LOADING_OPTION.label : shown,
@@ -67,7 +67,7 @@ export function modelTrigger(props: ModelSelectorProps, isLoading: boolean, show
 
 // ---- Search
 
-/** The lower, the better; none for a model that does not match. */
+/** A lower rank is a better match. Undefined for a model that doesn't match. */
 function modelSearchRank({ name, modelId }: ModelInfo, normalizedQuery: string): number | undefined {
   const provider = modelId.includes('/') ? modelId.split('/', 1) : [];
   const fields = [name, modelId, ...provider].map((field) => field.toLowerCase());

@@ -51,7 +51,7 @@ export const DropdownMenuItem = ({ className, inset, ...props }: ComponentProps<
   <Primitive.Item data-slot="dropdown-menu-item" className={cn(MENU_ITEM, inset && 'pl-8', className)} {...props} />
 );
 
-/** Placed last in an entry, marks it as the current choice. */
+/** The last element of an entry: a check mark if the entry is the current choice. */
 export const ChoiceMark = ({ isChosen }: { isChosen: boolean }) => (
   <Check aria-hidden className={cn('size-3.5', !isChosen && 'invisible')} />
 );

@@ -3,8 +3,7 @@ import { Search } from 'lucide-react';
 import { useLayoutEffect, type ComponentProps, type RefObject } from 'react';
 
 /**
- * For the surface around field and rows. A menu may contain only entries, so only the rows below the field have that
- * role.
+ * For the surface around the field and the rows. An ARIA menu may only contain entries, so only the rows form the menu.
  */
 export const SEARCHED_SURFACE = { role: 'group', 'aria-orientation': undefined } as const;
 

@@ -53,7 +53,8 @@ export function SettingsChipGroup<Value extends string>({
             name={name}
             value={option.value}
             checked={option.value === value}
-            // Browsers only stop at the chosen radio button, but a dialog that wraps Tab around needs an explicit stop.
+            // Only the chosen chip is a Tab stop, as in browsers. Dialogs need this explicitly to wrap the focus
+            // around.
             tabIndex={option.value === value ? 0 : -1}
             onChange={() => onChange(option.value)}
             disabled={disabled}

@@ -17,14 +17,14 @@ it('expands the folders around a file or folder, and notifies nobody if they are
   const { openFileInExplorer, openDirInExplorer, toggleDir, setSelectedFilePath } = initial;
   openFileInExplorer('s', 'docs/guide/intro.md');
   expect(session('s')).toEqual(['docs/guide/intro.md', 'file', ['docs', 'docs/guide']]);
-  const told = vi.fn();
-  const unsubscribe = explorer.subscribe(told);
+  const listener = vi.fn();
+  const unsubscribe = explorer.subscribe(listener);
   openFileInExplorer('s', 'docs/guide/intro.md');
   openDirInExplorer('s', '.');
   openDirInExplorer('', 'docs');
   initial.setChangeScope('', 'staged');
   initial.clearChangesNavTarget('s');
-  expect(told).not.toHaveBeenCalled();
+  expect(listener).not.toHaveBeenCalled();
   unsubscribe();
 
   toggleDir('s', 'docs');

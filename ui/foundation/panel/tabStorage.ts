@@ -1,4 +1,4 @@
-// Writes tabs to the UI-state file, always all tabs under one key together.
+// Writes tabs to the UI-state file. Each write replaces all tabs under its key.
 import type { UiState } from '@/shared/types/uiState';
 import { ipc } from '../ipc';
 import type { StoredTabsBySession } from './workTabs';

@@ -94,15 +94,15 @@ it('returns a preview to its file after the user has navigated away', () => {
 
 it('writes every change that must survive a reload, and nothing else', async () => {
   const { state, subscribe, ...panel } = store();
-  const told = vi.fn();
-  subscribe(told);
+  const listener = vi.fn();
+  subscribe(listener);
   panel.setCollapsed('s', false);
   panel.setActiveTab('s', 'nothing');
   panel.closeTab('s', 'nothing');
   panel.openFileTab('', 'a', 'pinned');
   panel.setFilesDrawerOpen('s', false);
   panel.pruneDead(new Set(['s']));
-  expect(told).not.toHaveBeenCalled();
+  expect(listener).not.toHaveBeenCalled();
   panel.setFilesDrawerOpen('s', true);
   await panel.persistTarget();
   expect(written()).toEqual([{}]);
@@ -150,7 +150,7 @@ it.each([
   ['an old record', { activeTabId: 'file:a', instances: [file] }, 'changes file:a*'],
   ['a missing active tab', { activeTabId: 'gone', instances: [file], seeded: true }, 'file:a*'],
   ["a subagent's tab", { activeTabId: 'subagent:x', instances: [file, subagent], seeded: true }, 'file:a'],
-])('restores %s', (_case, stored, expected) => {
+])('restores stored tabs: %s', (_case, stored, expected) => {
   const { strip, getTabs } = store({}, { s: stored });
   expect([strip(), getTabs('s').seeded]).toEqual([expected, true]);
 });

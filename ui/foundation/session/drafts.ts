@@ -12,7 +12,7 @@ const STORAGE_PREFIX = 'vexel-draft:';
 const ATTACHMENTS_PREFIX = 'vexel-draft-attachments:';
 const CHOICES_PREFIX = 'vexel-draft-choices:';
 
-/** When the stored drafts were last known to be up to date. None of them contains a prompt sent before that time. */
+/** When the stored drafts were last known to be up to date. A prompt that was sent earlier did not come from them. */
 const CHANGED_KEY = 'vexel-drafts-changed';
 
 const choicesSchema = z
@@ -41,7 +41,7 @@ const drafts = new Map<string, string>();
 
 /** The sessions whose drafts this page has set since it loaded. */
 const changedHere = new Set<string>();
-const pageBegan = Date.now();
+const pageLoadedAt = Date.now();
 const lastChange = Number(localStorage.getItem(CHANGED_KEY) ?? NaN);
 
 /**
@@ -67,7 +67,7 @@ export function isSentDraft(
   const beginning = imageReferenceWireText(draft.trim());
   if (beginning === '' || changedHere.has(sessionId)) return false;
   const isLater = (text: string, time = 0) =>
-    isSinceLastChange(time) && time < pageBegan && imageReferenceWireText(text).startsWith(beginning);
+    isSinceLastChange(time) && time < pageLoadedAt && imageReferenceWireText(text).startsWith(beginning);
   return (
     messages.some((item) => item.type === 'user' && isLater(item.content, item.timestamp)) ||
     queuedMessages.some(({ prompt, queuedAt }) => isLater(prompt, queuedAt))

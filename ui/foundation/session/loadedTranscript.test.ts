@@ -211,10 +211,10 @@ it('shows the end of a long conversation immediately and adds the rest above it,
   };
   const parts = [[user('Second')], [user('First'), routed]];
   let answer = () => {};
-  const asked = new Promise<void>((resolve) => (answer = resolve));
+  const answered = new Promise<void>((resolve) => (answer = resolve));
   stubBridge({
     readEarlierMessages: async () => {
-      await asked;
+      await answered;
       const messages = parts.shift()!;
       return { messages, hasMore: parts.length > 0 };
     },

@@ -24,7 +24,7 @@ interface Selection {
   wasComposing: boolean;
 }
 
-/** Also works for a session that isn't in any list on screen. */
+/** If the lists show another project than that of a design session, they switch to the session's project. */
 export function commitActiveSession(scope: SessionScope, sessionId: string | undefined): void {
   const session = scope === 'design' && findSessionByAnyId(sessionId);
   if (session) useSessionUiStore.getState().followProject(session.projectId);

@@ -82,14 +82,14 @@ it('continues from its previous result, and starts over with a replay', () => {
     connectionStatus: 'connected',
     notifications,
   });
-  const told = growingList([chunk('a', 'One'), chunk('b', ' ')]);
-  const before = projectSubagentTimeline(child(told))!;
-  const more = grown(told, [chunk('b', 'Two')]);
+  const firstUpdates = growingList([chunk('a', 'One'), chunk('b', ' ')]);
+  const before = projectSubagentTimeline(child(firstUpdates))!;
+  const more = grown(firstUpdates, [chunk('b', 'Two')]);
   const after = projectSubagentTimeline(child(more))!;
   expect([before, after].map(({ timeline }) => timeline.map(({ id }) => id))).toEqual([['a'], ['a', 'b']]);
   expect(after.messages.changedIds(before.messages)).toEqual(['b']);
   // Two lists can continue the same version without affecting each other.
-  const other = projectSubagentTimeline(child(grown(told, [chunk('b', 'Three')])))!;
+  const other = projectSubagentTimeline(child(grown(firstUpdates, [chunk('b', 'Three')])))!;
   expect([after, other].map(({ messages }) => messages.get('b')?.text)).toEqual([' Two', ' Three']);
 });
 

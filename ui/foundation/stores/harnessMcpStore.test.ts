@@ -82,7 +82,7 @@ describe('a save', () => {
     expect(main.applyHarnessMcpChanges).toHaveBeenLastCalledWith({ baseRevision: 'pushed', changes: [add('a')] });
   });
 
-  it('continues after a conflict only with a rebase or a new start, both on the latest file', async () => {
+  it('continues after a conflict only by rebasing or starting over, both on the latest file', async () => {
     const theirs: HarnessMcpServerView = { id: 'theirs', kind: 'url', server: { url: 'https://t' } };
     main.applyHarnessMcpChanges.mockResolvedValueOnce({ status: 'conflict', view: viewAt('other', theirs) });
     await store().queueAndApply(add('a'));

@@ -32,7 +32,7 @@ export interface HarnessMcpState {
   restartRequired: boolean;
   /** The main process will restart the agent once it is idle. */
   restartPending: boolean;
-  /** Valid while `restartPending` is set. */
+  /** What the restart waits for. Only valid while `restartPending` is set. */
   restartWaitsFor: RestartHindrance;
   lastCompletedRestartGeneration: number;
   reloadStatus: 'idle' | HarnessReloadResult['status'];

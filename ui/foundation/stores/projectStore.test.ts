@@ -7,7 +7,7 @@ import { stubBridge } from '../session/testing/testSession';
 import { useProjectStore } from './projectStore';
 import { filterSessionsByProject } from './sessionLists';
 
-it('keeps the default project in step with what is created, renamed and deleted', async () => {
+it('updates the default project when projects are created, renamed and deleted', async () => {
   const stored: Partial<Project>[] = [{ id: 'a', name: 'A' }];
   const store = useProjectStore.getState;
   const calls = stubBridge({

@@ -38,10 +38,10 @@ it('reads the list once, retries after a failure, and from then on follows the e
 
 it('keeps unchanged sessions as the same objects, so that they do not render again', () => {
   const remote = { environment: { kind: 'remote', workspaceId: 'w' } } as const;
-  const told = () => [session('a', remote), session('b', { pinned: true }), session('c')];
-  tell(...told());
+  const reported = () => [session('a', remote), session('b', { pinned: true }), session('c')];
+  tell(...reported());
   const before = store.getState();
-  tell(...told());
+  tell(...reported());
   expect(store.getState()).toBe(before);
   tell(session('c'), session('a', { environment: { kind: 'remote', workspaceId: 'x' } }), session('b'));
   const [c, a, b] = store.getState().sessions;

@@ -7,7 +7,7 @@ export type ActiveProjectView = { view: 'all' } | { view: 'project'; projectId: 
 interface SessionUiState {
   activeProject: ActiveProjectView;
   setActiveProject(view: ActiveProjectView): void;
-  /** If the lists show a single project, switches them to the given one, whose session is on screen. */
+  /** If the lists show a single project, switches them to this one, which the session on screen belongs to. */
   followProject(projectId: string): void;
 }
 

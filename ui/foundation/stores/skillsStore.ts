@@ -32,7 +32,7 @@ let listGeneration = 0;
 /** Long enough to read several reasons. */
 const FAILURE_MS = 10_000;
 
-const tellFailure = (title: string, description: string) =>
+const showFailure = (title: string, description: string) =>
   toast.error(title, {
     description,
     descriptionClassName: 'max-h-50 overflow-y-auto whitespace-pre-line wrap-anywhere',
@@ -62,7 +62,7 @@ export const useSkillsStore = create<SkillsState>()((set) => {
       set({ loading: true, loadError: null });
       await readList((loadError) => {
         set({ loadError });
-        tellFailure('Skills could not be loaded', loadError);
+        showFailure('Skills could not be loaded', loadError);
       });
     },
 
@@ -77,7 +77,7 @@ export const useSkillsStore = create<SkillsState>()((set) => {
       try {
         await ipc.deleteSkill(dirName);
       } catch (error) {
-        tellFailure('Skill deletion failed', errorMessage(error));
+        showFailure('Skill deletion failed', errorMessage(error));
         throw error;
       }
       listGeneration++;
@@ -90,12 +90,12 @@ export const useSkillsStore = create<SkillsState>()((set) => {
         if (errors.length > 0) {
           const reasons = errors.map(({ path, message }) => `${path.split(/[\\/]/).at(-1)}: ${message}`);
           const title = `${errors.length} of ${errors.length + added.length} skills were not added`;
-          tellFailure(title, reasons.join('\n'));
+          showFailure(title, reasons.join('\n'));
         }
         if (added.length > 0)
-          await readList((reason) => tellFailure('Skills uploaded, but the list could not be refreshed', reason));
+          await readList((reason) => showFailure('Skills uploaded, but the list could not be refreshed', reason));
       } catch (error) {
-        tellFailure('Skill upload failed', errorMessage(error));
+        showFailure('Skill upload failed', errorMessage(error));
       }
     },
   };

@@ -40,7 +40,7 @@ it('follows a child from its announcement to the loss of its connection', () => 
 it('distinguishes later messages to a child from the one that started it', () => {
   actions.applyUpdate('p', { sessionId: 'c' });
   actions.applyUpdate('p', { sessionId: 'd' });
-  for (const told of [
+  for (const notification of [
     message('c', 'm1'),
     message('c', 'm2'),
     message('c', 'm2'),
@@ -48,7 +48,7 @@ it('distinguishes later messages to a child from the one that started it', () =>
     message('stranger', 'm4'),
     update('c', 'session_message', { senderSessionId: 'c', recipientSessionId: 'd', messageId: 'm5' }),
   ]) {
-    actions.applyNotifications('p', [told]);
+    actions.applyNotifications('p', [notification]);
   }
   expect(resumes()).toEqual(['subagent-resume:["c","m2"]']);
   // The replay contains the first message again, under a new id.
@@ -68,7 +68,7 @@ it('takes the history from a replay, but not the current state', () => {
     [{ sessionId: 'new', title: 'From the log', state: { state: 'running' } }],
     [update('c', 'first'), update('new', 'config_option_update', { configOptions: ['past'] }), update('c', 'second')],
   );
-  expect(child()?.notifications.all.map((told) => told.update.sessionUpdate)).toEqual(['first', 'second']);
+  expect(child()?.notifications.all.map(({ update }) => update.sessionUpdate)).toEqual(['first', 'second']);
   expect(child('other')?.notifications.length).toBe(1);
   expect(child('new')).toMatchObject({
     association: { sessionId: 'new', title: 'From the log' },

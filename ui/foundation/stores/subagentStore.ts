@@ -66,8 +66,8 @@ const matchesElicitation = (
 ) => isFrom(event, parentId, childId) && event.id === requestId;
 
 /** Returns the same list if nothing was removed. */
-function without<T>(list: readonly T[], goes: (item: T) => boolean): readonly T[] {
-  const rest = list.filter((item) => !goes(item));
+function without<T>(list: readonly T[], isRemoved: (item: T) => boolean): readonly T[] {
+  const rest = list.filter((item) => !isRemoved(item));
   return rest.length === list.length ? list : rest;
 }
 
@@ -79,10 +79,10 @@ const withoutRequestsOf = ({ pendingApprovals, pendingElicitations }: SubagentSt
 export const useSubagentStore = create<SubagentState>()((set) => {
   const change = (next: (state: SubagentState) => Partial<SubagentState>) =>
     set((state) => changesOf(state, next(state)));
-  const dropApprovals = (goes: (pending: ApprovalEvent) => boolean) =>
-    change(({ pendingApprovals }) => ({ pendingApprovals: without(pendingApprovals, goes) }));
-  const dropElicitations = (goes: (pending: ElicitationEvent) => boolean) =>
-    change(({ pendingElicitations }) => ({ pendingElicitations: without(pendingElicitations, goes) }));
+  const dropApprovals = (isRemoved: (pending: ApprovalEvent) => boolean) =>
+    change(({ pendingApprovals }) => ({ pendingApprovals: without(pendingApprovals, isRemoved) }));
+  const dropElicitations = (isRemoved: (pending: ElicitationEvent) => boolean) =>
+    change(({ pendingElicitations }) => ({ pendingElicitations: without(pendingElicitations, isRemoved) }));
 
   return {
     parents: {},

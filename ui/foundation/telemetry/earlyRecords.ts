@@ -33,7 +33,7 @@ export function keepEarlyRecords(): () => EarlyRecord[] {
     };
     console[level] = keeping;
     return () => {
-      // The client may have replaced the function in the meantime.
+      // If the client has replaced the function in the meantime, leave it.
       if (console[level] === keeping) console[level] = original;
     };
   });

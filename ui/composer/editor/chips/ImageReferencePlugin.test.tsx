@@ -36,7 +36,7 @@ async function compose(value: string, attachments: readonly FileAttachment[] = [
     set: (draft: Partial<ReturnType<typeof useDraft.getState>>) => act(async () => useDraft.setState(draft)),
     undo: () => act(async () => void editor.dispatchCommand(UNDO_COMMAND, undefined)),
     type: (text: string) => edit(() => $getRoot().selectEnd().insertText(text)),
-    /** The attachment that each chip is bound to. */
+    /** The attachment that each chip belongs to. */
     chips: () =>
       editor.read(() =>
         $nodesOfType(InlineObjectNode)
@@ -57,7 +57,7 @@ async function compose(value: string, attachments: readonly FileAttachment[] = [
   };
 }
 
-it('names new images at the caret, and counts again when one goes', async () => {
+it('refers to new images at the caret, and renumbers the references when an image is removed', async () => {
   const draft = await compose('beforeafter');
   await draft.placeCaret(6);
   await draft.drop('a.png', 'b.png');
@@ -69,14 +69,14 @@ it('names new images at the caret, and counts again when one goes', async () => 
   expect([draft.value(), draft.value().slice(draft.caret())]).toEqual(['before after', 'after']);
 });
 
-it('names an image at the end while the focus is elsewhere, apart from the words before an island', async () => {
+it('refers to an image at the end if the focus is elsewhere, separated from the words before an island', async () => {
   const draft = await compose('look');
   await draft.drop('notes.txt', 'a.png');
   expect([draft.value(), draft.chips()]).toEqual([`look ${tag(1)} `, ['notes.txt', 'a.png']]);
   expect(document.activeElement).toBe(document.body);
 });
 
-it('leaves a typed reference its number, and makes a token a chip once its image is there', async () => {
+it('keeps the number of a typed reference, and turns a token into a chip once its image exists', async () => {
   const draft = await compose('', [a]);
   await draft.type(`${tag(3)} and image #2.`);
   expect(draft.value()).toBe(`${tag(3)} and image #2.`);
@@ -87,7 +87,7 @@ it('leaves a typed reference its number, and makes a token a chip once its image
   expect(draft.value()).toBe(`${tag(3)} and ${tag(2)}.`);
 });
 
-it('lets a reference that was cut and pasted follow its image', async () => {
+it('keeps the link between a reference and its image after cut and paste', async () => {
   const draft = await compose('words', [a, b, c]);
   await draft.placeCaret(0);
   const clipboardData = { files: [], getData: (type: string) => (type === 'text/plain' ? `${tag(2)} ` : '') };
@@ -104,13 +104,13 @@ it('reads a number that is typed digit by digit as a whole', async () => {
   expect([draft.value(), draft.chips(), draft.caret()]).toEqual(['Image #12', [], 9]);
 });
 
-it('keeps the islands in their order when one is deleted', async () => {
+it('keeps the order of the islands when one is deleted', async () => {
   const draft = await compose('words', [NOTES, { path: 'plan.txt', content: '' }]);
   await draft.edit(() => $getRoot().getAllTextNodes()[0]!.getNextSibling()!.remove());
   expect(draft.chips()).toEqual(['notes.txt', 'plan.txt']);
 });
 
-it("makes chips of the host's text without an edit, and binds them when the images come", async () => {
+it("turns the host's text into chips without an edit, and links them when the images arrive", async () => {
   const draft = await compose(`${tag(1)} `.repeat(150), [a]);
   expect(draft.chips()).toHaveLength(150);
   await draft.set({ value: `${tag(1)} or ${tag(2)}`, attachments: [] });
@@ -121,7 +121,7 @@ it("makes chips of the host's text without an edit, and binds them when the imag
   expect(draft.value()).toBe(`or ${tag(1)}`);
 });
 
-it('undoes the last edit after a renumbering, and brings back nothing that is no longer attached', async () => {
+it('undoes the last edit after a renumbering, and restores nothing that is no longer attached', async () => {
   const draft = await compose(`${tag(1)} ${tag(2)} one`, [a, b, NOTES]);
   await draft.placeCaret(Infinity);
   await draft.type(' two');
@@ -133,7 +133,7 @@ it('undoes the last edit after a renumbering, and brings back nothing that is no
   expect([draft.value(), draft.chips()]).toEqual([`${tag(1)} one`, ['b.png']]);
 });
 
-it('shows an attached file whatever becomes of the text', async () => {
+it('shows an attached file whatever happens to the text', async () => {
   const draft = await compose('words', [NOTES]);
   await draft.edit(() => {
     const selection = $getRoot().getAllTextNodes()[0]!.getParentOrThrow().select(0, 2);

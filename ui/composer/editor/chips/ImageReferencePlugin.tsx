@@ -1,5 +1,5 @@
-// Keeps a prompt and its attachments in step: the text names each image by its number, and every other file has an island
-// for as long as it is attached, so that nothing is sent that does not show.
+// Keeps a prompt and its attachments in sync. The text refers to each image by its number, and every other file has an
+// island as long as it is attached, so that nothing is sent that the user can't see.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import {
   $addUpdateTag,
@@ -29,9 +29,12 @@ import {
 class AttachmentChips {
   #images: readonly FileAttachment[] = [];
   #files: readonly FileAttachment[] = [];
-  /** Until then no chip is bound to one, not even in the undo history, and a key need not look for any. */
+  /**
+   * Until there has been an attachment, no chip refers to one, not even in the undo history, so there is no need to
+   * search for any.
+   */
   #hasHadAttachments = false;
-  /** The references that the user wrote. */
+  /** The references that the user typed. */
   readonly #typed = new Set<NodeKey>();
 
   constructor(private readonly editor: LexicalEditor) {}
@@ -41,11 +44,14 @@ class AttachmentChips {
     this.#hasHadAttachments ||= attachments.length > 0;
   }
 
-  /** From here on every change of the document ends in step: a deletion, an undo, a text from the host. */
+  /**
+   * From now on, every change of the document keeps chips and attachments in sync: a deletion, an undo, a text from the
+   * host.
+   */
   register(): () => void {
     const { editor } = this;
     let unregister = () => {};
-    // Registering runs the transforms over what is there, which is the host's text.
+    // Registering runs the transforms on the existing content, which is the host's text.
     updateInPassing(this.editor, () => {
       $addUpdateTag(CONTROLLED_VALUE_TAG);
       unregister = mergeRegister(
@@ -61,7 +67,7 @@ class AttachmentChips {
     return () => unregister();
   }
 
-  /** Takes up a change of the attachments; the images among `newPaths` get a reference. */
+  /** Applies a change of the attachments. The images in `newPaths` get a reference. */
   follow(newPaths: readonly string[]): void {
     const isFocused = isEditorFocused(this.editor);
     updateInPassing(this.editor, () => {
@@ -79,7 +85,7 @@ class AttachmentChips {
   #decorate(node: TextNode): void {
     $continueTypedNumber(node, this.#typed);
     const chips = $decorateReferences(node, this.#images);
-    // A pasted reference was cut or copied as a chip, and goes on following its image.
+    // A pasted reference was cut or copied as a chip, so it stays linked to its image.
     if ($hasUpdateTag(CONTROLLED_VALUE_TAG) || $hasUpdateTag(PASTE_TAG)) return;
     for (const chip of chips) this.#typed.add(chip.getKey());
   }
@@ -93,9 +99,9 @@ function useIsComposing(editor: LexicalEditor): boolean {
 
 interface ImageReferencePluginProps {
   attachments: readonly FileAttachment[];
-  /** Of files that the user has just attached; each waits for its attachment to arrive. */
+  /** The paths of files that the user has just attached. Each of them waits for its attachment to arrive. */
   pendingRefPaths: readonly string[];
-  /** Gets the paths that wait no more. */
+  /** Called with the paths whose references have been inserted. */
   onRefsInserted(paths: readonly string[]): void;
 }
 
@@ -104,11 +110,11 @@ export function ImageReferencePlugin({ attachments, pendingRefPaths, onRefsInser
   const [chips] = useState(() => new AttachmentChips(editor));
   const isComposing = useIsComposing(editor);
 
-  // Before the editor takes a text that the host has set together with them.
+  // Must run before the editor receives a text that the host has set together with the attachments.
   useLayoutEffect(() => chips.setAttachments(attachments), [chips, attachments]);
   useLayoutEffect(() => chips.register(), [chips]);
   useEffect(() => {
-    // A change of the document would cut off the characters that are being composed.
+    // A change of the document would interrupt the composition of characters.
     if (isComposing) return;
     const arrived = pendingRefPaths.filter((path) => attachments.some((attachment) => attachment.path === path));
     chips.follow(arrived);

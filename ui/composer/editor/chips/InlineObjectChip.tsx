@@ -1,17 +1,17 @@
-// How a command or a mentioned file shows in the prompt.
+// Renders a command or a mentioned file in the prompt.
 import { useLexicalNodeSelection } from '@lexical/react/useLexicalNodeSelection';
 import type { NodeKey } from 'lexical';
 import type { ComponentProps, SyntheticEvent } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { renderChipIcon } from './icons';
 
-/** What every chip stands in: it carries a ring while the arrow keys have selected it. */
+/** The frame of every chip. It shows a ring while the chip is selected with the arrow keys. */
 export function ChipFrame({ nodeKey, className, ...props }: ComponentProps<'span'> & { nodeKey: NodeKey }) {
   const [isSelected] = useLexicalNodeSelection(nodeKey);
   return (
     <span
       className={cn(
-        // Rings lie inside, or the field's edge would cut them off.
+        // The ring is drawn inside the chip, because the edge of the field would cut it off.
         'inline-flex max-w-full rounded-md align-top -outline-offset-1',
         isSelected && 'bg-accent-soft outline-1 outline-accent',
         className,
@@ -50,7 +50,7 @@ export function InlineObjectChip(props: InlineObjectChipProps) {
       tabIndex={0}
       title={payload}
       aria-label={ariaLabel ?? `Edit ${objectType} ${label}`}
-      // The caret stays where it is.
+      // Keeps the caret where it is.
       onMouseDown={(event) => event.preventDefault()}
       onClick={activate}
       onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && activate(event)}

@@ -1,5 +1,5 @@
-// The node behind every chip in a prompt. Wherever text is measured or reported it counts as its payload; everywhere
-// else it is one thing that cannot be divided.
+// The editor node behind every chip in a prompt. Wherever text is measured or reported, the node counts as its payload.
+// Otherwise it is a single object that can't be split.
 import {
   $applyNodeReplacement,
   createCommand,
@@ -18,18 +18,18 @@ import { InlineObjectChip } from './InlineObjectChip';
 const INLINE_OBJECT_TYPE = 'inline-object';
 /** A reference to an attached image. */
 export const IMAGE_REF_OBJECT_TYPE = 'image-ref';
-/** An attached file that is no image; it adds nothing to the text. */
+/** An attached file that isn't an image. It adds nothing to the text. */
 export const FILE_ISLAND_OBJECT_TYPE = 'file-island';
 
 const inlineObjectDataSchema = z.object({
   objectType: z.enum(['command', 'file', IMAGE_REF_OBJECT_TYPE, FILE_ISLAND_OBJECT_TYPE]),
-  /** The text that the chip stands for. */
+  /** The text that the chip represents. */
   payload: z.string(),
   displayLabel: z.string().optional(),
-  /** A key of the chips' icons. */
+  /** A key into the chip icons. */
   icon: z.string().optional(),
   ariaLabel: z.string().optional(),
-  /** The path of the attachment that the chip is bound to. */
+  /** The path of the chip's attachment. */
   attachmentId: z.string().optional(),
 });
 type InlineObjectData = z.infer<typeof inlineObjectDataSchema>;
@@ -38,13 +38,13 @@ export interface InlineObjectActivation extends Pick<InlineObjectData, 'objectTy
   nodeKey: NodeKey;
 }
 
-/** A chip was clicked, or Enter or Space was pressed on it. */
+/** Sent when a chip is clicked, or when Enter or Space is pressed on it. */
 export const OPEN_INLINE_OBJECT_REPLACEMENT_COMMAND = createCommand<InlineObjectActivation>(
   'OPEN_INLINE_OBJECT_REPLACEMENT_COMMAND',
 );
 
 export class InlineObjectNode extends DecoratorNode<ReactNode> {
-  /** Versions of the node share it, so it is replaced and never changed. */
+  /** Shared between versions of the node, so it must be replaced and never modified. */
   __data: Readonly<InlineObjectData>;
 
   static override getType(): string {

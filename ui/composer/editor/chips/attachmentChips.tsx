@@ -1,4 +1,5 @@
-// The chips that are bound to a draft's attachments: references to its images, and islands for its other files.
+// The chips for a draft's attachments: references to images, and "islands" for other files, which add nothing to the
+// text.
 import type { NodeKey } from 'lexical';
 import { createContext, use } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';
@@ -14,7 +15,7 @@ interface ComposerAttachments {
   removeAttachment(path: string): void;
 }
 
-/** The composer provides it around its editor. */
+/** The composer provides this context around its editor. */
 export const ComposerAttachmentsContext = createContext<ComposerAttachments | null>(null);
 
 export function ImageRefChip({ nodeKey, tag }: { nodeKey: NodeKey; tag: string }) {

@@ -1,4 +1,4 @@
-// The edits that keep a prompt's chips in step with its attachments. Each leaves a document that is in step untouched.
+// Edits that keep a prompt's chips in sync with its attachments. A document that is already in sync isn't changed.
 import {
   $createTextNode,
   $getSelection,
@@ -41,28 +41,34 @@ const $isIsland = (node: LexicalNode | null): node is InlineObjectNode =>
 const $isImageRef = (chip: InlineObjectNode): boolean => chip.getObjectType() === IMAGE_REF_OBJECT_TYPE;
 
 /**
- * Makes a chip of every tag in the text, and of every "Image #N" that has its image. All at once: the editor takes a
- * hundred rounds of transforms for an endless loop.
+ * Turns every tag in the text, and every "Image #N" whose image exists, into a chip. All at once, because the editor
+ * treats a hundred rounds of transforms as an endless loop.
  */
 export function $decorateReferences(node: TextNode, images: Attachments): InlineObjectNode[] {
   const text = node.getTextContent();
   const tokens = parseImageReferenceTokens(text).filter(({ number }) => number <= images.length);
   const lastFirst = [...parseImageReferenceTags(text), ...tokens].sort((a, b) => b.start - a.start);
-  // The node keeps the text before each cut.
+  // Goes from last to first, because the node keeps the text before each cut.
   return lastFirst.map(({ number, start, end }) => {
     const match = node.splitText(start, end)[start === 0 ? 0 : 1]!;
     return match.replace($createImageRefNode(images[number - 1]?.path, imageReferenceTag(number)));
   });
 }
 
-/** "Image #1" is a chip before the typist gets to the 2 of "Image #12". It becomes text again, to be read anew. */
+/**
+ * "Image #1" becomes a chip before the user types the 2 of "Image #12". This turns it back into text, so that the whole
+ * number is read again.
+ */
 export function $continueTypedNumber(node: TextNode, typed: ReadonlySet<NodeKey>): void {
   const chip = node.getPreviousSibling();
   if (!chip || !typed.has(chip.getKey()) || !/^\d/.test(node.getTextContent()) || node.isComposing()) return;
   chip.replace($createTextNode(imageReferenceWireText(chip.getTextContent())));
 }
 
-/** A reference follows its image, and goes with it. Those in `typed` keep the number that they were written with. */
+/**
+ * Renumbers each reference with its image, and removes it if the image is removed. References in `typed` keep the
+ * number that the user wrote.
+ */
 export function $reconcileImageRefs(chips: Chips, images: Attachments, typed: ReadonlySet<NodeKey>): void {
   for (const chip of chips.filter($isImageRef)) {
     if (typed.has(chip.getKey())) continue;
@@ -78,7 +84,7 @@ export function $reconcileImageRefs(chips: Chips, images: Attachments, typed: Re
   }
 }
 
-/** The islands that end the text keep the order of their files, so that deleting one does not shuffle them. */
+/** Islands at the end of the text keep the order of their files, so that deleting one doesn't reorder the others. */
 function $appendIsland(island: InlineObjectNode, files: Attachments): void {
   const rank = (chip: InlineObjectNode) => files.findIndex(({ path }) => path === chip.getAttachmentId());
   const paragraph = $getParagraph();
@@ -87,7 +93,10 @@ function $appendIsland(island: InlineObjectNode, files: Attachments): void {
   paragraph.splice(before ? before.getIndexWithinParent() + 1 : 0, 0, [island]);
 }
 
-/** Leaves exactly one island for each file, and gives the ones that it has appended. The caret stays where it is. */
+/**
+ * Ensures that there is exactly one island for each file, and returns those that were appended. The caret stays where
+ * it is.
+ */
 export function $reconcileFileIslands(chips: Chips, files: Attachments): InlineObjectNode[] {
   const withoutIsland = new Map(files.map((file) => [file.path, file]));
   for (const island of chips.filter($isIsland)) {
@@ -98,11 +107,12 @@ export function $reconcileFileIslands(chips: Chips, files: Attachments): InlineO
   return appended;
 }
 
-/** Stands apart from the words around it, at the caret or else at the end; the caret goes behind it. */
+/** Inserts the chip at the caret or at the end, separated from adjacent words, and puts the caret after it. */
 function $insertReference(chip: InlineObjectNode, atCaret: boolean): void {
   const selection = $getSelection();
   if (atCaret && $isRangeSelection(selection)) {
-    // It comes a while after the paste and is no undo step of its own, so it replaces nothing.
+    // The reference arrives some time after the paste and isn't an undo step of its own, so it must not replace a
+    // selection.
     const { key, offset, type } = selection.isBackward() ? selection.anchor : selection.focus;
     selection.anchor.set(key, offset, type);
     selection.focus.set(key, offset, type);
@@ -113,7 +123,7 @@ function $insertReference(chip: InlineObjectNode, atCaret: boolean): void {
   $setApartFromWords(chip);
 }
 
-/** Gives a reference to each image among `paths` that has none. */
+/** Adds a reference for each image in `paths` that doesn't have one. */
 export function $insertImageRefs(paths: readonly string[], images: Attachments, atCaret: boolean): void {
   for (const path of paths) {
     const number = images.findIndex((image) => image.path === path) + 1;

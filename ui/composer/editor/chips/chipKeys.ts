@@ -1,4 +1,4 @@
-// What keys do to chips: Enter and Space activate a selected one, Backspace and Delete take a command away whole.
+// Keyboard handling for chips: Enter and Space activate a selected chip, Backspace and Delete remove a whole command.
 import {
   $getNearestNodeFromDOMNode,
   $getSelection,
@@ -33,7 +33,7 @@ const $hasChipFocus = ({ target }: KeyboardEvent): boolean =>
   target instanceof Node && $isInlineObjectNode($getNearestNodeFromDOMNode(target));
 
 function handleInlineObjectActivation(editor: LexicalEditor, event: KeyboardEvent | null): boolean {
-  // The key is meant for what has the focus there, such as an island's button.
+  // The key is meant for the focused element inside the chip, such as a button.
   if (event && $hasChipFocus(event)) return true;
   const chip = $getSelectedInlineObjectNode();
   if (!chip) return false;
@@ -46,12 +46,15 @@ function handleInlineObjectActivation(editor: LexicalEditor, event: KeyboardEven
   });
 }
 
-/** Keys that begin a character of several strokes. */
+/** Keys that start a character of several keystrokes. */
 export const COMPOSING_KEYS = ['Dead', 'Process'];
 
-/** While a chip is selected there is no caret, and what is typed would go nowhere. */
-function $typeBehindSelectedChip({ key, ctrlKey, altKey, metaKey, shiftKey }: KeyboardEvent): boolean {
-  // Control with Alt is AltGr.
+/**
+ * While a chip is selected there is no caret, and typed text would be lost. So this first moves the caret after the
+ * chip.
+ */
+function $typeAfterSelectedChip({ key, ctrlKey, altKey, metaKey, shiftKey }: KeyboardEvent): boolean {
+  // Ctrl+Alt is the same as AltGr.
   const isShortcut = metaKey || (ctrlKey && !altKey);
   const writes = COMPOSING_KEYS.includes(key) || /^\S$/u.test(key) || (key === 'Enter' && shiftKey);
   if (writes && !isShortcut) $getSelectedInlineObjectNode()?.selectNext(0, 0);
@@ -81,7 +84,7 @@ function $deleteCommandChip(isBackward: boolean): boolean {
   return true;
 }
 
-/** A command that was typed in full has got its space already, and the typist's own would be a second one. */
+/** A command that was typed in full already has a space after it, so the space that the user types next is ignored. */
 function $skipSpaceAfterCommand(event: KeyboardEvent): boolean {
   const selection = $getSelection();
   if (!$isRangeSelection(selection) || !selection.isCollapsed() || selection.anchor.offset !== 1) return false;
@@ -97,7 +100,7 @@ export function registerChipKeys(editor: LexicalEditor): () => void {
     editor.registerCommand(KEY_ENTER_COMMAND, activate, CHIP_PRIORITY),
     editor.registerCommand(KEY_SPACE_COMMAND, activate, CHIP_PRIORITY),
     editor.registerCommand(KEY_SPACE_COMMAND, $skipSpaceAfterCommand, CHIP_PRIORITY),
-    editor.registerCommand(KEY_DOWN_COMMAND, $typeBehindSelectedChip, CHIP_PRIORITY),
+    editor.registerCommand(KEY_DOWN_COMMAND, $typeAfterSelectedChip, CHIP_PRIORITY),
     registerLineStart(editor),
     editor.registerCommand(DELETE_CHARACTER_COMMAND, $deleteCommandChip, CHIP_PRIORITY),
   );

@@ -64,6 +64,6 @@ const renderIcon = (icon: LucideIcon, className?: string): ReactElement =>
 export const renderFileIcon = (key: string, className?: string): ReactElement =>
   renderIcon(FILE_ICONS[key] ?? FileText, className);
 
-/** A chip without an icon of its own has that of its type. */
+/** A chip without its own icon gets the icon of its type. */
 export const renderChipIcon = (key: string | undefined, objectType: string, className?: string): ReactElement =>
   renderIcon(ICONS[key ?? objectType] ?? ICONS[objectType] ?? Terminal, className);

@@ -1,5 +1,5 @@
-// A place for the caret at the start of a line that begins with a chip. Between a line break and something that cannot be
-// edited the browser has none: it would put the caret, and what is typed, at the end of the line above.
+// Adds a caret position at the start of a line that begins with a chip. Browsers have none between a line break and
+// something that can't be edited: they would put the caret, and typed text, at the end of the previous line.
 import {
   $getSelection,
   $isLineBreakNode,
@@ -16,7 +16,7 @@ import { $isInlineObjectNode } from './InlineObjectNode';
 const $isBeforeChip = (node: LexicalNode | null): boolean =>
   $isLineBreakNode(node) && $isInlineObjectNode(node.getNextSibling());
 
-/** Such a line break is followed by an image without width, because the caret can stand beside an image. */
+/** Adds an image of zero width after such a line break, because the caret can be placed next to an image. */
 function createLineStart(lineBreak: HTMLElement): HTMLElement {
   const image = document.createElement('img');
   image.alt = '';
@@ -35,20 +35,20 @@ export const LINE_START_DOM: CreateEditorArgs['dom'] = {
     $isLineBreakNode(node)
       ? $isBeforeChip(node) === (element.nodeName === 'BR')
       : node.updateDOM(before, element, editor._config),
-  // A copied text has no use for the image.
+  // Copied text doesn't need the image.
   $exportDOM: (node, editor) =>
     $isLineBreakNode(node)
       ? { element: document.createElement('br') }
       : DEFAULT_EDITOR_DOM_CONFIG.$exportDOM(node, editor),
   $getDOMSlot(node, element, editor) {
     const slot = DEFAULT_EDITOR_DOM_CONFIG.$getDOMSlot(node, element, editor);
-    // Tells the places before the line break from those behind it.
+    // Distinguishes the positions before the line break from those after it.
     const lineBreak = $isLineBreakNode(node) && element.querySelector('br');
     return lineBreak ? (slot.withElement(lineBreak) as typeof slot) : slot;
   },
 };
 
-/** The browser stops on both sides of the image, but only one of the steps would be seen. */
+/** The browser stops on both sides of the image, but the two positions look the same, so this skips one of them. */
 function $stepOverImage(editor: LexicalEditor, { key, shiftKey }: KeyboardEvent): boolean {
   const selection = $getSelection();
   if (key !== 'ArrowLeft' || !$isRangeSelection(selection) || selection.focus.type !== 'element') return false;

@@ -1,4 +1,4 @@
-// Lets a plug-in say what becomes of the activated chips of one type.
+// Lets a plugin handle the activation of chips of one type.
 import type { LexicalEditor } from 'lexical';
 import { useEffect, useEffectEvent } from 'react';
 import { CHIP_PRIORITY } from '../plainText';
@@ -9,13 +9,13 @@ export function useChipActivation(
   objectType: InlineObjectActivation['objectType'],
   onActivate: (chip: InlineObjectActivation) => void,
 ): void {
-  const take = useEffectEvent((chip: InlineObjectActivation) => {
+  const handle = useEffectEvent((chip: InlineObjectActivation) => {
     if (chip.objectType !== objectType) return false;
     onActivate(chip);
     return true;
   });
   useEffect(
-    () => editor.registerCommand(OPEN_INLINE_OBJECT_REPLACEMENT_COMMAND, (chip) => take(chip), CHIP_PRIORITY),
+    () => editor.registerCommand(OPEN_INLINE_OBJECT_REPLACEMENT_COMMAND, (chip) => handle(chip), CHIP_PRIORITY),
     [editor],
   );
 }

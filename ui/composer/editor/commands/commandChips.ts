@@ -1,4 +1,5 @@
-// Keeps a prompt's command chip true: a known command at the very start is a chip, and an unknown one is text.
+// Keeps the start of a prompt in sync with the known commands: a known command is shown as a chip, an unknown one as
+// text.
 import {
   $addUpdateTag,
   $createTextNode,
@@ -34,7 +35,7 @@ export const createCommandNode = (command: AvailableCommand): InlineObjectNode =
     icon: getCommandIcon(command),
   });
 
-/** The text that begins the prompt; an island before it counts for nothing. */
+/** The text at the start of the prompt, ignoring islands before it. */
 function $leadingText(): TextNode | undefined {
   const paragraph = $getRoot().getFirstChild();
   let node = $isElementNode(paragraph) ? paragraph.getFirstChild() : null;
@@ -47,14 +48,14 @@ function $caretOffset(): number {
   return $isRangeSelection(selection) ? getSelectionAnchorOffsetInRoot(selection) : getRootTextContent().length;
 }
 
-/** A caret in the text behind the token stays there, where the user may be typing, unless `takesCaret` is set. */
+/** A caret in the text after the command stays there, because the user may be typing, unless `takesCaret` is set. */
 function $chipLeadingCommand(commands: Commands, takesCaret: boolean): void {
   const text = $leadingText();
   if (!text || text.isComposing()) return;
   const token = COMMAND_TOKEN_REGEX.exec(text.getTextContent())?.[0];
   const command = token && findValidCommand(token, commands);
   if (!command) return;
-  // The host would not learn of the added slash, and would send a text where a command shows.
+  // The host wouldn't notice the added slash, and would send plain text although a command is shown.
   if (!token.startsWith('/') && $hasUpdateTag(CONTROLLED_VALUE_TAG)) return;
   const movesCaret = takesCaret || $caretOffset() <= token.length;
   const chip = text.splitText(token.length)[0]!.replace(createCommandNode(command));
@@ -69,7 +70,10 @@ function $unchipUnknownCommands(commands: Commands): void {
   }
 }
 
-/** Brings the prompt in line with a list, which is no edit, and keeps it so until the returned function is called. */
+/**
+ * Adapts the prompt to a list of commands without reporting an edit. Keeps it in sync until the returned function is
+ * called.
+ */
 export function registerCommandChips(editor: LexicalEditor, commands: Commands): () => void {
   let unregister = () => {};
   updateInPassing(editor, () => {

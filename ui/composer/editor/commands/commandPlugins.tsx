@@ -1,4 +1,5 @@
-// Slash commands in the editor: "/" at the start suggests them, and an activated chip can be swapped for another.
+// Slash commands in the editor: "/" at the start suggests them, and activating a chip lets the user replace its
+// command.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import { memo, useEffect, useLayoutEffect, useState } from 'react';
 import { SKILL_COMMAND_PREFIX } from '@/shared/utils/skillCommands';
@@ -16,7 +17,7 @@ const NO_COMMANDS: Commands = [];
 const COMMAND_TRIGGER: Trigger = { detect: detectCommandFromText, allowPosition: 'start-only' };
 
 interface CommandsProps {
-  /** None while they load. */
+  /** Undefined while they are loading. */
   commands?: Commands;
 }
 
@@ -63,9 +64,9 @@ function InlineObjectReplacementDropdown({ chip, commands, onClose }: Replacemen
   const [editor] = useLexicalComposerContext();
   const name = chip.payload.slice(1);
   const chipElement = () => editor.getElementByKey(chip.nodeKey);
-  // The list gets its keys from the editor, and a chip that kept the focus would take Enter for itself.
+  // The list receives its keys through the editor. If the chip kept the focus, it would handle Enter itself.
   useEffect(() => focusEditor(editor), [editor]);
-  // Whoever writes on has left the choice, and means their next Enter to send.
+  // If the user continues to type, the next Enter is meant to send the prompt.
   useEffect(() => editor.registerTextContentListener(onClose), [editor, onClose]);
   return (
     <InlineObjectDropdown
@@ -78,7 +79,7 @@ function InlineObjectReplacementDropdown({ chip, commands, onClose }: Replacemen
         onClose();
       }}
       onEscape={onClose}
-      // A click on the chip itself closes the list as its second activation.
+      // A click on the chip itself activates it again, which closes the list.
       onLeave={(target) => chipElement()?.contains(target) || onClose()}
     />
   );

@@ -1,5 +1,5 @@
-// The list of suggestions that floats above the caret or a chip. The focus never leaves the editor, so no key is lost
-// and no composition is cut off.
+// The list of suggestions above the caret or a chip. The focus stays in the editor, so that no keystroke is lost and no
+// composition is interrupted.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import { Popover } from 'radix-ui';
 import { useEffect, useId, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
@@ -17,18 +17,20 @@ const optionId = (id: string): string => `inline-object-option-${encodeURICompon
 interface InlineObjectDropdownProps<T> extends DropdownKeys<T> {
   /** The accessible name. */
   label: string;
-  /** Marked in the labels. */
+  /** Highlighted in the labels. */
   query?: string;
-  /** The item that is in force; it is highlighted first. */
+  /** The current choice, which is highlighted first. */
   selectedId?: string;
   isLoading?: boolean;
-  /** While it gives none, the list stays where it was. */
+  /** If this returns nothing, the list stays where it was. */
   getAnchorRect(): DOMRect | undefined;
-  /** The user pressed the pointer on, or moved the focus to, something else. */
+  /** The user pressed or focused something outside the list. */
   onLeave(target: Node): void;
 }
 
-/** Open for as long as it is mounted; with nothing to show it draws nothing, but keeps its keys. */
+/**
+ * The list is open as long as it is mounted. Without anything to show, it renders nothing but still handles its keys.
+ */
 export function InlineObjectDropdown<T>(props: InlineObjectDropdownProps<T>) {
   const { label, items, query, selectedId, isLoading, onSelect, onLeave } = props;
   const [editor] = useLexicalComposerContext();
@@ -63,7 +65,7 @@ export function InlineObjectDropdown<T>(props: InlineObjectDropdownProps<T>) {
           side="top"
           align="start"
           sideOffset={6}
-          // Of the top bar it stays clear.
+          // Keeps clear of the top bar.
           collisionPadding={{ top: 56, right: 8, bottom: 8, left: 8 }}
           updatePositionStrategy="always"
           onOpenAutoFocus={stayInEditor}
@@ -139,7 +141,7 @@ function Option({ item, query, isSelected, isHighlighted, scrollsIntoView, onPoi
       data-highlighted={isHighlighted || undefined}
       onPointerMove={onPoint}
       onClick={onClick}
-      // Of hundreds of commands only those in view are laid out.
+      // There may be hundreds of commands, so only those in view are laid out.
       className={cn(
         MENU_ITEM,
         '[contain-intrinsic-size:auto_2.5rem] [content-visibility:auto]',

@@ -1,4 +1,5 @@
-// A typeahead: a trigger before the caret opens suggestions, and the chosen one takes its place as a chip.
+// A typeahead: a trigger before the caret opens a list of suggestions, and the chosen one replaces the trigger as a
+// chip.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import { $onUpdate, HISTORY_PUSH_TAG, type LexicalNode } from 'lexical';
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
@@ -14,9 +15,9 @@ interface InlineTextTriggerProps<T> {
   resolve(query: string): readonly InlineObjectItem<T>[];
   createNode(object: T): LexicalNode;
   isLoading?: boolean;
-  /** Gets each query that the list is open for, and none when it closes. */
+  /** Called with each query while the list is open, and with undefined when it closes. */
   onQueryChange?(query: string | undefined): void;
-  /** Gets the text after a choice. */
+  /** Called with the prompt's text after a choice. */
   onChange?(text: string): void;
 }
 
@@ -34,7 +35,7 @@ export function InlineTextTrigger<T>(props: InlineTextTriggerProps<T>) {
         $replaceTriggerWithNode(trigger, createNode(object));
         $onUpdate(() => onChange?.(editor.getEditorState().read(getRootTextContent)));
       },
-      // Undoing it leaves the sentence around it.
+      // A separate undo step, so that undoing the choice keeps the text around it.
       { tag: HISTORY_PUSH_TAG },
     );
   return (

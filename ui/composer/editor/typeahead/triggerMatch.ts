@@ -1,8 +1,8 @@
-// Finds a trigger, such as "@rea", in what was typed before the caret, and follows it as the user goes on.
+// Finds a trigger, such as "@rea", in the text before the caret, and tracks it while the user types.
 import { $getRoot, $getSelection, $isRangeSelection, $isTextNode, type LexicalEditor, type TextNode } from 'lexical';
 import { getNodeOffsetInRoot, isEditorFocused, needsSeparatingSpace } from '../promptText';
 
-/** A chosen item replaces the text from `start` up to `end`. */
+/** The chosen item replaces the text from `start` to `end`. */
 export interface TriggerMatch {
   start: number;
   end: number;
@@ -10,12 +10,15 @@ export interface TriggerMatch {
 }
 
 export interface Trigger {
-  /** Gets only the piece of text that holds the caret, so that a chip's payload never triggers anything. */
+  /** Receives only the text node that contains the caret, so that a chip's payload never triggers anything. */
   detect(text: string, caret: number): TriggerMatch | undefined;
   allowPosition: 'start-only' | 'anywhere';
 }
 
-/** The trigger at the caret, in positions of the whole prompt, with the text that holds it and where that begins. */
+/**
+ * Returns the trigger at the caret in positions of the whole prompt, together with its text node and that node's
+ * offset.
+ */
 export function $findTrigger(trigger: Trigger): { match: TriggerMatch; node: TextNode; offset: number } | undefined {
   const selection = $getSelection();
   if (!$isRangeSelection(selection) || !selection.isCollapsed()) return undefined;
@@ -34,7 +37,10 @@ export function $findTrigger(trigger: Trigger): { match: TriggerMatch; node: Tex
 const isSameTriggerMatch = (a: TriggerMatch | undefined, b: TriggerMatch | undefined): boolean =>
   a !== undefined && a.start === b?.start && a.end === b.end && a.query === b.query;
 
-/** Which match has its list open. Typing that triggers nothing changes nothing here, and so draws nothing. */
+/**
+ * Tracks the match whose list is open. Subscribers aren't notified about typing that triggers nothing, so nothing
+ * renders again.
+ */
 export class TriggerWatch {
   #open: TriggerMatch | undefined;
   #dismissed: TriggerMatch | undefined;
@@ -56,10 +62,10 @@ export class TriggerWatch {
     });
   };
 
-  /** Until the editor's next update. */
+  /** Closes the list until the editor's next update. */
   close = (): void => this.#show(undefined);
 
-  /** Until the match changes. */
+  /** Closes the list until the match changes. */
   dismiss = (): void => {
     this.#dismissed = this.#open;
     this.close();

@@ -1,4 +1,4 @@
-// The keys of an open list of suggestions, which it sees before the chips and the editor do.
+// Keyboard handling for an open list of suggestions. The list receives keys before the chips and the editor do.
 import {
   KEY_ARROW_DOWN_COMMAND,
   KEY_ARROW_UP_COMMAND,
@@ -17,13 +17,13 @@ export interface InlineObjectItem<T> {
   label: string;
   description?: string;
   icon?: ReactNode;
-  /** What is chosen. */
+  /** The value that the item represents. */
   object: T;
 }
 
 export interface DropdownKeys<T> {
   items: readonly InlineObjectItem<T>[];
-  /** Shift+Enter breaks the line and chooses nothing. */
+  /** Shift+Enter inserts a line break instead of choosing an item. */
   allowShiftEnter?: boolean;
   onSelect(item: InlineObjectItem<T>): void;
   onEscape(): void;

@@ -31,13 +31,13 @@ const many = (count: number) => '<i>x</i>'.repeat(count);
 
 it.each([
   [
-    'a mode tab before a tab',
+    'a mode tab rather than an ordinary tab',
     '<div role="tablist" data-testid="mode-tablist"><b role="tab" data-testid="mode-tab-design"><i id="at">Design</i></b></div>',
     'Mode Tab Clicked',
     { Mode: 'design', 'Tab List Name': 'Mode Tablist', 'Parent Sys Ids': 'mode-tablist > mode-tab-design' },
   ],
   [
-    'a menu item before a button',
+    'a menu item rather than a button',
     '<button role="menuitem" id="at">Rename</button>',
     'Dropdown Option Clicked',
     { 'Display Value': 'Rename' },
