@@ -1,4 +1,4 @@
-// The page's entry: puts the application on the page. Automated runs can look at the controls alone, under #gallery.
+// The page's entry point: renders the application, or in automated runs under #gallery only the UI controls.
 import './foundation/telemetry/reportFromTheStart';
 import { QueryClientProvider } from '@tanstack/react-query';
 import { lazy, Suspense } from 'react';

@@ -1,4 +1,3 @@
-// Which screen fills the window.
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -36,7 +35,7 @@ const heading = () => screen.queryByRole('heading', { level: 1 })?.textContent;
 const MISSING = { type: 'cliStatus', state: 'failed', message: 'Failed to resolve Vexel binary' } as const;
 const FOUND = { type: 'cliStatus', state: 'starting' } as const;
 
-it('shows what is broken, the gravest first, and the application as soon as nothing is', () => {
+it('shows the most serious problem, and the application once there is none', () => {
   render(<App />);
   expect(heading()).toBeUndefined();
   tell({ type: 'notify', level: 'error', message: 'Broken file' });
@@ -55,7 +54,7 @@ it('shows what is broken, the gravest first, and the application as soon as noth
   expect(toast.getToasts()).toEqual([]);
 });
 
-it('names the broken configuration file, and says when no program opens it', async () => {
+it('names the broken configuration file, and says so if no program can open it', async () => {
   replies.openConfig = () => Promise.reject(new Error('xdg-open could not open it'));
   render(<App />);
   tell({ type: 'configStatus', configValid: false, configError: 'Unexpected end', configFile: '/data/config.json' });
@@ -64,7 +63,7 @@ it('names the broken configuration file, and says when no program opens it', asy
   expect((await screen.findByRole('alert')).textContent).toContain('No program');
 });
 
-it('keeps a prompt that the harness never got through the reload of the page', async () => {
+it('keeps a prompt across a reload if it never reached the agent', async () => {
   const steps: unknown[] = [];
   replies.switchTab = (...args: unknown[]) => steps.push(args);
   vi.spyOn(location, 'reload').mockImplementation(() => steps.push('reload'));
@@ -77,7 +76,7 @@ it('keeps a prompt that the harness never got through the reload of the page', a
   expect(steps).toEqual([['s1', 'unsent'], 'reload']);
 });
 
-it('makes the modes one stop for the Tab key, and goes from one to the next with the arrows', () => {
+it('lets Tab stop at the modes once, and the arrow keys move between them', () => {
   render(<App />);
   tell(FOUND, { type: 'configStatus', configValid: true });
   const modes = screen.getAllByRole('tab');
@@ -88,7 +87,7 @@ it('makes the modes one stop for the Tab key, and goes from one to the next with
   expect([document.activeElement, ...stops()]).toEqual([modes[1], modes[1]]);
 });
 
-it('follows the system’s appearance; what was pushed is newer than the reply', async () => {
+it('follows the system’s appearance, and prefers a pushed change to the older reply', async () => {
   let reply = (_appearance: string) => {};
   replies.getAppearance = new Promise((resolve) => (reply = resolve));
   render(<App />);

@@ -1,4 +1,4 @@
-// The root of the page: what runs on every screen, and the choice of the screen.
+// The root component: runs what every screen needs, and chooses the screen.
 import { lazy, Suspense, useDeferredValue, useEffect } from 'react';
 import { useRepoEventInvalidation } from '@/ui/components/workspace/invalidateRepoCache';
 import { startEventDispatcher } from '@/ui/foundation/eventDispatcher';
@@ -24,14 +24,14 @@ const OnboardingFlow = lazy(() =>
   import('./onboarding/OnboardingFlow').then(({ OnboardingFlow: component }) => ({ default: component })),
 );
 
-/** The screen that fills the window: first what is broken, then signing in and the first run, then the application. */
+/** Fills the window with the first that applies: an error that blocks startup, onboarding, or the application. */
 function RootScreen() {
   const { configValid, configError, configFile, launchError, resolvedCliPath } = useSessionConfigStore(
     (state) => state.configStatus,
   );
   const cliStatus = useSessionConfigStore((state) => state.cliStatus);
   const onboardingVisible = useFlowStepId() !== undefined;
-  // Deferred, the application stays on the screen while the onboarding's code is loaded.
+  // Deferring the change keeps the application on screen while the onboarding's code loads.
   const showsOnboarding = useDeferredValue(onboardingVisible) && onboardingVisible;
 
   if (launchError?.reason === 'bundled-harness-missing')
@@ -43,7 +43,7 @@ function RootScreen() {
   return <Suspense>{showsOnboarding ? <OnboardingFlow /> : <ApplicationScreen />}</Suspense>;
 }
 
-/** With less height, the agent's questions would have no room above the composer. */
+/** The minimum height leaves room above the composer for the agent's questions. */
 function ApplicationScreen() {
   useAppAnalyticsAutoCapturing();
   return (

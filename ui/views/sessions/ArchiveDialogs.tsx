@@ -1,4 +1,4 @@
-// The questions before sessions are deleted for good, with what their worktrees hold.
+// Confirmation dialogs for deleting sessions for good. They warn of unsaved work in the sessions' worktrees.
 import { useState } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
@@ -8,7 +8,7 @@ import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { LongList } from './LongList';
 import { useWorktreeDirt, worktreeWarning } from './worktreeDirt';
 
-/** By session; without an entry the worktree goes with its session. */
+/** Whether to delete the worktree of each session. A missing entry means yes. */
 export type WorktreeChoices = Record<string, boolean>;
 
 interface WorktreeBoxProps {
@@ -29,7 +29,7 @@ const WorktreeBox = ({ label, checked, onChange }: WorktreeBoxProps) => (
 const UNTITLED = 'Untitled session';
 
 interface DeleteSessionDialogProps {
-  /** The one in question; none while the dialog is closed. */
+  /** Undefined while the dialog is closed. */
   session: SessionMeta | undefined;
   isBusy: boolean;
   onConfirm(deleteWorktree: boolean): void;
@@ -37,7 +37,7 @@ interface DeleteSessionDialogProps {
 }
 
 export function DeleteSessionDialog({ session, ...props }: DeleteSessionDialogProps) {
-  // It fades out with what it asked.
+  // Keep showing the session while the dialog fades out.
   const [asked, setAsked] = useState(session);
   if (session && session !== asked) setAsked(session);
   return (
@@ -85,7 +85,7 @@ function SessionDeletion(props: DeleteSessionDialogProps & { session: SessionMet
 interface ClearArchiveDialogProps {
   open: boolean;
   sessions: readonly SessionMeta[];
-  /** They are those of all projects. */
+  /** The sessions belong to all projects, not to a single one. */
   isGlobal: boolean;
   isBusy: boolean;
   onConfirm(choices: WorktreeChoices): void;
@@ -100,7 +100,7 @@ export const ClearArchiveDialog = ({ open, ...props }: ClearArchiveDialogProps) 
   </Dialog>
 );
 
-/** Lives for one opening of the dialog, and asks about the archive as it was then. */
+/** Mounted for one opening of the dialog, so it keeps the archive as it was at that moment. */
 function ArchiveDeletion(props: Omit<ClearArchiveDialogProps, 'open'>) {
   const { sessions, isGlobal, isBusy, onConfirm, onClose } = props;
   const [archived] = useState(sessions);
@@ -124,7 +124,7 @@ function ArchiveDeletion(props: Omit<ClearArchiveDialogProps, 'open'>) {
       {worktrees.length > 0 && (
         <fieldset className="min-w-0">
           <legend className="mb-1">Also delete worktree files from disk:</legend>
-          {/* With room for the ring of a box. */}
+          {/* The padding leaves room for the checkboxes' focus rings. */}
           <div className="-mx-1 max-h-40 overflow-y-auto px-1">
             <LongList
               items={worktrees}

@@ -1,4 +1,4 @@
-// The design sessions beside the one on screen, and their archive.
+// The sidebar of the design mode: its sessions and their archive.
 import { memo, useMemo } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
@@ -11,7 +11,7 @@ const DESIGN_SECTIONS: SidebarSection[] = [{ key: 'chats', label: 'Chats' }, ARC
 const startComposing = (): void => useDesignSessionStore.getState().startComposingNew();
 
 interface DesignSessionSidebarProps {
-  /** Those of the chosen project. */
+  /** The sessions of the chosen project. */
   sessions: readonly SessionMeta[];
 }
 

@@ -1,15 +1,15 @@
-// A sidebar's list that may hold thousands of rows: only those in sight exist, and the one that the keyboard is at.
+// A long sidebar list. It only renders the visible rows and the row that Tab focuses.
 import { type ReactNode, useRef } from 'react';
 import { useRowsInSight } from '@/ui/foundation/kit/useRowsInSight';
 
-/** That of `ROW_CLASS`. */
+/** Must match `ROW_CLASS`. */
 const ROW_HEIGHT = 30;
 interface LongListProps<T> {
   items: readonly T[];
   label: string;
-  /** The row that the Tab key goes to, where it is one alone. */
+  /** The one row that Tab focuses, if the list has such a row. */
   stopIndex?: number;
-  /** One row, `ROW_CLASS` high. */
+  /** Renders a row with the height of `ROW_CLASS`. */
   draw(item: T, isStop: boolean): ReactNode;
 }
 

@@ -1,4 +1,4 @@
-// Takes the place of a session in the modes whose sessions belong to projects.
+// Shown in place of a session in the modes whose sessions belong to projects.
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { useComposeSubmit } from './composeSubmit';
@@ -8,7 +8,10 @@ import { SidebarExpandButton } from './sidebarControls';
 interface NewSessionPaneProps {
   mode: 'code' | 'design';
   hasSidebar: boolean;
-  /** Not before there is certainly no session: it would take the composer's place, and with it what was typed by then. */
+  /**
+   * True only once it is certain that there is no session. Otherwise a session could appear later and replace the
+   * composer with the text typed into it.
+   */
   isEmpty: boolean;
 }
 

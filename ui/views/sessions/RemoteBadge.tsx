@@ -1,4 +1,4 @@
-// Marks a session that runs elsewhere, and says where.
+// Marks a session that runs in a remote workspace, and names the workspace.
 import { Cloud } from 'lucide-react';
 import type { SessionMeta } from '@/shared/types/session';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -6,9 +6,9 @@ import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { useRemoteWorkspaceOptions } from '@/ui/foundation/useRemoteWorkspaceOptions';
 
 interface BadgeProps {
-  /** The session's row is the list's stop for the Tab key. */
+  /** The session's row is the one that Tab focuses in the list. */
   isStop: boolean;
-  /** Opens the session, as a press anywhere else on its row does. */
+  /** Opens the session, like a click anywhere else on its row. */
   onClick(): void;
   className: string;
 }
@@ -33,7 +33,7 @@ function RemoteBadge({ workspaceId, isStop, onClick, className }: BadgeProps & {
   );
 }
 
-/** It takes the focus, so it stands beside the button of its row, never inside it. */
+/** The badge can be focused, so place it beside the row's button, never inside it. */
 export const SessionRemoteBadge = ({
   session: { environment },
   ...badge

@@ -1,4 +1,4 @@
-// The row above an open session: its title and the folder in which it works.
+// The header of an open session: its title and its working folder.
 import type { ReactNode } from 'react';
 import { MiddleEllipsisText } from '@/ui/foundation/kit/MiddleEllipsisText';
 import { copyPath } from '@/ui/foundation/kit/shellActions';
@@ -8,7 +8,7 @@ import { SidebarExpandButton } from './sidebarControls';
 interface SessionInfoShellProps {
   title: string;
   sessionPath: string | null;
-  /** Stands at the right end. */
+  /** Shown at the right end. */
   children?: ReactNode;
 }
 

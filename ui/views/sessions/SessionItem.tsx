@@ -1,4 +1,4 @@
-// A session in the sidebar of a mode: how it stands, its title, and what can be done with it.
+// A session's row in the sidebar: its status, title and actions.
 import { Archive, ArchiveRestore, Pin, Trash2 } from 'lucide-react';
 import { memo } from 'react';
 import type { SessionPatch } from '@/bridge/operations';
@@ -20,7 +20,7 @@ import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverActio
 const change = ({ projectId, id }: SessionMeta, patch: SessionPatch): void =>
   runOrTell('updateSession', useSessionDataStore.getState().updateSession(projectId, id, patch));
 
-/** The agent keeps the title too, if it can. */
+/** Also renames the conversation in the agent, if the agent supports it. */
 function rename(session: SessionMeta, title: string): void {
   run('renameSession', ipc.renameSession(session.id, title));
   change(session, { title });
@@ -44,7 +44,7 @@ function SessionStatusIndicator({ session }: { session: SessionMeta }) {
   const { id, status, archived } = session;
   const isBusy = useSessionStore(({ sessions, streamingSessionIds }) => {
     const live = sessions[id];
-    // Of a turn that began before this page was loaded, only the list knows until the session is opened.
+    // After a reload, only the list knows that a turn is still running, until the session is opened.
     if (streamingSessionIds.includes(id)) return true;
     return live !== undefined && (live.streamPhase !== 'idle' || hasCompactionActivity(live));
   });
@@ -66,7 +66,7 @@ function SessionStatusIndicator({ session }: { session: SessionMeta }) {
 interface SessionItemProps {
   session: SessionMeta;
   active: boolean;
-  /** The list's stop for the Tab key. */
+  /** The row is the one that Tab focuses in the list. */
   isStop: boolean;
   pinning?: boolean;
   onSelect(session: SessionMeta): void;
@@ -97,7 +97,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         {pinned && <Pin aria-label="Pinned" className="size-3.5" />}
         <span className="min-w-0 flex-1 truncate">{title || 'Untitled session'}</span>
       </button>
-      {/* Over the room that the button leaves for it. */}
+      {/* Placed over the gap that the button leaves for it. */}
       <SessionRemoteBadge
         session={session}
         isStop={isStop}

@@ -1,11 +1,11 @@
-// Reads the lists that every mode shows, and says so above the view when that fails.
+// Loads the lists that every mode needs, and shows an error above the view if that fails.
 import { useEffect } from 'react';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { Button } from '@/ui/foundation/kit/Button';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 
-/** What keeps the sessions from being listed keeps the projects too. */
+/** Only the sessions' error is shown: whatever prevents listing the projects prevents listing the sessions too. */
 function readLists(): void {
   const loading = useProjectStore.getState().loadProjects();
   loading.catch((error: unknown) => console.error('[sessions] loadProjects failed:', withoutWords(error)));

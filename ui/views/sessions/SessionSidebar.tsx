@@ -1,4 +1,4 @@
-// The sidebar of a mode whose sessions stand in sections that fold.
+// The sidebar of a mode that groups its sessions into collapsible sections.
 import { Archive, ChevronRight, Ellipsis, Trash2 } from 'lucide-react';
 import { useCallback, useMemo, type ReactElement, type ReactNode } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
@@ -30,7 +30,7 @@ export interface SidebarSection {
   key: string;
   label: string;
   icon?: ReactElement;
-  /** Stands at the right end of the header. */
+  /** Shown at the right end of the section's header. */
   menu?: ReactNode;
 }
 
@@ -40,15 +40,15 @@ export const ARCHIVE_SECTION: SidebarSection = {
   icon: <Archive className="size-3.5" />,
 };
 
-/** For a section's menu: it shows while the section is pointed at, the keyboard is at the menu, or the menu is open. */
+/** Shows a section's menu button only while the section is hovered, or while the button is focused or its menu open. */
 export const WITH_SECTION =
   'opacity-0 group-hover/section:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100 ' +
   '[@media(hover:none)]:opacity-100';
 
-/** The rows that a long project group shows before the rest is asked for. */
+/** How many rows a long project group shows before the user expands it. */
 const PROJECT_GROUP_ROW_LIMIT = 5;
 
-/** The active session shows in any case: first, when it would be among the hidden ones. */
+/** Always includes the active session: if it would be hidden, it comes first. */
 export function windowProjectGroupSessions(
   sessions: readonly SessionMeta[],
   activeSessionId: string | undefined,
@@ -105,21 +105,21 @@ function ArchiveSectionMenu({ disabled, onClearArchive }: ArchiveSectionMenuProp
 }
 
 interface RowsOptions {
-  /** None while a new session is composed. */
+  /** Undefined while the user is composing a new session. */
   activeSessionId: string | undefined;
-  /** Rows can be pinned. */
+  /** Whether rows can be pinned. */
   pinning?: boolean;
 }
 
 interface SessionSidebarProps extends RowsOptions {
   sections: readonly SidebarSection[];
-  /** By section key, in the order in which they show. */
+  /** The sessions of each section, by its key and in display order. */
   grouped: Readonly<Record<string, readonly SessionMeta[]>>;
-  /** Stays while the list scrolls. */
+  /** Stays in place while the list scrolls. */
   header: ReactNode;
   navigationHeader?: ReactNode;
   sidebarViewModel: SessionSidebarViewModel;
-  /** Hears of a session that was chosen here once it is selected. */
+  /** Called after the user has selected a session in the sidebar. */
   onSessionActivated?(session: SessionMeta, sectionKey: string): void;
 }
 
@@ -149,7 +149,7 @@ export function SessionSidebar({
   return (
     <nav aria-label="Sessions" data-testid={SIDEBAR_TESTID} className="flex h-full flex-col overflow-clip bg-sidebar">
       {header}
-      {/* The bar has its room beside the rows, which end below the buttons of the header with and without it. */}
+      {/* Always reserve the scrollbar's width, so that the rows stay aligned with the header's buttons. */}
       <div className="-mr-0.5 min-h-0 flex-1 overflow-y-auto pb-2 pl-2 [scrollbar-gutter:stable]">
         {navigationHeader}
         {sections.map((section) => (
@@ -209,7 +209,7 @@ function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: 
   );
   const toggle = () => {
     onCollapsedChange(key, !collapsed);
-    // It opens again with its first rows.
+    // When the group is expanded again, it shows only its first rows.
     if (isGroup && !collapsed) useUiStore.getState().setSeeMoreOpen(seeMoreKey, false);
   };
   return (

@@ -1,22 +1,22 @@
-// A conversation with the session's work panel at its right, which the user widens, folds away and brings back.
+// A conversation with its session's work panel to the right. The user can resize and collapse the panel.
 import { lazy, Suspense, useCallback, useState, type ReactNode } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 
-/** Most chats never open it. */
+/** Lazy-loaded, because most chats never open it. */
 const WorkPanel = lazy(() =>
   import('@/ui/panels/WorkPanel').then(({ WorkPanel: component }) => ({ default: component })),
 );
 
 interface WorkPanelSplitProps {
-  /** Absent until the session is in the lists: then there is no panel yet. */
+  /** Undefined until the session is in the lists. Until then there is no panel. */
   session: SessionMeta | undefined;
-  /** Begins the names under which widths are kept. */
+  /** Prefix of the names under which the widths are stored. */
   storageKeyPrefix: string;
   defaultWidth: number;
   conversationMinWidth: number;
-  /** The folded panel can be drawn out again by its divider. */
+  /** Whether the divider stays while the panel is collapsed, so that the user can drag the panel open again. */
   keepsDivider?: boolean;
   /** The conversation. */
   children: ReactNode;
@@ -37,7 +37,7 @@ export function WorkPanelSplit({
     (folded: boolean) => setCollapsed(sessionId, folded),
     [setCollapsed, sessionId],
   );
-  // Once it has been open it stays, with all that was scrolled to in it.
+  // Once opened, the panel stays mounted, so that it keeps its scroll positions.
   const [wasOpen, setWasOpen] = useState(!isFolded);
   if (!isFolded && !wasOpen) setWasOpen(true);
 

@@ -1,4 +1,4 @@
-// Deleting from the archive of a sidebar: what the user is warned of, and what is asked of the main process.
+// Deleting archived sessions: the warnings for the user, and the requests to the main process.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -77,7 +77,7 @@ const askToClear = async () => {
 };
 const warning = async () => (await screen.findByRole('alert')).textContent;
 
-it('names everything that goes with the worktrees', () => {
+it('names everything that is lost with the worktrees', () => {
   const entries = [dirt('a', { dirtyFiles: 3, hasUpstream: false }), dirt('b', { unpushedCommits: 1 })];
   expect(
     [[], entries.slice(1), entries, [dirt('c', { hasUpstream: false }), entries[0]!]].map(worktreeWarning),
@@ -90,7 +90,7 @@ it('names everything that goes with the worktrees', () => {
   ]);
 });
 
-it('deletes a session once its worktree has been looked at, and shows the next one', async () => {
+it('deletes a session after checking its worktree, and shows the next session', async () => {
   sessions = [session('next'), inWorktree('old')];
   let answer = (_dirt: WorktreeDirt[]) => {};
   check = () => new Promise((resolve) => (answer = resolve));
@@ -107,7 +107,7 @@ it('deletes a session once its worktree has been looked at, and shows the next o
   expect(useCodeSessionStore.getState().activeSessionId).toBe('next');
 });
 
-it('warns of a worktree that could not be looked at', async () => {
+it('warns about a worktree that could not be checked', async () => {
   sessions = [inWorktree('old')];
   check = () => Promise.reject(new Error('no git'));
   await show();
@@ -115,7 +115,7 @@ it('warns of a worktree that could not be looked at', async () => {
   expect(await warning()).toBe(`Deleting this worktree will destroy ${NO_UPSTREAM}.`);
 });
 
-it('clears the archive with a choice for each worktree, looking at 500 at a time', async () => {
+it('clears the archive with a choice for each worktree, and checks 500 at a time', async () => {
   sessions = [
     ...Array.from({ length: 501 }, (_, index) => inWorktree(`s${index}`)),
     session('plain', { archived: true }),

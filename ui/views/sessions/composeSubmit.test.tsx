@@ -1,4 +1,4 @@
-// Beginning a code session, against a main process that answers when it is told to.
+// Starting a code session. The tests control when the main process answers.
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { $getRoot, getNearestEditorFromDOMNode } from 'lexical';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -28,7 +28,7 @@ const project = (id: string, fields: Partial<Project> = {}): Project => ({
 });
 const created = { id: 'new', scope: 'code', projectId: 'a', codeMode: 'chat' } as SessionMeta;
 
-/** A reply that waits. */
+/** A reply that stays pending until the test settles it. */
 function held<T>() {
   let settle: { resolve(value: T): void; reject(error: Error): void };
   const reply = new Promise<T>((resolve, reject) => (settle = { resolve, reject }));
@@ -49,7 +49,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   vi.spyOn(console, 'error').mockImplementation(() => {});
   useProjectStore.setState({ projects: [project('a'), project('b')], defaultProject: undefined, loaded: true });
-  // A change of the filter resets the project that the last test picked.
+  // Changing the filter resets the project that the previous test chose.
   filterBy({ view: 'project', projectId: 'none' });
   filterBy({ view: 'all' });
   creation = held();
@@ -63,7 +63,7 @@ beforeEach(() => {
   });
 });
 afterEach(() => {
-  // They outlast the page.
+  // Drafts are kept outside the page's state, so delete them too.
   for (const id of ['new', ...Object.keys(store.getState().sessions)]) store.getState().setDraft(id, '');
   store.setState(INITIAL, true);
   cleanup();
@@ -99,7 +99,7 @@ const tabs: MainEvent = {
   streamingSessionIds: [],
 };
 
-it('makes one session for a prompt, and keeps the composer until the prompt can stand there', async () => {
+it('creates one session for a prompt, and keeps the composer until the session can show the prompt', async () => {
   filterBy({ view: 'project', projectId: 'b' });
   show();
   await choose(/^A/);
@@ -107,7 +107,7 @@ it('makes one session for a prompt, and keeps the composer until the prompt can 
   await pressSend();
   write('and more');
   await pressSend();
-  // Told before the reply; there is nothing to show in it yet.
+  // This event arrives before the reply, when the session has nothing to show yet.
   act(() => route(tabs));
   screen.getByText('Preparing your session…');
 
@@ -137,7 +137,7 @@ it('makes one session for a prompt, and keeps the composer until the prompt can 
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'a' });
 });
 
-it('keeps what was typed on for a next session when the agent works in a terminal, which has no composer', async () => {
+it('keeps text typed after the prompt for the next session if the agent works in a terminal, which has no composer', async () => {
   show();
   write('Fix it');
   await pressSend();
@@ -148,7 +148,7 @@ it('keeps what was typed on for a next session when the agent works in a termina
 });
 
 it.each(['refused', 'unsendable'])(
-  'gives a first prompt that was %s to the composer of its session',
+  'returns a first prompt that was %s to the composer of its session',
   async (outcome) => {
     show();
     write('Fix it');
@@ -160,7 +160,7 @@ it.each(['refused', 'unsendable'])(
   },
 );
 
-it('brings a prompt without a session back to the project that it was typed for, and says why once', async () => {
+it('returns a prompt to its project if the session could not be created, and reports the reason once', async () => {
   show();
   write('Fix it');
   await pressSend();
@@ -173,7 +173,7 @@ it('brings a prompt without a session back to the project that it was typed for,
   expect(screen.getByRole('button', { name: 'Project: B' })).toBeTruthy();
 });
 
-it('goes on while the user is at another session or in another mode, and takes them nowhere', async () => {
+it('continues in the background if the user changes the session or mode, without switching back', async () => {
   filterBy({ view: 'project', projectId: 'a' });
   show();
   write('Fix it');
@@ -188,7 +188,7 @@ it('goes on while the user is at another session or in another mode, and takes t
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'b' });
 });
 
-it('opens the new session for a user who looked at another mode while it was being made', async () => {
+it('opens the new session if the user was in another mode while it was being created', async () => {
   show();
   await choose(/^B/);
   write('Fix it', 'b');
@@ -198,7 +198,7 @@ it('opens the new session for a user who looked at another mode while it was bei
   expect(store.getState().activeSessionId).toBe('new');
 });
 
-it('leaves the user at the words for another project, and takes those on their way too', async () => {
+it('doesn’t switch away from text that is being typed for another project, and can send that text too', async () => {
   show();
   await choose(/^A/);
   write('Fix it');
@@ -223,7 +223,7 @@ it.each([
   ],
   ['wrote on there', () => store.getState().setDraft('new', 'Fix it and test it'), 'Fix it', 'and test it\n', 1],
 ])(
-  'keeps the words of a user who found the prompt in the unfinished session and %s',
+  'keeps the text of a user who found the prompt in the unfinished session and %s',
   async (_, follow, sent, draft, sends) => {
     show();
     write('Fix it');
@@ -246,7 +246,7 @@ it.each([
   },
 );
 
-it('brings what was typed for a deleted project to another one', async () => {
+it('moves the text typed for a deleted project to another project', async () => {
   show();
   await choose(/^B/);
   write('for B', 'b');
@@ -259,14 +259,14 @@ it('brings what was typed for a deleted project to another one', async () => {
   expect(screen.getByRole('button', { name: 'Project: A' })).toBeTruthy();
 });
 
-it('leaves what was typed before a restart with its project while the projects are not known', () => {
+it('keeps text from before a restart with its project until the projects are loaded', () => {
   useProjectStore.setState({ projects: [], loaded: false });
   write('for B', 'b');
   show();
   expect(drafts()).toEqual(['', 'for B']);
 });
 
-it('makes the default project with the first session that needs it', async () => {
+it('creates the default project with the first session that needs it', async () => {
   show();
   await choose(/^Home/);
   write('Look around', 'home');
@@ -275,7 +275,7 @@ it('makes the default project with the first session that needs it', async () =>
   expect(callsOf('createAndOpenSession')).toMatchObject([[{ projectId: 'home' }]]);
 });
 
-it('chooses the project that the lists show, until the user picks or types', async () => {
+it('preselects the project that the lists show, until the user chooses one or types', async () => {
   const chosen = () => screen.getByRole('button', { name: /^Project: / }).textContent;
   const home = project('home', { name: 'Home', isDefault: true });
   useProjectStore.setState({ projects: [home] });
@@ -296,7 +296,7 @@ it('chooses the project that the lists show, until the user picks or types', asy
   await act(async () => editor.update(() => $getRoot().selectEnd().insertText('Fix it')));
   act(() => useProjectStore.setState({ projects: [project('c'), project('a')] }));
   seen.push(chosen());
-  // From another mode the user comes back to what they were typing.
+  // After visiting another mode, the user returns to the text they were typing.
   cleanup();
   show();
   seen.push(chosen());

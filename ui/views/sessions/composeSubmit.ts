@@ -1,4 +1,4 @@
-// From the first prompt of a new session to its answer.
+// Starts a new session: creates it, selects it and sends the first prompt.
 import { useCallback } from 'react';
 import type { SessionScope, SessionMeta } from '@/shared/types/session';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
@@ -15,19 +15,19 @@ import { showToast } from '@/ui/foundation/toast';
 import { sendPrompt } from '@/ui/timeline/composer/sendPrompt';
 import { unfoldProject } from './useSidebarCollapsedSections';
 
-/** For the composer of a mode whose sessions belong to projects. */
+/** The submit handler for the composer of a mode whose sessions belong to projects. */
 export const useComposeSubmit = (scope: SessionScope) =>
   useCallback((input: NewSessionInput) => submitNewSession(scope, input), [scope]);
 
-/** Ends when the session has its prompt. It fails when there is no session to send that to. */
+/** Resolves once the session has its prompt. Rejects if the session could not be created. */
 async function submitNewSession(scope: SessionScope, input: NewSessionInput): Promise<void> {
   const store = streamStoreForScope(scope);
-  // The composer stays until the prompt can stand in the new session, whatever is told of the tabs meanwhile.
+  // Keep the composer until the new session can show the prompt, even if events about the tabs arrive in the meantime.
   store.getState().startComposingNew();
   const { projectId } = await getProjectStateForTask(input.projectId);
   const session = await createNewSessionFromInput(input, projectId, scope);
   const { id } = session;
-  // Elsewhere the lists stay too: with another filter they would choose another session.
+  // If the user has moved on, leave the project filter alone: changing it would select another session.
   if (shouldSelectCreatedSession(store.getState(), id, input)) {
     useSessionUiStore.getState().followProject(projectId);
     unfoldProject(scope, projectId);
@@ -48,8 +48,8 @@ const createNewSessionFromInput = (
   });
 
 /**
- * Unless the user has opened another session meanwhile, or has turned to another project in the composer: half of what
- * they type for that one would end up in this session.
+ * False if the user has opened another session in the meantime, or has chosen another project in the composer:
+ * selecting this session would move half of the text they are typing into it.
  */
 const shouldSelectCreatedSession = (
   { scope, activeSessionId, isComposingNew }: SessionStoreValues,
@@ -60,15 +60,15 @@ const shouldSelectCreatedSession = (
     ? currentLaunchProjectId(scope) === projectId
     : isComposingNew || activeSessionId === undefined || activeSessionId === createdId;
 
-/** None when the text does not begin with the prompt, or goes on with its last word. */
+/** Returns the text after the prompt. Undefined if it doesn't begin with the prompt or continues the last word. */
 const textAfter = (prompt: string, text = ''): string | undefined =>
   text.startsWith(prompt) && !/^[\p{L}\p{N}]/u.test(text.slice(prompt.length))
     ? text.slice(prompt.length).trimStart()
     : undefined;
 
 /**
- * Sends the first prompt of a session in which nothing was said yet, and shows it there. An agent in a terminal begins
- * with it by itself.
+ * Sends the first prompt to a new, empty session and shows it there. An agent in a terminal receives the prompt when it
+ * starts, so nothing is sent to it here.
  */
 export function seedPromptOnCreate(
   store: ModeSessionStore,
@@ -78,7 +78,7 @@ export function seedPromptOnCreate(
 ): void {
   const { firstPrompt, model, permissionMode, attachments, projectId } = input;
   const { scope, sessions, applyEvent, setActiveSession, setDraft, addAttachment, moveDraft } = store.getState();
-  // The conversation is known to be empty: nothing of it has to be loaded.
+  // A new conversation is empty, so there is nothing to load.
   if (!sessions[sessionId]?.timelineHydrated)
     applyEvent({ type: 'loadMessages', sessionId, messages: [], context: { permissionMode, modelHistory: [] } });
   const config = useSessionConfigStore.getState();
@@ -86,8 +86,9 @@ export function seedPromptOnCreate(
   config.setSessionPermissionMode(sessionId, permissionMode);
 
   const context = { scope, permissionMode, modelId: model, cwd: '' };
-  // The main process keeps the prompt as the session's draft until it is sent. Who opens the session while it is being
-  // made finds it in the composer, and may have written on there, sent it, and stopped that again.
+  // Until the prompt is sent, the main process keeps it as the session's draft. If the user opens the session while it
+  // is being created, they find the prompt in its composer. They may already have edited it, sent it, or sent it and
+  // stopped the turn.
   const opened = store.getState().sessions[sessionId];
   const isSent = opened?.timeline.some(({ kind }) => kind === 'user-message');
   if (hasTerminal) {
@@ -99,17 +100,17 @@ export function seedPromptOnCreate(
     if (added !== undefined) setDraft(sessionId, added);
     void sendPrompt({ store, sessionId, text: firstPrompt, attachments, context });
   }
-  // If the prompt does not even reach the main process, the next page gets it back.
+  // Forget the empty draft, so that a reload restores the prompt if it never reached the main process.
   if (!store.getState().sessions[sessionId]?.draft) forgetStoredDraft(sessionId);
   if (shouldSelectCreatedSession(store.getState(), sessionId, input)) {
     setActiveSession(sessionId);
     const composerId = newSessionDraftId(scope, projectId);
     if (!hasTerminal) {
-      // What was typed here meanwhile goes to the session, after what was typed in the session itself.
+      // Text typed here in the meantime moves to the session, after the text typed in the session itself.
       moveDraft(sessionId, composerId);
       moveDraft(composerId, sessionId);
     }
-    // There is no composer that it could go on in.
+    // A terminal session has no composer that could receive the text.
     else if (store.getState().sessions[composerId]?.draft)
       showToast('info', 'What you typed meanwhile is kept under "New session".');
   }

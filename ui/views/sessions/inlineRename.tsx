@@ -1,7 +1,7 @@
-// Renaming a row of a list where it stands.
+// Renames a list row in place.
 import { useCallback, useRef, useState, type KeyboardEvent } from 'react';
 
-/** `titleRef` belongs on what shows the title: it gets the focus back when a key ended the renaming. */
+/** Pass `titleRef` to the element that shows the title: it receives the focus when a key ends the renaming. */
 export function useInlineRename(title: string, onCommit: (title: string) => void) {
   const [renaming, setRenaming] = useState(false);
   const [value, setValue] = useState('');
@@ -26,7 +26,7 @@ export function useInlineRename(title: string, onCommit: (title: string) => void
     },
     cancel: () => void end(),
     finish: () => {
-      // The field also loses the focus when a key has ended the renaming.
+      // `end` returns false on the blur that follows when a key has already ended the renaming.
       if (end() && value.trim() !== '') onCommit(value.trim());
     },
     titleRef: useCallback((element: HTMLElement | null) => {
@@ -51,11 +51,11 @@ const selectAll = (input: HTMLInputElement | null) => {
 
 export function InlineRenameInput({ value, onChange, onCommit, onCancel, ariaLabel }: InlineRenameInputProps) {
   const onKeyDown = (event: KeyboardEvent) => {
-    // The row and the list around it have keys of their own.
+    // Keep the keyboard shortcuts of the row and its list from reacting.
     event.stopPropagation();
     const end = { Enter: onCommit, Escape: onCancel }[event.key];
     if (!end || event.nativeEvent.isComposing) return;
-    // The title takes the focus now, and must not be pressed by the same key.
+    // The title receives the focus now, and the same key must not press it.
     event.preventDefault();
     end();
   };

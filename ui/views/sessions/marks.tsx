@@ -1,4 +1,4 @@
-// The dots by which a row says how its session stands.
+// Coloured dots that show a session's status in its row.
 import { cn } from '@/ui/foundation/kit/cn';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 
@@ -26,7 +26,7 @@ export const Dot = ({ kind, title, label = title, className }: DotProps) => (
   />
 );
 
-/** A prompt that was refused waits in the session's composer. */
+/** Shown if the session's composer contains a prompt that was refused. */
 export function RecoveredDraftDot({ sessionId, className }: { sessionId: string; className?: string }) {
   const isRecovered = useSessionStore((state) => !!state.sessions[sessionId]?.draftRecovered);
   return (

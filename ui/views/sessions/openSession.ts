@@ -1,4 +1,4 @@
-// How the sidebars bring a session onto the screen.
+// Opens sessions from the sidebars.
 import type { SessionScope } from '@/shared/types/session';
 import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
@@ -7,12 +7,12 @@ import { whileOpening } from '@/ui/foundation/session/openRequests';
 import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
 import { showToast } from '@/ui/foundation/toast';
 
-/** The lists follow when the main process tells of the change. */
+/** Logs a failure. There is no result to handle, because an event from the main process updates the lists. */
 export function run(name: string, request: Promise<unknown>): void {
   request.catch((error: unknown) => console.error(`[sessions] ${name} failed:`, withoutWords(error)));
 }
 
-/** The same for what the user has changed in a list: the row alone would not say that nothing came of it. */
+/** Like `run`, but also shows the error. Without it, the user wouldn't know why a change in a list had no effect. */
 export const runOrTell = (name: string, request: Promise<unknown>): void =>
   run(
     name,
@@ -27,7 +27,7 @@ function tellOpenError(error: unknown): void {
   showToast('error', error instanceof Error ? error.message : 'The conversation could not be opened.');
 }
 
-/** Selects it at once. `switchTab` is for a session that is open as a tab, `openSession` for any other. */
+/** Selects the session immediately. Use `switchTab` if the session is open as a tab, otherwise `openSession`. */
 export async function openSession(
   scope: SessionScope,
   sessionId: string,
@@ -41,6 +41,6 @@ export async function openSession(
   );
 }
 
-/** For a session that is selected already: has the main process open it and send its conversation. */
+/** For a session that is already selected: the main process opens it and sends its conversation. */
 export const loadConversation = (sessionId: string): Promise<void> =>
   whileOpening(sessionId, () => ipc.openSession(sessionId, authoritativeDraft(sessionId))).catch(tellOpenError);

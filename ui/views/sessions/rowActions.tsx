@@ -1,10 +1,10 @@
-// What the rows of several sidebars offer, and the field that takes a row's place while it is renamed.
+// Actions shared by the rows of several sidebars, and the row that is shown during renaming.
 import { Pencil, Pin, PinOff } from 'lucide-react';
 import { InlineRenameInput, type useInlineRename } from './inlineRename';
 import { ROW_CLASS, RowHoverAction } from './sidebarControls';
 
 interface RowActionProps {
-  /** What it is done to. */
+  /** The name of the row's item, for the button's label. */
   name: string;
   tabIndex: number;
   onClick(): void;

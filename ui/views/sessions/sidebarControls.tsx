@@ -1,4 +1,4 @@
-// Buttons that the sidebars of all modes share.
+// Buttons and row styles shared by the sidebars of all modes.
 import { PanelLeft, Plus, Search } from 'lucide-react';
 import type { MouseEvent, ReactElement, ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -8,7 +8,7 @@ import { swapToggle } from '@/ui/foundation/kit/swapToggle';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { focusConversation } from '@/ui/foundation/useWayToConversation';
 
-/** A press that leaves the focus in the composer, so that typing can go on. */
+/** Keeps the focus in the composer on a click, so that the user can go on typing. */
 const leaveFocus = (event: MouseEvent): void => event.preventDefault();
 
 interface NewEntityButtonProps {
@@ -24,7 +24,7 @@ export const NewEntityButton = ({ label, onClick, active }: NewEntityButtonProps
     onMouseDown={leaveFocus}
     onClick={() => {
       onClick();
-      // Where a new one stands already, nothing else would lead the user there.
+      // If a new session is already on screen, nothing else would move the focus there.
       focusConversation();
     }}
     className={cn(
@@ -66,23 +66,23 @@ const ToggleButton = ({ label }: { label: string }) => (
 export const SidebarCollapseButton = () => <ToggleButton label="Collapse sidebar" />;
 export const SidebarExpandButton = () => <ToggleButton label="Expand sidebar" />;
 
-/** A row of a sidebar's list. What `RowHoverAction`s need of it is the group. */
+/** A row in a sidebar list. The `RowHoverAction`s depend on its `group/row`. */
 export const ROW_CLASS =
   'group/row relative flex h-7.5 shrink-0 items-center rounded-md text-muted-foreground transition-colors ' +
   'hover:bg-hover hover:text-foreground ' +
   'has-[>.row-title:focus-visible]:outline-2 has-[>.row-title:focus-visible]:-outline-offset-2 ' +
   'has-[>.row-title:focus-visible]:outline-accent';
 export const ACTIVE_ROW_CLASS = 'bg-selected text-foreground hover:bg-selected';
-/** The button that fills a row up to its actions. The ring that shows its focus goes around the whole row. */
+/** The button that fills a row up to its actions. Its focus ring is drawn around the whole row. */
 export const ROW_TITLE_CLASS = 'row-title h-full min-w-0 flex-1 px-2 text-left outline-none';
 
-/** Out of sight, yet there for screen readers, until the row is pointed at or reached with the keyboard. */
+/** Hidden until the row is hovered or focused, but always available to screen readers. */
 const WITH_ROW =
   'sr-only group-hover/row:not-sr-only group-has-focus-visible/row:not-sr-only [@media(hover:none)]:not-sr-only';
-/** Gives way to the row's actions. */
+/** Hidden while the row's actions are visible. */
 export const UNTIL_ROW_ACTIONS = 'group-hover/row:hidden group-has-focus-visible/row:hidden';
 
-/** Holds the `RowHoverAction`s at the end of a row. */
+/** Contains the `RowHoverAction`s at the end of a row. */
 export const RowActions = ({ children }: { children: ReactNode }) => (
   <span className="flex items-center group-hover/row:pr-0.5 group-has-focus-visible/row:pr-0.5">{children}</span>
 );

@@ -1,4 +1,4 @@
-// Which session a mode shows when its lists, its filter or its projects change.
+// Which session a mode selects when its lists, filter or projects change.
 import { cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { SessionMeta } from '@/shared/types/session';
@@ -23,7 +23,7 @@ const metas = (ids: string): SessionMeta[] =>
   [...ids].map((id) => ({ id, archived: id === id.toUpperCase(), createdAt: '2026-01-01' }) as SessionMeta);
 
 interface Lists {
-  /** One letter for each session; capitals are archived. */
+  /** One letter per session. Capitals are archived sessions. */
   visible: string;
   available?: string;
   order?: string;
@@ -44,7 +44,7 @@ const select = (id: string) => store.getState().setActiveSession(id);
 const selected = () => store.getState().activeSessionId;
 const filterBy = (activeProject: typeof PROJECT_A | typeof PROJECT_B) => useSessionUiStore.setState({ activeProject });
 
-it('replaces a session that is gone by the first one, with its draft', () => {
+it('replaces a session that is gone with the first one, including its draft', () => {
   select('b');
   store.getState().setDraft('b', 'typed');
   select('x');
@@ -61,7 +61,7 @@ it('replaces a session that is gone by the first one, with its draft', () => {
   expect(calls).toEqual([]);
 });
 
-it('keeps what the lists do not show, until another project is chosen', () => {
+it('keeps a selected session that isn’t in the lists, until another project is chosen', () => {
   select('new');
   const { show, leave } = guard({ visible: 'a' });
   show({ visible: 'ab' });
@@ -73,14 +73,14 @@ it('keeps what the lists do not show, until another project is chosen', () => {
   select('b');
   show({ visible: 'ac', available: 'abc' });
   expect(selected()).toBe('b');
-  // The filter is that of all modes: it may change while another is on screen.
+  // All modes share the filter, so it may change while another mode is on screen.
   leave();
   filterBy(PROJECT_B);
   guard({ visible: 'c', available: 'abc' });
   expect(selected()).toBe('c');
 });
 
-it('follows the order of the projects only with a session that it chose itself', () => {
+it('follows the order of the projects only if it selected the session itself', () => {
   const { show } = guard({ visible: 'ab', order: '1' });
   expect(selected()).toBe('a');
   show({ visible: 'ba', order: '2' });

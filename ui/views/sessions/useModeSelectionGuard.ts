@@ -1,5 +1,4 @@
-// Keeps the selection of a mode valid: when the selected session is no longer among those shown, the first one in the
-// sidebar's order takes its place.
+// Keeps a mode's selection valid: if the selected session is no longer listed, the first one is selected.
 import { useLayoutEffect, useMemo, useRef } from 'react';
 import type { SessionScope, SessionMeta } from '@/shared/types/session';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
@@ -10,16 +9,16 @@ import { loadConversation } from './openSession';
 
 type Sessions = readonly SessionMeta[];
 
-/** Archived ones only for want of others. */
+/** Picks an archived session only if there are no others. */
 export function pickFirstSidebarSession(sessions: Sessions): SessionMeta | undefined {
   const sorted = sortSessionsPinnedFirst(sessions);
   return sorted.find(({ archived }) => !archived) ?? sorted[0];
 }
 
 export interface GuardOptions {
-  /** Changes with the order of the projects. */
+  /** Must change whenever the order of the projects changes. */
   projectOrderKey?: string;
-  /** Every session that may stay selected; by default those that are shown. */
+  /** The sessions that may stay selected. Defaults to the visible ones. */
   availableSessions?: Sessions;
 }
 
@@ -29,10 +28,10 @@ interface Memory {
   everAvailable: Set<string>;
 }
 
-/** The project filter as each mode left it: a change made in another mode counts when the user comes back. */
+/** The project filter when the user last left each mode, so that a change made in another mode is noticed on return. */
 const lastActiveProjectByScope = new Map<SessionScope, ActiveProjectView>();
 
-/** One text for a list of ids, so that an equal list starts no check. */
+/** Joins the ids into one string, so that an equal list doesn't rerun the effect. */
 const useIds = (sessions: Sessions): string => useMemo(() => sessions.map(({ id }) => id).join('\n'), [sessions]);
 
 export function useModeSelectionGuard(
@@ -47,7 +46,7 @@ export function useModeSelectionGuard(
   const available = useIds(availableSessions);
   const memory = useRef<Memory>(null);
 
-  // Before the paint, or a session would show for a moment that is not there any more.
+  // Use a layout effect, otherwise a session that no longer exists would be painted for a moment.
   useLayoutEffect(() => {
     const last = (memory.current ??= {
       orderKey: projectOrderKey,
@@ -65,7 +64,7 @@ export function useModeSelectionGuard(
     const { activeSessionId: activeId, fallbackSessionId, isComposingNew, sessions } = store;
     if (isComposingNew) return;
     if (activeId !== undefined && !(isReordered && activeId === fallbackSessionId)) {
-      // Just created or opened: the lists do not know it yet.
+      // The session was just created or opened, and the lists don't include it yet.
       const isNew = !last.everAvailable.has(activeId) && activeId in sessions;
       const mayStay = !isFiltered && (isNew || availableIds.includes(activeId));
       if (mayStay || visible.split('\n').includes(activeId)) return;

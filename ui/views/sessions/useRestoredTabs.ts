@@ -1,15 +1,15 @@
-// Turns the main process to the mode on screen.
+// Tells the main process which mode is on screen.
 import { useEffect, useState } from 'react';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 
-/** True once the main process has told which session is open in the mode. */
+/** Returns true once the main process has reported which session is open in the mode. */
 export function useRestoredTabs(): boolean {
   const store = useSessionStoreRef();
   const [isRestored, setRestored] = useState(() => store.getState().openIds.length > 0);
   useEffect(() => {
-    // Answered by the conversation of the open session and by the tabs.
+    // The main process answers with events: the open session's conversation, and the tabs.
     ipc
       .requestTabState(store.getState().scope)
       .catch((error: unknown) => console.error('[useRestoredTabs] requestTabState failed:', withoutWords(error)))

@@ -1,4 +1,4 @@
-// What the sidebars with an archive share: which sessions are in it, and how they are deleted.
+// What the sidebars with an archive share: the archived sessions, and deleting them.
 import { useMemo, useState } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
@@ -11,7 +11,7 @@ import type { WorktreeChoices } from './ArchiveDialogs';
 
 export type SessionSidebarViewModel = ReturnType<typeof useSessionSidebar>;
 
-/** One deletion at a time; a failure is told. */
+/** Runs one deletion at a time, and shows an error if it fails. */
 function useDeletion(failure: string) {
   const [isBusy, setBusy] = useState(false);
   async function run(work: () => Promise<void>): Promise<void> {
@@ -28,7 +28,7 @@ function useDeletion(failure: string) {
   return [isBusy, run] as const;
 }
 
-/** Of the sessions that the sidebar lists. They are those of the chosen project, or with a global archive of all. */
+/** `sessions` are the ones in the sidebar: those of the chosen project, or of all projects if the archive is global. */
 export function useSessionSidebar(sessions: readonly SessionMeta[], archiveScope: 'active' | 'global' = 'active') {
   const scope = useSessionScope();
   const filter = useSessionUiStore((state) => state.activeProject);
@@ -43,7 +43,7 @@ export function useSessionSidebar(sessions: readonly SessionMeta[], archiveScope
   const [clearArchiveDialogOpen, setClearArchiveDialogOpen] = useState(false);
   const [clearingArchive, runClear] = useDeletion('Failed to clear archive');
 
-  // The selection needs no care here: another session takes the place of one that has left the lists.
+  // Don't change the selection here: `useModeSelectionGuard` replaces a session that has left the lists.
   return {
     archivedSessions,
     archiveIsGlobal: projectId === undefined,

@@ -1,4 +1,4 @@
-// Which session is on screen in a mode whose sessions belong to projects.
+// Chooses the session to show in a mode whose sessions belong to projects.
 import { useLayoutEffect, useMemo } from 'react';
 import type { SessionScope, SessionMeta } from '@/shared/types/session';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
@@ -9,11 +9,11 @@ import { type GuardOptions, pickFirstSidebarSession, useModeSelectionGuard } fro
 
 interface ShownSessionOptions extends GuardOptions {
   pickFirst?: typeof pickFirstSidebarSession;
-  /** Until then there may be sessions that nobody knows of yet. */
+  /** Whether the sessions have been loaded. Until then there may be some that aren't listed yet. */
   isListed: boolean;
 }
 
-/** It is selected, and its conversation loaded. `isEmpty` once there is certainly none to show. */
+/** Selects the session and loads its conversation. `isEmpty` is true once it is certain that there is none to show. */
 export function useShownSession(
   scope: SessionScope,
   visible: readonly SessionMeta[],
@@ -24,7 +24,7 @@ export function useShownSession(
   const store = useSessionStoreRef();
   const isComposing = useSessionStore((state) => state.isComposingNew);
   const activeId = useSessionStore((state) => state.activeSessionId);
-  // Also one that is new, or open since before the lists came.
+  // This also finds a session that is new or was opened before the lists were loaded.
   const active = useSessionEntry(activeId);
   const first = useMemo(() => pickFirst(visible), [pickFirst, visible]);
   const shown = activeId === undefined && !isComposing ? first : active;

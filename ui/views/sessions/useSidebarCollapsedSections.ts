@@ -1,5 +1,5 @@
-// Which sections of a sidebar are folded. Those of projects are remembered across restarts, the others for as long as
-// the sidebar shows.
+// Which sections of a sidebar are collapsed. For projects this is stored across restarts, for other sections it lasts
+// as long as the sidebar is mounted.
 import { useCallback, useEffect, useState } from 'react';
 import { create } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
@@ -7,10 +7,10 @@ import { isProjectGroupSectionKey, projectGroupSectionKey } from '@/shared/utils
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 
-/** By mode, colon and section key. */
+/** Keys have the form `mode:sectionKey`. */
 type Sections = Readonly<Record<string, boolean>>;
 
-/** What was stored, and over it what the user has changed since. */
+/** The stored state, overridden by the user's changes since startup. */
 const useProjectSections = create<Sections>()(() => ({}));
 let reading: Promise<void> | undefined;
 
@@ -33,7 +33,7 @@ function store(key: string, value: boolean): void {
     );
 }
 
-/** For a session that begins there: the user sees where it went. */
+/** Expands the project in which a session is created, so that the user sees the session. */
 export function unfoldProject(scope: SessionScope, projectId: string): void {
   const key = `${scope}:${projectGroupSectionKey(projectId)}`;
   if (useProjectSections.getState()[key]) store(key, false);

@@ -1,15 +1,15 @@
-// What deleting the worktrees of sessions would destroy, as git says and as the user is told.
+// Finds out what would be lost if the worktrees of some sessions were deleted, and words the warning.
 import { useQuery } from '@tanstack/react-query';
 import type { WorktreeDirt } from '@/shared/types/git';
 import type { SessionMeta } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
 
-/** So many sessions are looked at in one request. */
+/** The most sessions that one request may contain. */
 const MAX_CHECKED_SESSIONS = 500;
 
 const NO_DIRT: readonly WorktreeDirt[] = [];
 
-/** What cannot be looked at may hold something: it is warned of like a branch that nobody can compare. */
+/** Used if a worktree can't be checked. It may contain unsaved work, so warn as if its branch had no upstream. */
 const unknownDirt = (sessionId: string): WorktreeDirt => ({
   sessionId,
   dirtyFiles: 0,
@@ -26,7 +26,7 @@ async function preflightDirtyWorktrees(sessionIds: readonly string[]): Promise<W
   return found;
 }
 
-/** Asked anew by each component that begins to show. Clean worktrees are not among the answers. */
+/** Checks the worktrees again each time a component mounts. The result omits clean ones. */
 export function useWorktreeDirt(sessions: readonly SessionMeta[]) {
   const ids = sessions.filter(({ isWorktree, cwd }) => isWorktree && cwd).map(({ id }) => id);
   const { data = NO_DIRT, isFetching } = useQuery({
@@ -47,7 +47,7 @@ function noUpstreamClause(dirt: readonly WorktreeDirt[]): string | false {
   return count > 0 && `${branches} with no upstream (push state cannot be verified)`;
 }
 
-/** Nothing where nothing is at risk. */
+/** Returns undefined if nothing would be lost. */
 export function worktreeWarning(dirt: readonly WorktreeDirt[]): string | undefined {
   if (dirt.length === 0) return undefined;
   const sum = (field: 'dirtyFiles' | 'unpushedCommits') => dirt.reduce((total, each) => total + each[field], 0);

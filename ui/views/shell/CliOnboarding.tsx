@@ -1,10 +1,10 @@
-// Shown while the harness can't be found or doesn't start.
+// Shown if the agent can't be found or doesn't start.
 import { HARNESS_INSTALL_COMMAND } from '@/shared/constants/build';
 import { RootNotice, Verbatim } from './RootNotice';
 
 interface CliOnboardingProps {
   resolvedCliPath?: string;
-  /** Why the harness didn't start. */
+  /** Why the agent didn't start. */
   reason?: string;
   onRetry(): void;
 }

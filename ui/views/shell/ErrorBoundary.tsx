@@ -1,4 +1,5 @@
-// Catches what a screen throws while it renders. Only a reload leads back: its state can't be trusted any more.
+// Catches errors that a screen throws while rendering. It only offers a reload, because the page's state can't be
+// trusted any more after an error.
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { reportError } from '@/ui/foundation/telemetry/crashReporting';

@@ -5,7 +5,7 @@ import { ExternalFileOpenDialog } from './ExternalFileOpenDialog';
 
 afterEach(cleanup);
 
-it('names a program as what it is, though its name is written to look like that of a picture', () => {
+it('reveals the real name of a program that is disguised as a picture', () => {
   render(<ExternalFileOpenDialog />);
   act(() => useExternalFileOpenStore.setState({ pendingPath: '/work/cat\u202egpj.sh', pendingKind: 'file' }));
   expect(screen.getByRole('heading').textContent).toBe('Open cat\\u202egpj.sh');

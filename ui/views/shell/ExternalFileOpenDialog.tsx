@@ -1,4 +1,4 @@
-// Asks what the operating system is to do with a file or folder that the window cannot show itself.
+// Asks what the operating system should do with a file or folder that the window can't show itself.
 import { ExternalLink, FolderOpen } from 'lucide-react';
 import { useState } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
@@ -21,14 +21,14 @@ export function ExternalFileOpenDialog() {
   const pendingPath = useExternalFileOpenStore((state) => state.pendingPath);
   const kind = useExternalFileOpenStore((state) => state.pendingKind);
   const { clear, consumeFocusTarget } = useExternalFileOpenStore.getState();
-  // It still shows while the dialog goes.
+  // Keep showing the path while the dialog closes.
   const [path, setPath] = useState('');
   if (pendingPath && pendingPath !== path) setPath(pendingPath);
   const shownPath = showDirectionMarks(path);
-  // The shown path has backslashes of its own.
+  // Take the name from the original path: the escaped one contains additional backslashes.
   const name = showDirectionMarks(fileBaseName(path));
 
-  /** The dialog does not wait for the system. */
+  /** Closes the dialog without waiting for the system. */
   const answer = (act: (path: string) => Promise<void>) => () => {
     if (!pendingPath) return;
     clear();

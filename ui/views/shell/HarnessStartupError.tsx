@@ -1,4 +1,4 @@
-// Shown when the harness that belongs to the installation is missing.
+// Shown if the agent that belongs to the installation is missing.
 import { APP_NAME } from '@/shared/constants/app';
 import { reloadPage } from './reloadPage';
 import { RootNotice, Verbatim } from './RootNotice';

@@ -1,4 +1,4 @@
-// Shown while the configuration file can't be read; it goes by itself once the file is mended.
+// Shown while the configuration file can't be read. It disappears by itself once the file is repaired.
 import { useState } from 'react';
 import { APP_NAME } from '@/shared/constants/app';
 import { ipc } from '@/ui/foundation/ipc';

@@ -1,4 +1,3 @@
-// The product's mark.
 import { cn } from '@/ui/foundation/kit/cn';
 
 export const Logo = ({ className }: { className: string }) => (

@@ -1,4 +1,4 @@
-// The manner of every screen that stands in for the application: a few centred lines and one way on.
+// The common layout of all screens that replace the application: a few centred lines and one button.
 import { type ReactNode, useEffect } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -14,7 +14,7 @@ interface RootNoticeProps {
 }
 
 export function RootNotice({ title, action, onAction, testId, children }: RootNoticeProps) {
-  // Notices that came meanwhile told of the same trouble; it is over when this screen goes.
+  // Notices that arrived behind this screen report the same problem, which is solved when the screen closes.
   useEffect(() => dismissNotices, []);
   return (
     <main
@@ -32,7 +32,7 @@ export function RootNotice({ title, action, onAction, testId, children }: RootNo
   );
 }
 
-/** A path, command or reason, to the letter. */
+/** A path, command or error message, shown exactly as it is. */
 export const Verbatim = ({ children }: { children: ReactNode }) => (
   <code
     className={cn(

@@ -1,5 +1,5 @@
-// What subagents ask the user for, whichever conversation is on screen. Nobody sees a subagent's own conversation while
-// it works, so its requests float above the page.
+// Shows the requests of subagents. Nobody sees a subagent's own conversation while it works, so its requests float
+// above the page, whichever conversation is on screen.
 import { cn } from '@/ui/foundation/kit/cn';
 import { approvalKey } from '@/ui/foundation/session/prompts';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
@@ -16,7 +16,7 @@ export function SubagentRequests() {
       ref={occupyCorner}
       aria-label="Requests of subagents"
       className={cn(
-        // The rest is for the composer above it, whose Stop must stay within reach however many ask.
+        // The height is limited so that the composer's Stop button stays reachable, however many requests there are.
         'fixed right-4 bottom-4 z-40 flex max-h-[max(11rem,80vh-15rem)]',
         'w-[min(32rem,calc(100vw-2rem))] flex-col gap-2 overflow-y-auto overscroll-contain',
       )}

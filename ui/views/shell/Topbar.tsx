@@ -1,4 +1,4 @@
-// The strip across the window: logo, modes, and what concerns the whole application. The window is moved by it.
+// The bar at the top of the window: logo, modes, and buttons for the whole application. Dragging it moves the window.
 import { Moon, Sun } from 'lucide-react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
@@ -12,7 +12,7 @@ import { MODE_LABEL, VISIBLE_APP_MODES } from './appModes';
 import { Logo } from './Logo';
 import { SettingsEntry } from './SettingsEntry';
 
-/** Where the system draws the window's buttons over the page's upper corners, the bar leaves them their room. */
+/** Leaves room for the window buttons if the system draws them over the page's upper corners. */
 const WINDOW_BUTTON_INSETS = {
   paddingLeft: 'max(8px, env(titlebar-area-x, 0px))',
   paddingRight: 'max(8px, 100vw - env(titlebar-area-x, 0px) - env(titlebar-area-width, 100vw))',
@@ -25,7 +25,7 @@ function ModeTabs() {
   return (
     <div
       {...listProps}
-      // Usage counts may tell these labels.
+      // `listProps` marks the list as user content, but usage analytics may include these labels.
       data-user-content={undefined}
       role="tablist"
       aria-label="App mode"

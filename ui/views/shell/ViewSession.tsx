@@ -1,4 +1,4 @@
-// The view of the mode on screen. It is made anew at every change of mode: what must last lives in the stores.
+// The view of the current mode. It is remounted on every change of mode, so lasting state belongs in the stores.
 import { useEffect } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
 import {
@@ -14,7 +14,7 @@ import { CodeViewContainer } from '../code/CodeViewContainer';
 import { DesignViewContainer } from '../design/DesignViewContainer';
 import { SubagentRequests } from './SubagentRequests';
 
-/** A conversation on screen no longer needs to call for attention; a question that waits in it still does. */
+/** Clears the "Needs you" status of the conversation on screen, unless a question still waits in it. */
 function MarkSeen() {
   const sessionId = useSessionStore((state) =>
     activeSession(state)?.timelineHydrated ? state.activeSessionId : undefined,

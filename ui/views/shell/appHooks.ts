@@ -1,4 +1,4 @@
-// What runs as long as the page, whatever screen it shows. `App` calls each of these once.
+// Hooks that run for the whole life of the page, on every screen. `App` calls each of them once.
 import { useEffect } from 'react';
 import type { MainEvent } from '@/bridge/events';
 import { isAppMode } from '@/shared/types/session';
@@ -13,7 +13,7 @@ function passAuthStatus(event: MainEvent): void {
   if (event.type === 'authStatusChanged') useAuthStore.getState().handleAuthStatusChanged(event.status);
 }
 
-/** Follows the sign-in, also one that was changed outside while the window was in the background. */
+/** Follows the sign-in status, even if another program changed it while the window was in the background. */
 export function useAuthEvents(): void {
   useMainEvents(passAuthStatus);
   useEffect(() => {
@@ -28,25 +28,25 @@ export function useAuthEvents(): void {
 export function useAppearanceSync(): void {
   useEffect(() => {
     const { setSystemAppearance } = useUiStore.getState();
-    let told = false;
+    let isOutdated = false;
     const unsubscribe = ipc.onMessage((event) => {
       if (event.type !== 'appearanceChanged') return;
-      told = true;
+      isOutdated = true;
       setSystemAppearance(event.appearance);
     });
-    // What was pushed meanwhile is newer than the reply.
+    // An appearance that was pushed in the meantime is newer than this reply.
     ipc.getAppearance().then(
-      (appearance) => !told && setSystemAppearance(appearance),
+      (appearance) => !isOutdated && setSystemAppearance(appearance),
       () => {},
     );
     return () => {
-      told = true;
+      isOutdated = true;
       unsubscribe();
     };
   }, []);
 }
 
-/** The buttons that the system draws over the top bar take the page's theme. */
+/** Applies the page's theme to the window buttons that the system draws over the top bar. */
 export function useOverlayThemeSync(): void {
   const resolvedTheme = useUiStore((state) => state.resolvedTheme);
   useEffect(() => {
@@ -54,7 +54,7 @@ export function useOverlayThemeSync(): void {
   }, [resolvedTheme]);
 }
 
-/** Starts in the mode that the user prefers, unless one was picked before the configuration came. */
+/** Starts in the user's preferred mode, unless the user chose one before the configuration was loaded. */
 export function useDefaultAppMode(): void {
   useEffect(() => {
     let gone = false;

@@ -1,4 +1,4 @@
-// The modes on offer, in the order of their tabs.
+// The available modes, in the order of their tabs.
 import type { AppMode } from '@/shared/types/session';
 import { isDevBuild } from '@/ui/foundation/devBuild';
 

@@ -1,4 +1,4 @@
-// Starts the page anew. What stands in the composer goes to the main process first, which gives it back.
+// Reloads the page. It first passes the text in the composer to the main process, which returns it after the reload.
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';

@@ -1,9 +1,9 @@
-// For opening a session right after a switch of the app mode.
+// Waits for the view after a change of mode, so that a session can be opened in it.
 
 const SETTLE_MS = 120;
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
-/** Ends when the new mode's view is there and has asked for its tabs. */
+/** Resolves once the new mode's view is mounted and has requested its tabs. */
 export async function settleShell(): Promise<void> {
   await nextFrame();
   await nextFrame();

@@ -1,4 +1,4 @@
-// Whether the window fills the screen, and the switch for it.
+// Whether the window is in full screen, and a function to toggle it.
 import { useCallback, useEffect, useState } from 'react';
 import type { MainEvent } from '@/bridge/events';
 import { ipc } from '@/ui/foundation/ipc';
