@@ -1,4 +1,4 @@
-// The conversation on screen, or the composer that begins one.
+// The conversation on screen, or the composer that starts a new one.
 import { memo } from 'react';
 import { EmptyStateComposer } from '@/ui/composer/EmptyStateComposer';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -20,7 +20,7 @@ import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { WorkPanelSplit } from '../sessions/WorkPanelSplit';
 import { handleNewChat } from './newChat';
 
-/** Nothing was said yet, and nothing waits to be. */
+/** True if the chat has no messages yet, and no draft, attachment or queued message either. */
 function isBlank(state: SessionStoreState): boolean {
   const session = activeSession(state);
   if (!session) return !state.activeSessionId;
@@ -29,7 +29,7 @@ function isBlank(state: SessionStoreState): boolean {
   return timeline.length === 0 && !!timelineHydrated && !hasPrompt;
 }
 
-/** The conversation, and what is looked at beside it. */
+/** The conversation, with the work panel beside it. */
 function OpenChat({ isSidebarHidden }: { isSidebarHidden: boolean }) {
   const session = useSessionEntry(useSessionStore((state) => state.activeSessionId));
   const sessionId = session?.id ?? '';
@@ -44,7 +44,7 @@ function OpenChat({ isSidebarHidden }: { isSidebarHidden: boolean }) {
           </div>
         )}
         {agentTabs.instances.length > 0 && (
-          // What floats over the corners keeps its room.
+          // Leave room for the buttons that float over the corners.
           <div
             className={cn(
               'flex h-[39px] shrink-0 items-center border-b px-2',
@@ -65,7 +65,7 @@ function OpenChat({ isSidebarHidden }: { isSidebarHidden: boolean }) {
 
 interface ChatViewProps {
   hasSidebar: boolean;
-  /** The main process has told which chat is open. */
+  /** Whether the main process has reported which chat is open. */
   isRestored: boolean;
 }
 
@@ -80,14 +80,14 @@ export const ChatView = memo(function ChatView({ hasSidebar, isRestored }: ChatV
       <MissedRunsBanner />
       <div className="relative flex min-h-0 flex-1 flex-col">
         {isSidebarHidden && (
-          // On a ground of its own: in a narrow window the conversation passes under it.
+          // The button needs its own background, because the conversation scrolls under it in a narrow window.
           <div className="absolute top-2 left-2 z-10 flex rounded-md bg-background shadow-[0_0_8px_4px_var(--background)]">
             <SidebarExpandButton />
           </div>
         )}
         {begins ? (
           <NewSessionScreen>
-            {/* Not before: the open chat would take its place, and with it what was typed by then. */}
+            {/* Wait until the open chat is known, because it would replace the composer and its text. */}
             {isRestored && <EmptyStateComposer mode="chat" onSubmit={handleNewChat} />}
           </NewSessionScreen>
         ) : (

@@ -1,4 +1,4 @@
-// The chat mode: the sidebar with the chats, and the one on screen.
+// The chat mode: its sidebar and the chat on screen.
 import { useCallback, useDeferredValue } from 'react';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useChatWorkPanelStore, WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
@@ -16,12 +16,12 @@ export function ChatViewContainer() {
 
   const isRestored = useRestoredTabs();
 
-  // With the first chat the sidebar is simply there; it moves only when it is folded.
+  // Deferred, so that the sidebar appears without an animation with the first chat. Only collapsing is animated.
   const moves = useDeferredValue(hasSidebar);
   return (
     <WorkPanelStoreContext value={useChatWorkPanelStore}>
       <div className="flex h-full flex-col">
-        {/* The lists may be long: the conversation goes first. */}
+        {/* Loads the lists, which may be long, so show the conversation first. */}
         {isRestored && <SessionListErrorNotice />}
         <ResizableSplit
           className="min-h-0 flex-1"

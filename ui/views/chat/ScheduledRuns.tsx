@@ -1,4 +1,4 @@
-// Chats that scheduled tasks have begun.
+// The sidebar's section for the chats that scheduled tasks have started.
 import { Trash2 } from 'lucide-react';
 import { memo, useMemo } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
@@ -30,7 +30,7 @@ export function runState(
   { scheduledRun, needsInput }: Pick<SessionMeta, 'scheduledRun' | 'needsInput'>,
   streaming: boolean,
 ): RunState {
-  // Nobody watches a run, so one that waits for an answer has to say so.
+  // Nobody watches a scheduled run, so a question that waits for an answer takes precedence over "running".
   if (streaming || !scheduledRun || scheduledRun.outcome === 'running') return needsInput ? 'needs-input' : 'running';
   if (scheduledRun.outcome === 'failed') return 'failed';
   return needsInput ? 'needs-input' : 'seen';

@@ -1,4 +1,4 @@
-// "History": every stored chat, in a list that opens upwards from the foot of the sidebar.
+// "History": a list of all stored chats. It opens above its button at the bottom of the sidebar.
 import { History, Trash2 } from 'lucide-react';
 import { Popover } from 'radix-ui';
 import { memo, useCallback, useMemo, useState } from 'react';
@@ -39,7 +39,7 @@ export function SessionList() {
           sideOffset={4}
           collisionPadding={8}
           aria-label="Saved sessions"
-          // Deleting the chat on screen brings another composer, which takes the focus.
+          // If the chat on screen is deleted, the next chat's composer takes the focus. Keep the list open then.
           onFocusOutside={(event) => event.preventDefault()}
           onCloseAutoFocus={keepNewFocus}
           className={cn(
@@ -55,7 +55,7 @@ export function SessionList() {
   );
 }
 
-/** The last row is gone, and its button had the focus. */
+/** Takes the focus if it was lost because the last row was removed together with its focused button. */
 function takeLostFocus(element: HTMLElement | null): void {
   if (document.activeElement === document.body) element?.focus();
 }

@@ -1,4 +1,4 @@
-// The chats beside the conversation: the open ones, the runs of scheduled tasks, and the way to all others.
+// The chat mode's sidebar: the open chats, the runs of scheduled tasks, and the history of all other chats.
 import { memo, useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';

@@ -1,4 +1,4 @@
-// An open chat in the sidebar: its title, its marks and what can be done with it.
+// An open chat in the sidebar: its title, status and actions.
 import { Pin, X } from 'lucide-react';
 import { memo } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
@@ -16,7 +16,7 @@ interface TabRowProps {
   tab: SessionMeta;
   active: boolean;
   streaming: boolean;
-  /** The list's stop for the Tab key. */
+  /** The row is the one that Tab focuses in the list. */
   isStop: boolean;
   onSelect(sessionId: string): void;
   onClose(sessionId: string): void;

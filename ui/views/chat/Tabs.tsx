@@ -1,4 +1,4 @@
-// The head of the sidebar and the open chats below it, with the keys that go from chat to chat.
+// The top of the chat sidebar: its buttons, the open chats, and the keyboard shortcuts for them.
 import { useEffect, useMemo, useRef } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
@@ -12,7 +12,7 @@ import { tabElementId, TabRow } from './TabRow';
 const selectTab = (sessionId: string): void => void openChat(sessionId, 'switchTab');
 const closeTab = (sessionId: string): void => run('closeTab', ipc.closeTab(sessionId));
 
-/** Round and round; from outside the rail to its nearer end. */
+/** Opens the next or previous chat, wrapping around. If none of the chats is active, starts at the nearer end. */
 function cycle(ids: readonly string[], direction: 1 | -1): void {
   if (ids.length === 0) return;
   const current = ids.indexOf(useChatSessionStore.getState().activeSessionId ?? '');
@@ -54,7 +54,7 @@ export function Tabs({ tabs }: { tabs: readonly SessionMeta[] }) {
         <SidebarSearchButton />
         <SidebarCollapseButton />
       </div>
-      {/* A tab list may hold only tabs, so it names them and does not wrap the rows with their other buttons. */}
+      {/* A tablist may only contain tabs. It refers to them by id, because the rows also contain other buttons. */}
       {ids.length > 0 && (
         <div
           role="tablist"

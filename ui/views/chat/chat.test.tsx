@@ -1,4 +1,4 @@
-// The chat mode against a main process that answers when it is told to.
+// Tests the chat mode with a main process whose replies each test controls.
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { Profiler } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -24,7 +24,7 @@ beforeEach(() => {
   useSessionDataStore.setState(useSessionDataStore.getInitialState(), true);
   answers = {
     listProjects: () => [],
-    // Those that the test has told of.
+    // Returns the sessions that the test has announced.
     listAllSessionsMetas: () => [{ projectId: '', sessions: useSessionDataStore.getState().sessions }],
     listMissedRuns: () => [],
     getConfig: () => ({}),
@@ -89,7 +89,7 @@ const tabs = () => screen.getAllByRole('tab').map((tab) => tab.textContent);
 const selected = () => screen.queryByRole('tab', { selected: true })?.textContent;
 const click = (name: string, role = 'tab') => act(async () => screen.getByRole(role, { name }).click());
 
-/** A reply that waits. */
+/** A reply that stays pending until the test settles it. */
 function held<T = void>() {
   let settle: { resolve(value: T): void; reject(error: Error): void };
   const reply = new Promise<T>((resolve, reject) => (settle = { resolve, reject }));
@@ -102,7 +102,7 @@ function held<T = void>() {
 
 const at = (day: number) => `2025-02-0${day}T00:00:00Z`;
 
-it('takes no prompt before it knows which chat is open, which would put what was typed out of sight', async () => {
+it('shows no composer until it knows which chat is open, because typed text could disappear', async () => {
   const request = held();
   answers.requestTabState = request.answer;
   show();
@@ -112,7 +112,7 @@ it('takes no prompt before it knows which chat is open, which would put what was
   expect(screen.getByRole('textbox', { name: 'New chat prompt input' })).toBeTruthy();
 });
 
-it('marks a chat as seen that shows after a reload, once its conversation has come', () => {
+it('marks a restored chat as seen once its conversation has been loaded', () => {
   render(<ViewSession />);
   tell(tabState([chat('a', { needsInput: true })], 'a'));
   expect(callsOf('markSessionSeen')).toEqual([]);
@@ -123,7 +123,7 @@ it('marks a chat as seen that shows after a reload, once its conversation has co
 it.each([
   { left: 'a chat', chats: [chat('a')] },
   { left: 'nothing', chats: [] },
-])('hands the keyboard to the conversation when the last run is deleted and $left is left', async ({ chats }) => {
+])('moves the focus to the conversation when the last run is deleted and $left remains', async ({ chats }) => {
   show();
   tell(tabState([], null), { type: 'sessionMetasChanged', sessions: [...chats, run('r1', 1, 'succeeded')] });
   const prompt = await screen.findByRole('textbox');
@@ -132,7 +132,7 @@ it.each([
   expect(document.activeElement).toBe(prompt);
 });
 
-it('lists open chats pinned first, then by the last prompt, with their marks; runs of tasks apart', () => {
+it('lists open chats, pinned ones first and then by last prompt, with their status, and scheduled runs separately', () => {
   show();
   expect(screen.queryByRole('navigation')).toBeNull();
   const open = [
@@ -173,7 +173,7 @@ it('lists open chats pinned first, then by the last prompt, with their marks; ru
   ]);
 });
 
-it('shows the chat that was clicked last, whatever is told of the clicks before it', async () => {
+it('shows the chat that was clicked last, even if earlier clicks are answered later', async () => {
   const [a, b, c] = [chat('a'), chat('b'), chat('c')];
   show();
   tell(tabState([a, b, c], 'a'));
@@ -192,12 +192,12 @@ it('shows the chat that was clicked last, whatever is told of the clicks before 
   expect(selected()).toBe('c');
   await slow.c.reject(new Error('This conversation cannot be read.'));
   expect(selected()).toBe('b');
-  // Closed: the main process names the next one.
+  // When a chat is closed, the main process selects the next one.
   tell(tabState([a, c], 'c'));
   expect(selected()).toBe('c');
 });
 
-it('begins a new chat at the click, and an older list of tabs does not take it away', async () => {
+it('starts a new chat immediately, and ignores an outdated list of tabs', async () => {
   const [a, b] = [chat('a'), chat('b')];
   show();
   tell(tabState([a, b], 'a'));
@@ -223,13 +223,13 @@ const PROMPT = {
 const words = (id: string) =>
   store.getState().sessions[id]?.timeline.map((row) => store.getState().sessions[id]!.messages.get(row.id)?.text);
 
-it('sends the first prompt into a chat made for it, and what was typed meanwhile goes along', async () => {
+it('sends the first prompt to a new chat, and moves text typed in the meantime to its composer', async () => {
   const made = held<{ sessionId: string }>();
   answers.newSession = made.answer;
   const turn = held<string>();
   answers.send = turn.answer;
   const sent = handleNewChat(PROMPT);
-  // Told before the reply; there is nothing to show in it yet.
+  // This event arrives before the reply, when the chat has nothing to show yet.
   tell(tabState([chat('new')], 'new'));
   expect(store.getState().activeSessionId).toBeUndefined();
   const draft = newSessionDraft(store);
@@ -248,7 +248,7 @@ it('sends the first prompt into a chat made for it, and what was typed meanwhile
   expect(words('new')).toEqual([]);
 });
 
-it('leaves the user at another chat that was opened while the new one was made', async () => {
+it('stays in another chat that was opened while the new one was being created', async () => {
   const made = held<{ sessionId: string }>();
   answers.newSession = made.answer;
   const sent = handleNewChat(PROMPT);
@@ -262,7 +262,7 @@ it('leaves the user at another chat that was opened while the new one was made',
   expect(words('new')).toEqual(['Hello']);
 });
 
-it('begins in the chat on screen while nothing was said there, and never shows the prompt as its draft', async () => {
+it('uses the chat on screen if it is still empty, and never shows the prompt as its draft', async () => {
   const empty: RoutedEvent = {
     type: 'loadMessages',
     sessionId: 'a',
@@ -277,7 +277,7 @@ it('begins in the chat on screen while nothing was said there, and never shows t
   expect(store.getState().sessions.a!.draft).toBe('');
 });
 
-it('goes from chat to chat with the keys, round and round', async () => {
+it('switches between chats with the keyboard, and wraps around', async () => {
   show();
   tell(
     tabState(
@@ -311,7 +311,7 @@ it.each([
   expect(callsOf('renameSession')).toEqual(expected);
 });
 
-it('draws only the rows in sight of a long history, and the keys reach them all', async () => {
+it('renders only the visible rows of a long history, and lets the keyboard reach all of them', async () => {
   show();
   const sessions = Array.from({ length: 10_000 }, (_, index) =>
     chat(`s${index}`, { createdAt: new Date(2025, 0, 1, 0, -index).toISOString() }),
@@ -331,7 +331,7 @@ it('draws only the rows in sight of a long history, and the keys reach them all'
   expect(screen.queryByRole('list', { name: 'Saved sessions' })).toBeNull();
 });
 
-it('keeps the keyboard in the open history when its last chat is deleted', async () => {
+it('keeps the focus in the open history when its last chat is deleted', async () => {
   show();
   tell({ type: 'sessionMetasChanged', sessions: [chat('a'), run('r1', 1, 'succeeded')] });
   await click('Saved sessions', 'button');
@@ -340,7 +340,7 @@ it('keeps the keyboard in the open history when its last chat is deleted', async
   expect(document.activeElement?.textContent).toBe('No saved sessions.');
 });
 
-it('does not draw the sidebar again for a token or a key', () => {
+it('doesn’t rerender the sidebar for a token or a keystroke', () => {
   const onRender = vi.fn();
   tell(tabState([chat('a')], 'a', ['a']), { type: 'streamStart', sessionId: 'a' });
   render(
@@ -359,7 +359,7 @@ it('does not draw the sidebar again for a token or a key', () => {
   expect(onRender).not.toHaveBeenCalled();
 });
 
-it('says why the lists could not be read, and reads them again', async () => {
+it('says why the lists could not be loaded, and can load them again', async () => {
   answers.listAllSessionsMetas = () => Promise.reject(new Error('The disk is gone.'));
   await act(async () => void show());
   expect(screen.getByRole('alert').textContent).toContain('The disk is gone.');

@@ -1,4 +1,4 @@
-// Begins a chat with the prompt that was typed for it.
+// Starts a chat with its first prompt.
 import { LOCAL_SESSION_ENVIRONMENT } from '@/shared/types/session';
 import type { NewSessionInput } from '@/ui/composer/newSession';
 import { ipc } from '@/ui/foundation/ipc';
@@ -8,14 +8,14 @@ import { seedPromptOnCreate } from '../sessions/composeSubmit';
 
 const store = useChatSessionStore;
 
-/** The chat that the prompt begins: the one on screen while nothing was said in it, else one made for it. */
+/** Returns the chat for the prompt: the one on screen if it is still empty, otherwise a new one. */
 async function openTarget(firstPrompt: string): Promise<string> {
   const open = activeSession(store.getState());
   if (open && open.timeline.length === 0) {
     await ipc.switchTab(open.sessionId, firstPrompt);
     return open.sessionId;
   }
-  // The composer stays until the prompt can stand in the new chat, whatever is told of the tabs meanwhile.
+  // Keep the composer until the new chat can show the prompt, even if events about the tabs arrive in the meantime.
   store.getState().startComposingNew();
   const { sessionId } = await ipc.newSession(firstPrompt, 'chat', {
     isWorktree: false,
@@ -24,7 +24,7 @@ async function openTarget(firstPrompt: string): Promise<string> {
   return sessionId;
 }
 
-/** Ends when the chat has its prompt. It fails when there is no chat to send the prompt to; nothing has changed then. */
+/** Resolves once the chat has its prompt. Rejects without changing anything if the chat could not be created. */
 export async function handleNewChat(input: NewSessionInput): Promise<void> {
   seedPromptOnCreate(store, await openTarget(input.firstPrompt), input);
 }

@@ -1,4 +1,4 @@
-// What the sidebar does with chats. The main process owns the tabs: only the selection moves before it has answered.
+// Opens chats from the sidebar. The main process owns the tabs, so only the selection changes before it answers.
 import { ipc } from '@/ui/foundation/ipc';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { openSession, run } from '../sessions/openSession';
@@ -6,7 +6,7 @@ import { openSession, run } from '../sessions/openSession';
 export const openChat = (sessionId: string, operation: 'switchTab' | 'openSession'): Promise<void> =>
   openSession('chat', sessionId, operation);
 
-/** The composer for a new chat shows at once, and no list of tabs from before the click takes it away. */
+/** Shows the composer for a new chat immediately, and keeps it if a tab list from before the click arrives. */
 export function startNewChat(): void {
   useChatSessionStore.getState().startComposingNew();
   run('startNewChat', ipc.startNewChat('chat'));

@@ -1,5 +1,5 @@
-// The conversation of a code session, in the interface that the session uses: the chat, or the agent's own one in a
-// terminal. The user can go from the one to the other at any time.
+// The conversation of a code session in its current interface: the chat, or the agent's own interface in a terminal.
+// The user can switch between them at any time.
 import { CircleAlert, Sparkles, SquareTerminal } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import type { CodeMode, SessionMeta } from '@/shared/types/session';
@@ -64,7 +64,8 @@ export function CodeChatPanel({ session }: PanelProps) {
           change.confirm();
         }}
         onCancel={() => {
-          // On the button, the next blank that is typed would ask again, and the one after it answer.
+          // Focus the terminal. On the switch button, the next space that the user types would reopen this dialog, and
+          // another one would confirm it.
           if (codeMode === 'cli') setPicked({});
           change.cancel();
         }}
@@ -83,7 +84,7 @@ function CodeModeHeader({ session: { id, codeMode, environment }, isBusy, onSwit
   const agentTabs = useAgentTabStore((state) => state.getTabs(id));
   const isChat = codeMode === 'chat';
   const onClick = () => {
-    // The question, or what comes of it, would stand behind the subagent's tab.
+    // Return to the session's own tab: a subagent's tab would hide the new interface.
     useAgentTabStore.getState().setActiveTab(id, '');
     onSwitch(isChat ? 'cli' : 'chat');
   };

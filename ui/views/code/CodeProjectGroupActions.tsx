@@ -1,4 +1,4 @@
-// What the sidebar offers for a project, at the end of its section's header.
+// The actions of a project, at the end of its section header in the sidebar.
 import { Plus } from 'lucide-react';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { focusConversation } from '@/ui/foundation/useWayToConversation';

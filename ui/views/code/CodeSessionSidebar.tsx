@@ -1,4 +1,4 @@
-// Every code session beside the one on screen: by project, and the archive of all projects below.
+// The code mode's sidebar: the sessions by project, and one archive for all projects below them.
 import { House, Plus } from 'lucide-react';
 import { memo, useMemo, useState } from 'react';
 import { projectGroupSectionKey } from '@/shared/utils/projects';

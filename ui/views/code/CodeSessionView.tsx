@@ -1,4 +1,4 @@
-// A code session on screen: its conversation, and the work panel beside it.
+// An open code session: its header, and its conversation with the work panel beside it.
 import type { SessionMeta } from '@/shared/types/session';
 import { useWorktreeCwd } from '@/ui/components/workspace/useWorktreeCwd';
 import { SessionInfoShell } from '../sessions/SessionInfoShell';

@@ -1,4 +1,4 @@
-// The code mode: the sidebar with the sessions of all projects, and the one on screen.
+// The code mode: its sidebar and the session on screen.
 import { useCallback, useEffect } from 'react';
 import { isSameProjectState } from '@/ui/composer/launch/projectState';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
@@ -15,7 +15,7 @@ import { CodeSessionSidebar } from './CodeSessionSidebar';
 import { resolveCodeActiveProject } from './projectGroups';
 import { type CodeSessions, useShownCodeSession } from './useShownCodeSession';
 
-/** The project filter never names a project that is gone. */
+/** Resets the project filter if its project no longer exists. */
 function useValidActiveProject(): void {
   const projects = useProjectStore((state) => state.projects);
   const loaded = useProjectStore((state) => state.loaded);

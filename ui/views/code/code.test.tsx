@@ -1,4 +1,4 @@
-// The code mode against a main process that answers when it is told to.
+// Tests the code mode with a main process whose replies each test controls.
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { Profiler } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -15,7 +15,7 @@ import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { CodeViewContainer } from './CodeViewContainer';
 
-const asAtStart = <S,>(each: StoreApi<S>) => each.setState(each.getInitialState(), true);
+const reset = <S,>(each: StoreApi<S>) => each.setState(each.getInitialState(), true);
 let projects: Project[];
 let sessions: SessionMeta[];
 let answers: Record<string, (...args: never[]) => unknown>;
@@ -23,11 +23,11 @@ let calls: ReturnType<typeof stubBridge>;
 const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
 
 beforeEach(() => {
-  asAtStart(store);
-  asAtStart(useProjectStore);
-  asAtStart(useSessionDataStore);
-  asAtStart(useSessionUiStore);
-  asAtStart(useUiStore);
+  reset(store);
+  reset(useProjectStore);
+  reset(useSessionDataStore);
+  reset(useSessionUiStore);
+  reset(useUiStore);
   useUiStore.getState().setActiveAppMode('code');
   projects = [project('shop'), project('home', { name: 'Home', isDefault: true })];
   sessions = [];
@@ -59,7 +59,7 @@ const project = (id: string, fields: Partial<Project> = {}): Project => ({
   updatedAt: 0,
   ...fields,
 });
-/** Each is older than the one before. */
+/** Makes each session older than the previous one. */
 let age = 0;
 const session = (id: string, projectId = 'shop', fields: Partial<SessionMeta> = {}): SessionMeta =>
   ({
@@ -107,7 +107,7 @@ const open = (title: string) => act(async () => screen.getByTitle(title).click()
 const active = () => document.querySelector('[data-row] [aria-current]')?.textContent;
 const composer = () => screen.queryByRole('textbox', { name: /New code session/ });
 
-it('lists every project with its sessions, those of unknown projects below, and one archive for all', async () => {
+it('lists every project with its sessions, then those of unknown projects, and one archive for all', async () => {
   sessions = [
     session('old'),
     session('pinned', 'shop', { pinned: true }),
@@ -134,7 +134,7 @@ it('lists every project with its sessions, those of unknown projects below, and 
   expect(sections().at(-1)).toEqual(['Archive', 'put by', 'old', 'away']);
 });
 
-it('says how each session stands', async () => {
+it('shows the status of each session', async () => {
   sessions = [
     session('running', 'shop', { status: 'in-progress', needsInput: true }),
     session('asking', 'shop', { needsInput: true }),
@@ -159,7 +159,7 @@ it('says how each session stands', async () => {
   expect(document.querySelectorAll('[data-row] .animate-spin')).toHaveLength(2);
 });
 
-it('says where a remote session runs, beside the button that opens it', async () => {
+it('says where a remote session runs, in a badge beside the button that opens it', async () => {
   answers.listRemoteWorkspaces = () => [{ id: 'harbour', name: 'Harbour', status: 'ACTIVE' }];
   sessions = ['harbour', 'elsewhere'].map((workspaceId) =>
     session(workspaceId, 'shop', { environment: { kind: 'remote', workspaceId } }),
@@ -175,7 +175,7 @@ it('says where a remote session runs, beside the button that opens it', async ()
   expect(active()).toBe('elsewhere');
 });
 
-it('shows the first five sessions of a project and the one on screen, and the rest when asked', async () => {
+it('shows the first five sessions of a project and the active one, and the others on request', async () => {
   sessions = several(8);
   await show();
   await click('See 3 more');
@@ -192,13 +192,13 @@ it('shows the first five sessions of a project and the one on screen, and the re
   expect(sections()[1]).toEqual(['shop', 's0', 's1', 's2', 's3', 's4']);
 });
 
-it('draws only what is in sight of a long archive', async () => {
+it('renders only the visible rows of a long archive', async () => {
   sessions = several(1000, 'shop', { archived: true });
   await show();
   expect(screen.getAllByRole('listitem').length).toBeLessThan(50);
 });
 
-it('takes no prompt before it is certain that there is no session, which would put what was typed out of sight', async () => {
+it('shows no composer until it is certain that there is no session, because typed text could disappear', async () => {
   let answer = (_groups: unknown[]) => {};
   answers.listAllSessionsMetas = () => new Promise((resolve) => (answer = resolve));
   await show();
@@ -207,19 +207,19 @@ it('takes no prompt before it is certain that there is no session, which would p
   expect(composer()).toBeTruthy();
 });
 
-it('opens the session of the last run, not the first of the list, and loads what it shows', async () => {
+it('opens the session from the last run instead of the first in the list, and loads its conversation', async () => {
   sessions = [session('first'), session('last')];
   answers.requestTabState = () => route(tabState([sessions[1]!], 'last'));
   await show();
   expect(active()).toBe('last');
   expect(callsOf('openSession')).toEqual([['last', undefined]]);
-  // The main process has none open any more.
+  // The main process no longer has an open session.
   tell(tabState([], null));
   expect(active()).toBe('first');
   expect(callsOf('openSession')).toHaveLength(2);
 });
 
-it('lets the project filter follow what the user opens and begins, but for the archive', async () => {
+it('changes the project filter when the user opens or starts a session, except in the archive', async () => {
   const filter = () => useSessionUiStore.getState().activeProject;
   sessions = [session('one'), session('two', 'home'), session('put by', 'home', { archived: true })];
   await show();
@@ -232,13 +232,13 @@ it('lets the project filter follow what the user opens and begins, but for the a
   expect(filter()).toEqual({ view: 'project', projectId: 'home' });
   expect(active()).toBeUndefined();
   expect(composer()).toBeTruthy();
-  // The project is gone.
+  // Delete the project.
   projects = [projects[0]!];
   await act(() => useProjectStore.getState().loadProjects());
   expect(filter()).toEqual({ view: 'all' });
 });
 
-it('waits for the project of an opened session, unless another was opened meanwhile', async () => {
+it('waits for the project of an opened session, unless another session is opened in the meantime', async () => {
   let answer = (_projects: Project[]) => {};
   answers.listProjects = () => new Promise((resolve) => (answer = resolve));
   sessions = [session('one'), session('two', 'home')];
@@ -250,7 +250,7 @@ it('waits for the project of an opened session, unless another was opened meanwh
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'shop' });
 });
 
-it('draws no row again for a token', async () => {
+it('doesn’t rerender any row for a token', async () => {
   sessions = several(3, 'shop', { status: 'in-progress' });
   const onRender = vi.fn();
   await act(async () => {
@@ -269,7 +269,7 @@ it('draws no row again for a token', async () => {
   expect(onRender).not.toHaveBeenCalled();
 });
 
-it('says that a new conversation starts, until there is something to see', async () => {
+it('says that a new conversation is starting until there is something to show', async () => {
   sessions = [session('new'), session('known', 'shop', { acpSessionId: 'a' })];
   await show();
   const isStarting = () => screen.queryByText('Starting conversation…') !== null;
@@ -283,12 +283,12 @@ it('says that a new conversation starts, until there is something to see', async
   sent();
   expect(isStarting()).toBe(true);
   expect(screen.getByText('Hello')).toBeTruthy();
-  // The composer takes what is typed meanwhile.
+  // The user can already type the next prompt.
   expect(screen.getByRole('textbox')).toBeTruthy();
   tell({ type: 'error', sessionId: 'new', text: 'No room' });
   expect(isStarting()).toBe(false);
   expect(screen.getByText(/No room/)).toBeTruthy();
-  // Its workspace is prepared to the end also when the user has stopped the prompt.
+  // The workspace is still being prepared, even though the user has stopped the prompt.
   tell({ type: 'sessionStartupProgress', sessionId: 'new', state: 'starting' });
   expect(isStarting()).toBe(false);
   sent();
@@ -300,7 +300,7 @@ it('says that a new conversation starts, until there is something to see', async
   expect(isStarting()).toBe(false);
 });
 
-it('deletes a project with its sessions, and shows the first one that is left', async () => {
+it('deletes a project with its sessions, and shows the first remaining session', async () => {
   let fail = true;
   answers.deleteProject = (id: string) => {
     if (fail) throw new Error('busy');
@@ -315,7 +315,7 @@ it('deletes a project with its sessions, and shows the first one that is left', 
   await act(async () => void fireEvent.keyDown(menu, { key: 'Enter' }));
   await act(async () => screen.getByRole('menuitem', { name: 'Delete project' }).click());
   const confirm = () => act(async () => screen.getByRole('button', { name: 'Delete project' }).click());
-  // The menu closes first.
+  // The dialog opens only after the menu has closed.
   await screen.findByRole('dialog');
   await confirm();
   expect(screen.getByRole('dialog')).toBeTruthy();

@@ -34,7 +34,7 @@ function show(codeMode: CodeMode, acpSessionId?: string) {
   return { now: () => view.result.current, mode: () => stored().codeMode };
 }
 
-it('ends the chat before the terminal begins, also when that fails', async () => {
+it('ends the chat before the terminal starts, and starts the terminal even if that fails', async () => {
   answers.cancelAcpSession = answers.invalidateAcpSession = () => Promise.reject(new Error('Gone.'));
   const { now, mode } = show('chat');
   act(() => now().request('cli'));
@@ -45,7 +45,7 @@ it('ends the chat before the terminal begins, also when that fails', async () =>
   expect(taken()).toEqual(['updateSession', 'cancelAcpSession', 'invalidateAcpSession']);
 });
 
-it('leaves a first prompt that was never sent in the composer', async () => {
+it('keeps an unsent first prompt in the composer', async () => {
   const { now } = show('chat');
   const draft = { type: 'restoreDraft', scope: 'code', sessionId: 's', text: 'Fix it' } as const;
   act(() => streamStoreForScope('code').getState().applyEvent(draft));
@@ -55,7 +55,7 @@ it('leaves a first prompt that was never sent in the composer', async () => {
   expect(authoritativeDraft('s')).toBe('Fix it');
 });
 
-it('asks before it leaves the terminal, and shows the chat when that has ended', async () => {
+it('asks before it leaves the terminal, and shows the chat once the terminal has ended', async () => {
   answers.terminalClose = () => Promise.reject(new Error('It hangs.'));
   const { now, mode } = show('cli');
   act(() => now().request('chat'));
@@ -72,7 +72,7 @@ it('asks before it leaves the terminal, and shows the chat when that has ended',
   expect(taken()).toEqual(['updateSession', 'terminalClose', 'terminalClose', 'requestTabState']);
 });
 
-it.each<CodeMode>(['cli', 'chat'])('keeps a working interface when the way to "%s" cannot be stored', async (to) => {
+it.each<CodeMode>(['cli', 'chat'])('keeps the current interface if the switch to "%s" can’t be stored', async (to) => {
   answers.updateSession = () => Promise.reject(new Error('The disk is full.'));
   const { now } = show(to === 'cli' ? 'chat' : 'cli');
   act(() => now().request(to));
@@ -82,7 +82,7 @@ it.each<CodeMode>(['cli', 'chat'])('keeps a working interface when the way to "%
   expect(taken()).toEqual(['updateSession']);
 });
 
-it('takes a conversation over that the other interface still has', async () => {
+it('ends the other interface if it still uses the conversation', async () => {
   const terminal = show('cli', 'known');
   expect(terminal.now().isWaiting).toBe(true);
   await waitFor(() => expect(terminal.now().isBusy).toBe(false));

@@ -1,4 +1,4 @@
-// How the sessions of the code mode are grouped and ordered.
+// Groups and orders the sessions of the code mode.
 import type { Project } from '@/shared/types/project';
 import type { SessionMeta } from '@/shared/types/session';
 import { orderProjectsDefaultFirst, projectLabel } from '@/shared/utils/projects';
@@ -10,17 +10,17 @@ type Projects = readonly Project[];
 type Sessions = readonly SessionMeta[];
 
 export interface CodeProjectGroup {
-  /** Empty for the sessions without a project. */
+  /** Empty for sessions without a project. */
   projectId: string;
   label: string;
-  /** The project is in the list of projects. */
+  /** Whether the project is in the list of projects. */
   isKnown: boolean;
   isDefault: boolean;
-  /** None of them archived. */
+  /** Doesn't include archived sessions. */
   sessions: Sessions;
 }
 
-/** Every project, the default one first; then what sessions name as theirs and the list doesn't have. */
+/** Returns the listed projects, the default one first, and then projects that only exist in the records of sessions. */
 export function buildCodeProjectGroups(projects: Projects, sessions: Sessions): CodeProjectGroup[] {
   const byProject = new Map<string, SessionMeta[]>();
   for (const session of sessions) {
@@ -51,11 +51,11 @@ export function buildCodeProjectGroups(projects: Projects, sessions: Sessions): 
   ];
 }
 
-/** In the order of the sidebar; an archived one only for want of others. */
+/** Picks the first session in the sidebar's order, or an archived one if there are no others. */
 export const pickFirstCodeProjectSession = (projects: Projects, sessions: Sessions): SessionMeta | undefined =>
   buildCodeProjectGroups(projects, sessions).find((group) => group.sessions.length > 0)?.sessions[0] ??
   pickFirstSidebarSession(sessions);
 
-/** All projects, where the chosen one is gone. */
+/** Falls back to all projects if the chosen one no longer exists. */
 export const resolveCodeActiveProject = (active: ActiveProjectView, projects: Projects): ActiveProjectView =>
   active.view === 'project' && projects.some(({ id }) => id === active.projectId) ? active : { view: 'all' };

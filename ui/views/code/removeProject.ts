@@ -1,4 +1,4 @@
-// Deletes a project from the code mode, and sees to it that something else is on screen then.
+// Deletes a project from the code mode, and shows another session if one of the project's sessions was on screen.
 import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
@@ -6,7 +6,7 @@ import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { openSession } from '../sessions/openSession';
 import { pickFirstCodeProjectSession } from './projectGroups';
 
-/** Fails when the project could not be deleted; nothing on screen has changed then. */
+/** Rejects if the project could not be deleted. Nothing on screen changes then. */
 export async function removeProject(projectId: string): Promise<void> {
   const isShown = () => {
     const { activeProject } = useSessionUiStore.getState();
@@ -14,11 +14,11 @@ export async function removeProject(projectId: string): Promise<void> {
   };
   const wasShown = isShown();
   await useProjectStore.getState().deleteProject(projectId);
-  // The filter may have followed the new list of projects already, or the user has chosen another one.
+  // The new list of projects may already have reset the filter, or the user may have chosen another project.
   if (!wasShown) return;
   if (isShown()) useSessionUiStore.getState().setActiveProject({ view: 'all' });
   const { sessions } = useSessionDataStore.getState();
-  // The news that its sessions are gone may still be on its way.
+  // The event that removes its sessions may not have arrived yet.
   const remaining = sessions.filter((session) => session.scope === 'code' && session.projectId !== projectId);
   const { activeSessionId } = useCodeSessionStore.getState();
   if (remaining.some(({ id }) => id === activeSessionId)) return;

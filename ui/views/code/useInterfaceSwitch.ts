@@ -1,5 +1,5 @@
-// Moves a code session between its two interfaces, the chat and the agent's own one in a terminal. Both continue one
-// conversation, so the one is ended before the other begins: two agents would write the same log.
+// Switches a code session between its two interfaces: the chat, and the agent's own interface in a terminal. Both
+// continue the same conversation, so one has to end before the other starts: two agents would write to the same log.
 import { useCallback, useEffect, useState } from 'react';
 import type { CodeMode, SessionMeta } from '@/shared/types/session';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
@@ -19,7 +19,7 @@ interface Handoff {
 
 const codeStore = () => streamStoreForScope('code');
 
-/** Whatever fails here, the terminal's agent has to start: the user asked for it. */
+/** Ignores failures: the terminal's agent has to start in any case, because the user asked for it. */
 async function leaveChat(sessionId: string): Promise<void> {
   await ipc.cancelAcpSession(sessionId).catch(() => {});
   await ipc.invalidateAcpSession(sessionId).catch(() => {});
@@ -28,7 +28,7 @@ async function leaveChat(sessionId: string): Promise<void> {
       ...session,
       streamPhase: 'idle',
       awaitingResponse: false,
-      // It would stand below all that is said in the terminal.
+      // Clear the error, otherwise it would appear below everything that is said in the terminal.
       error: undefined,
     })),
   );
@@ -36,7 +36,7 @@ async function leaveChat(sessionId: string): Promise<void> {
 
 async function leaveTerminal(sessionId: string): Promise<void> {
   await ipc.terminalClose(sessionId, cliPtyKey(sessionId)).catch(failWith('Failed to connect to chat.'));
-  // What was said in the terminal stands in the agent's log.
+  // Load the conversation again, because the agent's log now contains what was said in the terminal.
   await ipc.requestTabState('code').catch(failWith('Failed to load chat messages.'));
 }
 
@@ -46,10 +46,11 @@ const failWith =
     throw new Error(errorMessage(error) || fallback);
   };
 
-/** Fails when the record still says the other one: the page would show that again. */
+/** Rejects if the record still has the old mode, because the page would then return to it. */
 async function storeMode({ id, projectId, lastUserPromptAt }: SessionMeta, codeMode: CodeMode): Promise<void> {
   const { sessions, setDraft } = codeStore().getState();
-  // A first prompt that waits in the composer goes on waiting there: the terminal would begin with it, as it once was.
+  // Keep an unsent first prompt in the composer, and remove it from the record. Otherwise the terminal would start with
+  // the prompt as it was before the user edited it.
   const live = sessions[id];
   const isUnsent = codeMode === 'cli' && !lastUserPromptAt && live !== undefined;
   if (isUnsent && live.draft) setDraft(id, live.draft);
@@ -59,12 +60,12 @@ async function storeMode({ id, projectId, lastUserPromptAt }: SessionMeta, codeM
 }
 
 export interface InterfaceSwitch {
-  /** Either interface is on its way, or could not be reached. */
+  /** A switch is in progress or has failed. */
   isBusy: boolean;
-  /** The shown interface has to wait for the other one to end. */
+  /** The current interface can't be shown until the other one has ended. */
   isWaiting: boolean;
   error: string | undefined;
-  /** The switch that the user is asked about. */
+  /** The interface that the user is asked to confirm. */
   asked: CodeMode | undefined;
   request(to: CodeMode): void;
   confirm(): void;
@@ -73,11 +74,11 @@ export interface InterfaceSwitch {
   dismiss(): void;
 }
 
-/** For one session: another one needs a new instance. */
+/** Serves a single session: mount a new instance for another one. */
 export function useInterfaceSwitch(session: SessionMeta): InterfaceSwitch {
   const { id, codeMode } = session;
   const [asked, setAsked] = useState<CodeMode>();
-  /** The interface that is shown first may have to wait for the other one, as after a reload. */
+  /** The session at mount time. After a reload, its other interface may still be running and has to end first. */
   const [opened] = useState(session);
   const [handoff, setHandoff] = useState<Handoff | undefined>(
     codeMode === 'cli' && session.acpSessionId ? { to: 'cli' } : undefined,

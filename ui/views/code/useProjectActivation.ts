@@ -1,4 +1,4 @@
-// The project filter follows the session that the user opens in the sidebar.
+// Sets the project filter to the project of the session that the user opens in the sidebar.
 import { useCallback, useEffect, useRef } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { isProjectGroupSectionKey } from '@/shared/utils/projects';
@@ -9,7 +9,7 @@ import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 const isListed = (projectId: string): boolean => useProjectStore.getState().projects.some(({ id }) => id === projectId);
 
 export function useProjectActivation() {
-  /** Opened before the list of projects held its project. */
+  /** A session that was opened before its project was listed. */
   const pending = useRef<SessionMeta>(undefined);
   const projects = useProjectStore((state) => state.projects);
   const loaded = useProjectStore((state) => state.loaded);
@@ -27,7 +27,7 @@ export function useProjectActivation() {
     else if (activeSessionId !== id || loaded) pending.current = undefined;
   }, [activeSessionId, projects, loaded, activateProject]);
 
-  /** Nothing changes for one from the archive, or of a project that is gone. */
+  /** Ignores sessions from the archive, and sessions whose project no longer exists. */
   const activateProjectOf = useCallback(
     (session: SessionMeta, sectionKey: string) => {
       const { projectId } = session;

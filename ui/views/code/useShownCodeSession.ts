@@ -1,4 +1,4 @@
-// Which code session is on screen.
+// Chooses the code session to show.
 import { useCallback, useMemo } from 'react';
 import type { Project } from '@/shared/types/project';
 import type { SessionMeta } from '@/shared/types/session';
@@ -11,7 +11,7 @@ import { pickFirstCodeProjectSession } from './projectGroups';
 
 export interface CodeSessions {
   projects: readonly Project[];
-  /** Those of all projects. */
+  /** The sessions of all projects. */
   sessions: readonly SessionMeta[];
 }
 

@@ -1,5 +1,5 @@
-// The bar above an artifact: which one shows, and what can be done with it. In full screen it comes when the pointer is
-// at the top.
+// The bar above an artifact: a menu to choose another one, and buttons for it. In full screen, the bar appears when the
+// pointer is at the top.
 import { Maximize2, Minimize2, RotateCw, SquareArrowOutUpRight } from 'lucide-react';
 import type { ArtifactSummary } from '@/shared/types/artifacts';
 import { errorMessage } from '@/ui/foundation/errorMessage';
@@ -15,14 +15,14 @@ import type { useFullscreen } from '../shell/useFullscreen';
 
 const artifactKindLabel = ({ kind }: ArtifactSummary): string => (kind === 'html' ? 'HTML' : 'Markdown');
 
-/** For the user, who is told when it can't be read. */
+/** Selects an artifact for the user, and shows an error if it can't be read. */
 export const chooseArtifact = (path: string): void =>
   void useDesignArtifactStore
     .getState()
     .selectArtifact(path)
     .catch((error: unknown) => showToast('error', errorMessage(error)));
 
-/** In a narrow pane the icons say it, and the artifact's name gets the room. */
+/** In a narrow pane, the buttons only show their icons, to leave room for the artifact's name. */
 const BUTTON = 'px-1.5 @md:px-2.5';
 const LABEL = 'sr-only @md:not-sr-only';
 
@@ -70,7 +70,7 @@ export function ArtifactBar({ visible, fullscreen: { isFullscreen, toggle }, onR
             variant="ghost"
             size="sm"
             className={BUTTON}
-            // What can't be read stays as it is.
+            // If the artifact can't be read, keep what is on screen.
             onClick={() => selectedPath && selectArtifact(selectedPath).then(onRefreshed, () => {})}
           >
             <RotateCw aria-hidden />

@@ -1,4 +1,4 @@
-// The pane beside a design conversation: what the agent has made, running.
+// The pane beside a design conversation, which runs or shows what the agent has made.
 import { lazy, Suspense, useEffect, useMemo, useState } from 'react';
 import type { ArtifactPreview } from '@/shared/types/artifacts';
 import { ipc } from '@/ui/foundation/ipc';
@@ -41,7 +41,7 @@ export function ArtifactFrame() {
   );
 }
 
-/** A moment later, as most sessions have artifacts, which are on their way. */
+/** Appears after a delay, because most sessions have artifacts that are still loading. */
 const NoArtifact = () => (
   <PaneNotice isLoading className="gap-1.5">
     <p>No artifact yet. Ask the design agent to build one.</p>
@@ -49,7 +49,7 @@ const NoArtifact = () => (
   </PaneNotice>
 );
 
-/** What could be read last stays on screen. */
+/** Shown if the artifact can't be read any more, and the last readable version is still on screen. */
 function OldVersionNotice() {
   const failure = useDesignArtifactStore((state) => (state.preview?.content ? state.failure : null));
   return (
@@ -64,7 +64,7 @@ function OldVersionNotice() {
   );
 }
 
-/** That of the session, in which the artifact may lie deeper. */
+/** Returns the session's folder. The artifact may be in a subfolder, which is then part of `name`. */
 const folderOf = (path: string, name: string): string => path.slice(0, -name.length - 1);
 
 function ArtifactBody({ refreshes }: { refreshes: number }) {
@@ -95,7 +95,7 @@ function ArtifactBody({ refreshes }: { refreshes: number }) {
 }
 
 interface HtmlArtifactProps {
-  /** Another object after each change in the session's folder. */
+  /** A new object after each change in the session's folder. */
   preview: ArtifactPreview;
   name: string;
   refreshes: number;
@@ -103,7 +103,7 @@ interface HtmlArtifactProps {
 
 let documents = 0;
 
-/** Runs anew with another text or picture, and at each refresh. */
+/** Restarts the document when its text or its images change, and on each refresh. */
 function HtmlArtifact({ preview, name, refreshes }: HtmlArtifactProps) {
   const { path } = preview;
   const [document, setDocument] = useState<FramedDocument & { refreshes: number }>();
@@ -117,7 +117,7 @@ function HtmlArtifact({ preview, name, refreshes }: HtmlArtifactProps) {
           ? last
           : { id: ++documents, path, text, refreshes },
       );
-    // Of a version that is no longer wanted, no more pictures are read: they would hold up those of the next.
+    // Stop reading images for an outdated version, because they would delay those of the next one.
     const read = (file: string) => (isLatest ? ipc.readArtifactBinary(file) : Promise.reject(new Error('Too late')));
     void inlineArtifactAssets(content, { path, name }, read).then(show, () => show(content));
     return () => {
@@ -125,12 +125,13 @@ function HtmlArtifact({ preview, name, refreshes }: HtmlArtifactProps) {
     };
   }, [preview, path, name, refreshes]);
   function followLink(address: string) {
-    // A click in the frame is one in the window too. The document's scripts may ask for anything, at any time.
+    // Require a recent click, because the document's scripts can request an address at any time. A click in the frame
+    // also counts as a click in the window.
     if (!navigator.userActivation.isActive) return;
     const target = resolveMarkdownLink(address, name, folderOf(path, name));
     const linked = useDesignArtifactStore.getState().artifacts.find((artifact) => artifact.name === target);
     if (linked) chooseArtifact(linked.path);
   }
-  // The last one stays until the next is ready.
+  // Keep the previous document until the next one is ready.
   return document && <DocumentFrame document={document} onLink={followLink} />;
 }

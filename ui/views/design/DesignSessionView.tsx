@@ -1,4 +1,4 @@
-// A design session on screen: its conversation, and beside it what comes of it.
+// An open design session: its header, and its conversation with the artifact beside it.
 import { GitBranch } from 'lucide-react';
 import type { SessionMeta } from '@/shared/types/session';
 import { useGitStatus } from '@/ui/components/workspace/gitQueries';

@@ -1,4 +1,4 @@
-// The design mode: the sessions of the chosen project, and the one on screen with what it makes.
+// The design mode: the sessions of the chosen project, and the session on screen.
 import { useCallback, useDeferredValue, useMemo } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
@@ -15,7 +15,7 @@ import { useShownSession } from '../sessions/useShownSession';
 import { DesignSessionInfoRow, DesignSessionSplitView } from './DesignSessionView';
 
 function DesignSession({ sessions }: { sessions: readonly SessionMeta[] }) {
-  // A list that can't be read keeps nobody from beginning something new.
+  // If the list can't be loaded, the user can still start a new session.
   const isListed = useSessionDataStore((state) => state.isListed || state.listError !== undefined);
   const { shown, isEmpty } = useShownSession('design', sessions, { isListed });
   if (!shown) return <NewSessionPane mode="design" hasSidebar={sessions.length > 0} isEmpty={isEmpty} />;
@@ -35,10 +35,10 @@ export function DesignViewContainer() {
   const isFolded = useUiStore((state) => state.sidebarCollapsed.design);
   const setFolded = useCallback((next: boolean) => useUiStore.getState().setSidebarCollapsed('design', next), []);
   const hasSidebar = sessions.length > 0;
-  // With the first session the sidebar is simply there; it moves only when it is folded.
+  // Deferred, so that the sidebar appears without an animation with the first session. Only collapsing is animated.
   const moves = useDeferredValue(hasSidebar);
   return (
-    // What an artifact in full screen covers is out of the keyboard's reach too.
+    // Hide everything behind an artifact in full screen, so that the keyboard can't reach it.
     <div className="flex h-full flex-col has-data-covers-window:invisible">
       <Subheader />
       <SessionListErrorNotice />

@@ -1,11 +1,11 @@
-// Which document shows, and which one is stopped, whatever the frames send. The test speaks for them.
+// Tests which document is shown and which is stopped, whatever the frames send. The test sends their messages itself.
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { DocumentFrame } from './DocumentFrame';
 
 type Frame = HTMLElement & { contentWindow: object };
 
-/** In the order in which they were made. */
+/** In the order in which they were created. */
 let frames: Frame[];
 
 beforeEach(() => {
@@ -25,7 +25,7 @@ afterEach(() => {
 const version = (id: number) => <DocumentFrame document={{ id, path: '/s/index.html', text: '' }} onLink={() => {}} />;
 const isStopped = () => screen.queryByText(/kept the whole window busy/) !== null;
 
-/** From a frame that has gone, if none is given. */
+/** Without a frame, the message comes from one that has been removed. */
 function send(frame?: Frame, data = {}): void {
   window.dispatchEvent(new MessageEvent('message', { source: frame?.contentWindow as Window, data }));
 }
@@ -34,7 +34,7 @@ function flood(frame?: Frame): void {
 }
 const draw = (frame?: Frame) => send(frame, { artifactDrawn: true });
 
-it('shows the next version after one that was stopped, whatever the one before that still sends', () => {
+it('shows the next version after a stopped one, whatever an older version still sends', () => {
   const { rerender } = render(version(1));
   act(() => draw(frames[0]));
   rerender(version(2));
@@ -49,7 +49,7 @@ it('shows the next version after one that was stopped, whatever the one before t
   expect(frames.map((frame) => frame.isConnected)).toEqual([false, false, true]);
 });
 
-it('stops a document whose own frames come and go, but not for what was sent before it came', () => {
+it('stops a document whose own frames come and go, but ignores messages from before it was loaded', () => {
   const now = vi.spyOn(performance, 'now').mockReturnValue(0);
   render(version(1));
   act(() => flood());

@@ -1,13 +1,13 @@
-// Runs a document that the agent has written, shut off from the application.
+// Runs a document that the agent has written, isolated from the application.
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ARTIFACT_FRAME_PATH } from '@/shared/constants/schemes';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 
-/** Each object gets a frame of its own, with its scripts started anew. */
+/** Each object gets a new frame, in which its scripts start from the beginning. */
 export interface FramedDocument {
   id: number;
-  /** The file that it is a version of. */
+  /** The file that contains the document. */
   path: string;
   text: string;
 }
@@ -16,15 +16,15 @@ type ScrollPosition = readonly [x: number, y: number];
 
 interface DocumentFrameProps {
   document: FramedDocument;
-  /** The user has clicked on a link to another file. */
+  /** Called when the user clicks a link to another file. */
   onLink(address: string): void;
 }
 
-/** The next document is drawn behind the one on screen, which goes when it stands: nothing flashes in between. */
+/** To avoid flicker, the next document loads behind the current one and replaces it when it is ready. */
 export function DocumentFrame({ document, onLink }: DocumentFrameProps) {
   const [shown, setShown] = useState<FramedDocument>();
   const [drawn, setDrawn] = useState(document);
-  // One after the other: documents that come fast would never be seen.
+  // Finish loading one document before starting the next, otherwise none would be seen while they change quickly.
   if (drawn === shown && drawn !== document) setDrawn(document);
   const scroll = useRef<ScrollPosition>(undefined);
   const frames = shown && shown !== drawn ? [drawn, shown] : [drawn];
@@ -47,23 +47,23 @@ export function DocumentFrame({ document, onLink }: DocumentFrameProps) {
           }}
         />
       ))}
-      {/* Before there is anything to see, a frame is white. */}
+      {/* A frame is white until its document is drawn, so cover it. */}
       {!shown && <div className="absolute inset-0 bg-background" />}
     </div>
   );
 }
 
-/** A document may load for ever; by then there is something to see. */
+/** How long to wait for a document. Some never finish loading, but have something to show by then. */
 const MAX_LOAD_MS = 1000;
 
-/** Scrolling takes one for each picture on the screen. A flood of them would stop the whole window. */
+/** Scrolling sends one message per animation frame. Too many messages would freeze the whole window. */
 const MAX_MESSAGES_PER_SECOND = 1000;
 
 /** In a busy window, messages from a removed frame can still arrive this much later. */
 const MAX_MESSAGE_DELAY_MS = 5000;
 
 interface FrameProps extends DocumentFrameProps {
-  /** Where the user was in the version before. */
+  /** Returns the scroll position of the previous version. */
   getScroll(): ScrollPosition | undefined;
   onScroll(position: ScrollPosition): void;
   onDrawn(): void;
@@ -86,12 +86,12 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
     const second = Math.floor(now / 1000);
     heard.current = { second, count: heard.current.second === second ? heard.current.count + 1 : 1 };
     if (heard.current.count > MAX_MESSAGES_PER_SECOND) {
-      // At once: drawing waits for its turn behind the messages.
+      // Render immediately: a normal update would have to wait for all queued messages.
       flushSync(() => setStopped(true));
       onDrawn();
       return;
     }
-    // Anything may come from the document's own scripts.
+    // The document's own scripts can send anything.
     if (source !== own || typeof data !== 'object' || !data) return;
     const position = 'artifactScroll' in data && data.artifactScroll;
     if (isScrollPosition(position)) onScroll(position);
@@ -112,9 +112,12 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
     return () => clearTimeout(timer);
   }, [isSent]);
 
-  /** Again when the document reloads itself, and for nothing when it has just loaded. */
+  /**
+   * Runs on every `load` event: that of the empty frame, that of the finished document, where it has no effect, and
+   * again if the document reloads itself.
+   */
   function send() {
-    // Its origin has no name that could be given.
+    // The frame is sandboxed, so it has no origin that could be named here.
     frame.current?.contentWindow?.postMessage({ artifactDocument: document.text, scroll: getScroll() }, '*');
     setSent(true);
     setAsked(true);
@@ -128,18 +131,18 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
         title="Artifact preview"
         src={ARTIFACT_FRAME_PATH}
         sandbox="allow-scripts"
-        // What the user is typing elsewhere must not end up in it.
+        // Prevents the document from taking the focus while the user is typing elsewhere.
         allow="focus-without-user-activation 'none'"
         onLoad={send}
         className="absolute inset-0 size-full bg-[white]"
       />
-      {/* Its scripts may have led it anywhere, even to the application's own page. */}
+      {/* The document's scripts may have opened any address, even the application's own page. */}
       {isAsked && <Notice>This artifact is busy, or has gone to an address that can't be shown here.</Notice>}
     </>
   );
 }
 
-/** A moment later, as most answer at once. */
+/** Appears after a delay, because most documents answer immediately. */
 const Notice = ({ children }: { children: string }) => (
   <PaneNotice isLoading className="absolute inset-0 gap-1.5 bg-background [animation-delay:500ms]">
     <p>{children}</p>
@@ -147,7 +150,10 @@ const Notice = ({ children }: { children: string }) => (
   </PaneNotice>
 );
 
-/** A document may hold frames, which reach the window too. Of one that has gone, nobody knows where it was. */
+/**
+ * Checks whether a message comes from the document or from a frame inside it. The source of a message from a removed
+ * frame is unknown, so such messages count too.
+ */
 const isWithin = (source: MessageEventSource | null, frame: Window): boolean =>
   !source || source === frame || ('parent' in source && source.parent !== source && isWithin(source.parent, frame));
 

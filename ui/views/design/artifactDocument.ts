@@ -1,5 +1,5 @@
-// The document of an artifact as its frame gets it. The frame reads no files, so that the images of the artifact's own
-// folder are put into the text.
+// Prepares an artifact's document for its frame. The frame can't read files, so the images from the artifact's own
+// folder are embedded in the text.
 import type { ArtifactSummary } from '@/shared/types/artifacts';
 import { isAbsolutePath, relativeToCwd } from '@/shared/utils/filePaths';
 import { normalizePath, toForwardSlashes } from '@/ui/components/markdown/fileReferences';
@@ -7,13 +7,13 @@ import type { ipc } from '@/ui/foundation/ipc';
 
 type Place = Pick<ArtifactSummary, 'path' | 'name'>;
 
-/** Up to the next tag, and not so long that an unfinished one makes the search slow. */
+/** Stays within one tag. The length limit keeps unfinished tags from making the search slow. */
 const IMAGE_SOURCE = /(<img\b(?:[^<>"']|"[^"]*"|'[^']*'){0,1000}?\ssrc\s*=\s*)(["'])(.*?)\2/gis;
 const CSS_URL = /url\(\s*(?:(["'])([^"'\n]*)\1|([^"'()\s]+))\s*\)/gi;
 
 const OTHER_ADDRESS = /^(?:https?:\/\/|data:|javascript:|about:|#)/i;
 
-/** Nothing for what is no file in the session's artifact folder. */
+/** Returns undefined if the reference is not to a file in the session's artifact folder. */
 function resolveReference(reference: string, { path, name }: Place): string | undefined {
   const written = reference.trim();
   if (written === '' || OTHER_ADDRESS.test(written) || isAbsolutePath(written)) return undefined;
@@ -23,7 +23,7 @@ function resolveReference(reference: string, { path, name }: Place): string | un
   return relativeToCwd(file.slice(0, -name.length), resolved) === null ? undefined : resolved;
 }
 
-/** One match after the other, in the order of the text. */
+/** Replaces the matches one after another, in the order of the text. */
 async function replaceAsync(
   text: string,
   pattern: RegExp,
@@ -38,10 +38,10 @@ async function replaceAsync(
   return result + text.slice(end);
 }
 
-/** As much as a document takes without stopping the window. Files beyond that stay out of it. */
+/** The window can handle a document of this length without freezing. Further files are not embedded. */
 const MAX_INLINED_LENGTH = 50_000_000;
 
-/** Fails when a reference is not written as an address may be. */
+/** Rejects if a reference is not a valid address. */
 export async function inlineArtifactAssets(
   content: string,
   artifact: Place,

@@ -1,4 +1,4 @@
-// What the pane beside a design conversation asks of the main process, and what it says when an artifact can't be shown.
+// Tests what the pane beside a design conversation requests from the main process, and its errors.
 import { act, cleanup, render, renderHook, screen } from '@testing-library/react';
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -23,7 +23,7 @@ beforeEach(() => {
 });
 afterEach(cleanup);
 
-it('watches the session on screen, looks again when a turn has ended, and knows what its tool calls have touched', () => {
+it('watches the session on screen, checks it again after each turn, and knows the files that its tool calls changed', () => {
   const tell = (...events: MainEvent[]) => act(() => events.forEach(useDesignSessionStore.getState().applyEvent));
   for (const sessionId of ['a', 'b']) tell({ sessionId, ...loaded([]) });
   const { rerender, unmount } = renderHook(({ id, project }) => useArtifact(id, project), {
@@ -62,7 +62,7 @@ it('watches the session on screen, looks again when a turn has ended, and knows 
   expect(requests()).toEqual(['stopWatchArtifact {"sessionId":"b"}']);
 });
 
-it('says when the artifact that the user has chosen cannot be read, and shows no other under its name', async () => {
+it('says if the chosen artifact can’t be read, and doesn’t show another one under its name', async () => {
   render(<ArtifactFrame />);
   screen.getByText('No artifact yet. Ask the design agent to build one.');
   expect(screen.queryByRole('button')).toBeNull();
@@ -78,7 +78,7 @@ it('says when the artifact that the user has chosen cannot be read, and shows no
       preview: { path: notes!.path, content: 'Some notes', kind: 'md' },
     });
   await act(async () => push());
-  // Its renderer is loaded with the first Markdown.
+  // The Markdown renderer is loaded when it is first needed.
   await screen.findByText('Some notes');
   const picker = screen.getByRole('button', { name: 'Artifact' });
   await act(async () => void picker.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })));
@@ -87,7 +87,7 @@ it('says when the artifact that the user has chosen cannot be read, and shows no
   const notices = () => toast.getToasts().map((notice) => 'title' in notice && notice.title);
   expect(notices()).toEqual(['Error: Error: Too large']);
   toast.dismiss();
-  // Nobody has asked for this one.
+  // This artifact wasn't requested by the user, so there is no notice.
   await act(async () => push());
   expect(notices()).toEqual([]);
 });

@@ -10,14 +10,14 @@ import { extractSessionArtifactPaths } from './sessionArtifactPaths';
 const watchPayload = (sessionId: string, projectId: string): ArtifactTarget =>
   projectId ? { sessionId, projectId } : { sessionId };
 
-/** What is shown stays as it is when these fail. */
+/** If a request fails, the artifacts on screen stay as they are. */
 const ignoreFailure = (request: Promise<unknown>): void => void request.catch(() => {});
 const watch = (target: ArtifactTarget): void => ignoreFailure(ipc.watchArtifact(target));
 
-/** No path holds it. */
+/** Never occurs in a path. */
 const SEPARATOR = '\0';
 
-/** Asked at every token: the answer is kept for as long as the tool calls are the same. */
+/** Caches the paths of unchanged tool calls, because they are needed for every token. */
 const pathsKeys = new WeakMap<SessionViewState['toolCalls'], string>();
 function pathsKey(session: SessionViewState | undefined): string {
   if (!session) return '';
@@ -29,7 +29,7 @@ function pathsKey(session: SessionViewState | undefined): string {
 
 export function useArtifact(sessionId: string, projectId: string): void {
   const paths = useSessionStore(({ sessions }) => pathsKey(sessions[sessionId]));
-  // Before the paint: the artifacts of another session must not show for a moment.
+  // Use a layout effect, otherwise another session's artifacts would be painted for a moment.
   useLayoutEffect(
     () => useDesignArtifactStore.getState().setSessionContext(sessionId, paths ? paths.split(SEPARATOR) : []),
     [sessionId, paths],
@@ -44,7 +44,7 @@ export function useArtifact(sessionId: string, projectId: string): void {
   const phase = useSessionStore(({ sessions }) => sessions[sessionId]?.streamPhase ?? 'idle');
   const lastPhase = useRef(phase);
   useEffect(() => {
-    // The turn may have made what no watcher has seen.
+    // Check again, because the watcher may have missed changes during the turn.
     if (lastPhase.current === 'streaming' && phase === 'idle') watch(watchPayload(sessionId, projectId));
     lastPhase.current = phase;
   }, [sessionId, projectId, phase]);

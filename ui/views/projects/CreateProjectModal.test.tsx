@@ -21,7 +21,7 @@ const nameField = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'P
 const folder = () => screen.getByRole('button', { name: /^Folder/ });
 const submit = () => act(async () => void fireEvent.submit(nameField().form!));
 
-it('takes the repository of the folder that was chosen last, and keeps it when the next choice is cancelled', async () => {
+it('uses the repository of the last chosen folder, and keeps it if a later choice is cancelled', async () => {
   const picked = ['/work/old', '/work/new', null];
   const remotes: Record<string, (remote: string) => void> = {};
   const calls = stubBridge({
@@ -45,7 +45,7 @@ it('takes the repository of the folder that was chosen last, and keeps it when t
   expect(told).toEqual(['created app', false]);
 });
 
-it('says why a project was not created and keeps what was typed; the next opening begins anew', async () => {
+it('says why a project could not be created and keeps its name, but is empty when it opens again', async () => {
   const calls = stubBridge({ createProject: () => Promise.reject(new Error('The disk is full.')) });
   const { rerender } = render(element(true));
   await submit();
@@ -59,7 +59,7 @@ it('says why a project was not created and keeps what was typed; the next openin
   expect([nameField().value, screen.queryByRole('alert')]).toEqual(['', null]);
 });
 
-it('selects nothing once the dialog was closed while the project was being created', async () => {
+it('selects nothing if the dialog is closed while the project is being created', async () => {
   let create = (_project: unknown) => {};
   stubBridge({ createProject: () => new Promise((resolve) => (create = resolve)) });
   const { rerender } = render(element(true));

@@ -1,4 +1,4 @@
-// The dialog that makes a project: its name, and the folder in which its sessions work.
+// The dialog that creates a project. It asks for a name and the folder in which the project's sessions work.
 import { Folder } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type FormEvent } from 'react';
 import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
@@ -19,7 +19,7 @@ import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 interface CreateProjectModalProps {
   open: boolean;
   onOpenChange(open: boolean): void;
-  /** Under a name that exists already it gets the project that has it. */
+  /** If a project with this name already exists, this receives its id. */
   onCreated?(projectId: string): void;
 }
 
@@ -40,7 +40,7 @@ interface CreateProjectFormProps {
   onCreated?(projectId: string): void;
 }
 
-/** Lives for one opening of the dialog. */
+/** Mounted for one opening of the dialog, so it always starts empty. */
 function CreateProjectForm({ onClose, onCreated }: CreateProjectFormProps) {
   const nameId = useId();
   const [name, setName] = useState('');
@@ -60,7 +60,7 @@ function CreateProjectForm({ onClose, onCreated }: CreateProjectFormProps) {
     setError(undefined);
     try {
       const { id } = await useProjectStore.getState().createProject({ name: name.trim(), repository, folderPath });
-      // Who has closed the dialog meanwhile has gone on to something else.
+      // If the user has closed the dialog in the meantime, they are busy with something else.
       if (!isOpen.current) return;
       onCreated?.(id);
       onClose();
@@ -112,7 +112,7 @@ function CreateProjectForm({ onClose, onCreated }: CreateProjectFormProps) {
   );
 }
 
-/** The chosen folder, and the repository that lies there. Only the latest choice counts. */
+/** The chosen folder and the repository in it. A new choice makes the results of earlier ones obsolete. */
 function useRepoFolder() {
   const [chosen, setChosen] = useState<{ folderPath?: string; repository?: string }>({});
   const picks = useRef(0);
@@ -125,7 +125,7 @@ function useRepoFolder() {
       const repository = await ipc.gitRemote(folderPath);
       if (repository && pick === picks.current) setChosen({ folderPath, repository });
     } catch (error) {
-      // A project does without.
+      // The folder is optional, so logging the error is enough.
       console.error('[CreateProjectModal] choosing a folder failed:', withoutWords(error));
     }
   }

@@ -1,4 +1,4 @@
-// The dialog that asks before a project goes, with all that belongs to it. It shows for as long as it is there.
+// Asks for confirmation before a project is deleted with everything in it. The dialog is open while it is mounted.
 import { useState } from 'react';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
@@ -9,7 +9,7 @@ import type { ProjectRef } from './RenameProjectDialog';
 interface DeleteProjectDialogProps {
   project: ProjectRef;
   onConfirm(id: string): Promise<void>;
-  /** A deletion that has begun goes on. */
+  /** Closes the dialog. A deletion that is already running continues. */
   onCancel(): void;
 }
 

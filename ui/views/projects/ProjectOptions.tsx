@@ -1,4 +1,4 @@
-// What can be done with a project, as a menu beside its name.
+// The menu beside a project's name, and the dialogs that it opens.
 import { EllipsisVertical } from 'lucide-react';
 import { useState } from 'react';
 import {
@@ -15,9 +15,9 @@ import { type ProjectRef, RenameProjectDialog } from './RenameProjectDialog';
 
 interface ProjectOptionsProps {
   project: ProjectRef;
-  /** The default project keeps its name. */
+  /** False for the default project, whose name is fixed. */
   canRename: boolean;
-  /** Deletes the project, and sees to what the screen shows then. */
+  /** Deletes the project, and shows something else if it was on screen. */
   onDelete(id: string): Promise<void>;
   className?: string;
 }

@@ -1,4 +1,4 @@
-// The dialog that renames a project. It shows for as long as it is there, and begins with the project's name.
+// The dialog that renames a project. It is open while it is mounted.
 import { useState, type FormEvent } from 'react';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -13,7 +13,7 @@ import {
 } from '@/ui/foundation/kit/Dialog';
 import { FIELD } from '@/ui/foundation/kit/menuClasses';
 
-/** The project that a dialog is about, and how the screen calls it. */
+/** The project that a dialog is about. `label` is its name on screen. */
 export interface ProjectRef {
   id: string;
   label: string;
@@ -21,7 +21,7 @@ export interface ProjectRef {
 
 interface RenameProjectDialogProps {
   project: ProjectRef;
-  /** What it fails with shows in the dialog. */
+  /** If this rejects, the dialog shows the error. */
   onConfirm(name: string): Promise<void>;
   onCancel(): void;
 }

@@ -1,4 +1,4 @@
-// The bar by which a mode shows the sessions of one project or of all.
+// The bar that chooses whether a mode shows the sessions of a single project or of all projects.
 import { House, Plus } from 'lucide-react';
 import { useState, type ReactElement, type ReactNode } from 'react';
 import { orderProjectsDefaultFirst, projectLabel } from '@/shared/utils/projects';
@@ -13,7 +13,7 @@ import type { ProjectRef } from './RenameProjectDialog';
 const show = (view: ActiveProjectView): void => useSessionUiStore.getState().setActiveProject(view);
 const showProject = (projectId: string): void => show({ view: 'project', projectId });
 
-/** In the place of a project's id. */
+/** Used in place of a project's id. */
 const ALL = '';
 const tabElementId = (id: string): string => `project-tab-${id}`;
 
@@ -30,7 +30,7 @@ export function Subheader() {
   const ordered = orderProjectsDefaultFirst(projects);
   return (
     <div className="flex shrink-0 items-center gap-1 overflow-x-auto border-b px-2 py-1.5 [scrollbar-width:none]">
-      {/* A tab list may hold only tabs, so it names them and does not wrap them with their menus. */}
+      {/* A tablist may only contain tabs. It refers to them by id, because each has a menu beside it. */}
       <div
         role="tablist"
         aria-label="Project"
@@ -63,13 +63,13 @@ export function Subheader() {
 const TAB = 'flex h-7 shrink-0 items-center rounded-md text-muted-foreground transition-colors';
 
 interface TabButtonProps {
-  /** By which the tab list owns it. */
+  /** The tablist refers to the tab by this id. */
   id: string;
   label: string;
   active: boolean;
   onClick(): void;
   icon?: ReactElement;
-  /** Stands beside the label, inside the tab. */
+  /** Shown beside the label. */
   menu?: ReactNode;
 }
 

@@ -1,4 +1,4 @@
-// How often a task runs, and when.
+// The form controls for how often and when a task runs.
 import { useState, type ComponentProps } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -17,7 +17,7 @@ const FREQUENCIES = [
 
 const TIME_FREQUENCIES: readonly TaskDraft['frequency'][] = ['daily', 'weekdays', 'weekly', 'monthly'];
 
-/** From Sunday, 0. */
+/** Starts with Sunday, which is day 0. */
 const WEEKDAYS = ['Su', 'Mo', 'Tu', 'We', 'Th', 'Fr', 'Sa'];
 
 const Chip = ({ pressed, ...props }: ComponentProps<'button'> & { pressed: boolean }) => (
@@ -37,7 +37,7 @@ interface NumberFieldProps {
   onChange(value: number): void;
 }
 
-/** Shows what is being typed; what it stands for, once the field is left. */
+/** Shows the text while the user is typing, and the resulting number once the field loses the focus. */
 function NumberField({ label, range, value, onChange }: NumberFieldProps) {
   const [typed, setTyped] = useState<string>();
   return (

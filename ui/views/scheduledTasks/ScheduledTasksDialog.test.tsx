@@ -1,4 +1,4 @@
-// The dialog against a main process that pushes its list before it answers, as the real one does.
+// Tests the dialog with a main process that sends the changed list before its reply, like the real one.
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ScheduledTask, ScheduledTaskInput } from '@/shared/types/scheduledTask';
@@ -6,7 +6,7 @@ import { route } from '@/ui/foundation/eventDispatcher';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-// Loaded beforehand, so that no test waits for it.
+// Import the lazy-loaded dialog here, so that no test has to wait for it.
 import './ScheduledTasksDialog';
 import { ScheduledTasksEntry } from './ScheduledTasksEntry';
 import { useTasksDialogStore } from './tasksDialogStore';
@@ -78,7 +78,7 @@ async function closeByKey(): Promise<void> {
   expect(isOpen()).toBe(false);
 }
 
-it('keeps what was typed until it is saved, once, or cancelled', async () => {
+it('keeps the text until it is saved or cancelled, and saves it only once', async () => {
   render(<ScheduledTasksEntry />);
   await open();
   type('Name', 'Briefing');
@@ -106,7 +106,7 @@ it('keeps what was typed until it is saved, once, or cancelled', async () => {
   expect(field('Name').value).toBe('Briefing');
 });
 
-it('takes only numbers and days that a schedule can have', async () => {
+it('accepts only numbers and days that are possible in a schedule', async () => {
   render(<ScheduledTasksEntry />);
   await open();
   for (const [frequency, label, typed, taken] of [
@@ -129,7 +129,7 @@ it('takes only numbers and days that a schedule can have', async () => {
   expect(['Mo', 'We'].map((day) => button(day).getAttribute('aria-pressed'))).toEqual(['false', 'true']);
 });
 
-it('deletes one task with a double click, and goes on to the next, at last to the form', async () => {
+it('deletes a single task on a double click, and then shows the next task or the form', async () => {
   tasks = [stored('a'), stored('b')];
   render(<ScheduledTasksEntry />);
   await open();
@@ -142,7 +142,7 @@ it('deletes one task with a double click, and goes on to the next, at last to th
   expect(isOpen()).toBe(false);
 });
 
-it('opens a run in the chat, also from code, and says what could not be done', async () => {
+it('opens a run in the chat mode, even from the code mode, and says what failed', async () => {
   tasks = [stored('a')];
   useUiStore.getState().setActiveAppMode('code');
   render(<ScheduledTasksEntry />);

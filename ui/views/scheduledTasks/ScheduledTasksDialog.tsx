@@ -1,4 +1,4 @@
-// The dialog of scheduled tasks: the list at the left, and one task or a form at the right.
+// The dialog for scheduled tasks: the list on the left, and one task or a form on the right.
 import { Plus } from 'lucide-react';
 import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
@@ -37,7 +37,7 @@ function useClock(): number {
   return now;
 }
 
-/** The panel, once the tasks were read anew. */
+/** Returns the panel to show, or undefined until the tasks have been loaded. */
 function usePanel() {
   const [isRead, setRead] = useState(false);
   const panel = useTasksDialogStore((state) => state.panel);
@@ -53,14 +53,14 @@ function usePanel() {
       .getState()
       .loadTasks()
       .catch((error: unknown) => showToast('error', errorMessage(error)))
-      // What is known already will do.
+      // If loading fails, show the tasks that are already known.
       .finally(show);
     return () => {
       gone = true;
       leavePanel();
     };
   }, []);
-  // The last task may have gone by another hand, and with it the list with its button.
+  // If the last task is deleted elsewhere, the list disappears, and with it the button for a new task.
   const leadsNowhere = hasNoTasks && panel?.kind === 'view';
   useLayoutEffect(() => {
     if (leadsNowhere) showFirstTask();
@@ -73,7 +73,7 @@ const showTask = (taskId: string): void => showPanel({ kind: 'view', taskId });
 interface TaskListProps {
   now: number;
   selectedId: string | undefined;
-  /** In a narrow window the form needs the room. */
+  /** Whether a narrow window hides the list, to leave room for the form. */
   makesRoom: boolean;
 }
 
@@ -143,7 +143,7 @@ function ShownTask({ task, now, defaultModelId, onRunShown }: ShownTaskProps) {
   );
 }
 
-/** Lives for one opening of the dialog. */
+/** Mounted for one opening of the dialog. */
 function TasksScreen({ onClose, onRunShown }: { onClose: () => void; onRunShown: () => void }) {
   const now = useClock();
   const panel = usePanel();
@@ -185,7 +185,7 @@ function TasksScreen({ onClose, onRunShown }: { onClose: () => void; onRunShown:
   );
 }
 
-/** The tasks are still to come, and the one button that is there closes the dialog: a second Enter would press it. */
+/** Focuses the dialog itself. While the tasks load, its only button is "Close", which a second Enter would press. */
 function focusDialog(event: Event): void {
   event.preventDefault();
   if (event.target instanceof HTMLElement) event.target.focus();
@@ -198,7 +198,7 @@ interface ScheduledTasksDialogProps {
 
 export function ScheduledTasksDialog({ open, onOpenChange }: ScheduledTasksDialogProps) {
   const hasTasks = useScheduledTasksStore(({ tasks }) => tasks.length > 0);
-  // A form that is half written waits for the next opening.
+  // Closing the dialog keeps a half-written form for the next time.
   const { goToConversation, onCloseAutoFocus } = useWayToConversation(open, () => onOpenChange(false));
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>

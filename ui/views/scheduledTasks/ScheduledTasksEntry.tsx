@@ -1,4 +1,4 @@
-// The top bar's button for the scheduled tasks, and their dialog, which is loaded when it is first opened.
+// The top bar's button for scheduled tasks, and their dialog, which is loaded when it is first opened.
 import { CalendarClock } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';
 import { IconButton } from '@/ui/foundation/kit/IconButton';

@@ -1,4 +1,4 @@
-// One task as it stands, and what can be done with it.
+// The details of a task, and the actions for it.
 import { Pause, Play, Trash2, Zap } from 'lucide-react';
 import { useLayoutEffect, useRef } from 'react';
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
@@ -33,7 +33,7 @@ function RunNowButton({ start, pending, isChat }: RunNowControls & { isChat: boo
   const disabled = pending || !isChat;
   return (
     <Tooltip content={isChat ? 'Start a run now — the schedule is unaffected' : 'Only Chat targets can run yet'}>
-      {/* A disabled button has no pointer events of its own. */}
+      {/* The tooltip needs this wrapper, because a disabled button receives no pointer events. */}
       <span className="inline-flex" tabIndex={isChat ? undefined : 0}>
         <Button variant="outline" disabled={disabled} {...oncePerGesture(start)}>
           <Zap aria-hidden />
@@ -44,13 +44,13 @@ function RunNowButton({ start, pending, isChat }: RunNowControls & { isChat: boo
   );
 }
 
-/** Lives for one task. */
+/** Use the task's id as the `key`: the focus is only set when the panel mounts. */
 export function TaskDetailPanel({ task, now, modelLabel, permissionLabel, ...actions }: TaskDetailPanelProps) {
   const { name, enabled, schedule, instructions, target } = task;
   const { runNow, actionError } = actions;
   const editButton = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
-    // The button that led here is gone, and the keyboard would begin anew at the top.
+    // If the button that led here has disappeared, keyboard users would otherwise have to start at the top again.
     if (document.activeElement === document.body) editButton.current?.focus();
   }, []);
 
@@ -82,7 +82,7 @@ export function TaskDetailPanel({ task, now, modelLabel, permissionLabel, ...act
         </p>
       )}
       <PanelFooter>
-        {/* On a line of its own, so that no button moves away under the pointer. */}
+        {/* The error has a line of its own, so that no button moves away from under the pointer. */}
         {actionError && (
           <p role="alert" className="basis-full text-destructive">
             {actionError}

@@ -1,4 +1,4 @@
-// The form for a new task, or for one that is edited.
+// The form for creating or editing a task.
 import type { FormEvent } from 'react';
 import { type ScheduledTask, TASK_MODEL_DEFAULT } from '@/shared/types/scheduledTask';
 import { isPermissionMode } from '@/shared/types/session';
@@ -17,11 +17,14 @@ import { defaultModelLabel } from './taskLabels';
 import { dropDraft, keepDraft, tellProblem, useTasksDialogStore } from './tasksDialogStore';
 
 interface TaskFormPanelProps {
-  /** None for a new one. */
+  /** Undefined for a new task. */
   task?: ScheduledTask | undefined;
-  /** Under which the draft is kept: a task that is gone leaves it to a new one. */
+  /**
+   * The id under which the draft is stored. It doesn't change if the edited task is deleted, and the form then creates
+   * a new task instead.
+   */
   draftId?: string | undefined;
-  /** The model that new chats get. */
+  /** The default model of new chats. */
   defaultModelId: string;
   onSaved(task: ScheduledTask): void;
   onCancel(): void;
@@ -135,7 +138,7 @@ export function TaskFormPanel({ task, draftId, defaultModelId, onSaved, onCancel
         <Button type="button" variant="outline" className="ml-auto" onClick={onCancel}>
           Cancel
         </Button>
-        {/* The rest of a double click on "Edit", which stands in the same place, saves nothing. */}
+        {/* "Edit" is in the same place, so the second click of a double click on it must not save. */}
         <Button
           type="submit"
           disabled={!isComplete}

@@ -1,4 +1,4 @@
-// A task in the dialog's list: its name, when it runs, and when next.
+// A task in the dialog's list: its name, schedule and next run.
 import { memo } from 'react';
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
 import { describeSchedule } from '@/shared/utils/schedule';
@@ -10,7 +10,7 @@ interface TaskListItemProps {
   task: ScheduledTask;
   now: number;
   selected: boolean;
-  /** Where Tab enters the list. */
+  /** The item is the one that Tab focuses in the list. */
   isStop: boolean;
   onSelect(taskId: string): void;
 }
@@ -30,7 +30,7 @@ export const TaskListItem = memo(function TaskListItem({ task, now, selected, is
       )}
     >
       <span className={cn('w-full truncate font-medium', !task.enabled && 'text-muted-foreground')}>{task.name}</span>
-      {/* At the beginning of a line, the dot lies outside the box and is cut off. */}
+      {/* If the text wraps, the dot starts the new line, outside the box, where it is clipped. */}
       <span className="w-full overflow-hidden text-xs text-muted-foreground">
         <span className="-ml-3 flex flex-wrap">
           <span className="pl-3">{describeSchedule(task.schedule)}</span>

@@ -1,4 +1,4 @@
-// What a task's view and its form have in common: a header, a body that scrolls, and a footer.
+// The layout shared by a task's details and its form: a header, a scrolling body and a footer.
 import type { ReactNode } from 'react';
 
 export const PanelHeader = ({ children }: { children: ReactNode }) => (

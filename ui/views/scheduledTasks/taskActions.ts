@@ -1,4 +1,4 @@
-// What the user can do with a task besides editing it.
+// The actions for a task, except editing it.
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
@@ -37,7 +37,7 @@ export async function deleteTask(task: ScheduledTask): Promise<void> {
   }
 }
 
-/** Starts a run and shows it in the chat, unless the user has gone on to something else by then. */
+/** Starts a run and opens its chat, unless the user has left the panel by then. */
 export async function runTaskNow({ id }: ScheduledTask, onShown: () => void): Promise<void> {
   const { panel, startingRun } = getState();
   if (startingRun) return;

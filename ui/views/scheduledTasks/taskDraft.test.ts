@@ -25,7 +25,7 @@ it.each<TaskSchedule>([
   { frequency: 'weekdays', time: '07:30' },
   { frequency: 'weekly', time: '07:30', weekdays: [5, 0] },
   { frequency: 'monthly', time: '07:30', dayOfMonth: 31 },
-])('renames a task with %o and leaves the rest as it is stored', (schedule) => {
+])('changes nothing but the name when a task with %o is renamed', (schedule) => {
   const stored = task(schedule);
   const { name, instructions, target, permissionMode, model, retentionDays } = stored;
   expect(draftToInput({ ...taskToDraft(stored), name: ' New name ' }, 'gull', stored)).toEqual({
@@ -34,7 +34,7 @@ it.each<TaskSchedule>([
   });
 });
 
-it('gives a new task the model of new chats, a week, and a schedule that can be stored', () => {
+it('gives a new task the model of new chats, a retention of one week, and a valid schedule', () => {
   const draft = { ...EMPTY_DRAFT, weekdays: [], dayOfMonth: 40 };
   expect(draftToInput(draft, 'gull')).toMatchObject({ model: 'gull', retentionDays: 7, target: { kind: 'chat' } });
   expect(draftSchedule({ ...draft, frequency: 'weekly' })).toMatchObject({ weekdays: [1] });
@@ -46,7 +46,7 @@ it.each<[TaskSchedule, string]>([
   [{ frequency: 'daily', time: '08:00' }, 'Next: Tomorrow 08:00'],
   [{ frequency: 'weekly', time: '09:05', weekdays: [5] }, 'Next: Fri 1 Jan, 09:05'],
   [{ frequency: 'manual' }, 'Manual'],
-])('tells on a Wednesday at eight when %o runs next: %s', (schedule, label) => {
+])('describes the next run of %o on a Wednesday at eight as "%s"', (schedule, label) => {
   const now = new Date(2026, 11, 30, 8).getTime();
   expect(nextRunLabel(task(schedule), now)).toBe(label);
   expect(nextRunLabel(task(schedule, { enabled: false }), now)).toBe('Paused');

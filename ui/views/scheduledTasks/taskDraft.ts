@@ -1,4 +1,4 @@
-// A task as its form holds it. The fields of every frequency are there at once, so that trying another one loses nothing.
+// A task as its form edits it. It has the fields of every frequency, so that trying another one loses nothing.
 import { z } from 'zod';
 import {
   type ScheduledTask,
@@ -18,7 +18,7 @@ export const taskDraftSchema = z.object({
   weekdays: z.array(z.number()),
   dayOfMonth: z.number(),
   permissionMode: permissionModeSchema,
-  /** Without one, the task gets the model that new chats have when it is saved. */
+  /** If undefined, the task gets the model that is the default for new chats when it is saved. */
   model: z.string().optional(),
 });
 export type TaskDraft = z.infer<typeof taskDraftSchema>;
@@ -41,7 +41,7 @@ export interface WholeRange {
 export const MINUTES: WholeRange = { min: 0, max: 59 };
 export const DAYS_OF_MONTH: WholeRange = { min: 1, max: 31 };
 
-/** The nearest whole number in the range. */
+/** Rounds to the nearest whole number in the range. */
 export const heldWithin = ({ min, max }: WholeRange, value: number): number =>
   Math.min(max, Math.max(min, Math.round(value)));
 
@@ -64,7 +64,7 @@ export function draftSchedule({ frequency, minute, time, weekdays, dayOfMonth }:
 type Unshown = Pick<ScheduledTaskInput, 'target' | 'retentionDays'>;
 const NEW_TASK: Unshown = { target: { kind: 'chat' }, retentionDays: TASK_RETENTION_DAYS_DEFAULT };
 
-/** An edited task keeps what the form does not show. */
+/** An edited task keeps the values that the form doesn't show. */
 export const draftToInput = (
   draft: TaskDraft,
   defaultModelId: string,

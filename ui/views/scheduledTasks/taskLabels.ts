@@ -1,9 +1,9 @@
-// What the dialog says of a task: when it runs next, and with which model.
+// Labels for a task's next run and its model.
 import { type ScheduledTask, TASK_MODEL_DEFAULT } from '@/shared/types/scheduledTask';
 import { clockTime, MONTH_SHORT, nextOccurrence, WEEKDAY_SHORT } from '@/shared/utils/schedule';
 import type { ModelInfo } from '@/shared/types/capabilities';
 
-/** Whole days between the local dates of two instants, whatever the length of the days. */
+/** Counts the days between the local dates of two instants. It is exact even if a day has 23 or 25 hours. */
 function daysBetween(from: number, to: number): number {
   const [start, end] = [from, to].map((instant) => {
     const date = new Date(instant);

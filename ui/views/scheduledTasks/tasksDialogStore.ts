@@ -1,5 +1,5 @@
-// What the dialog of scheduled tasks shows, and what was typed into its forms: that outlasts the dialog and the
-// page, until it is saved or cancelled.
+// What the dialog for scheduled tasks shows, and the drafts of its forms. A draft survives closing the dialog and
+// reloading the page, until it is saved or cancelled.
 import { z } from 'zod';
 import { create } from 'zustand';
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
@@ -11,18 +11,21 @@ import { type TaskDraft, taskDraftSchema } from './taskDraft';
 
 const STORAGE_KEY = 'vexel-task-drafts';
 
-/** A form without a task is that of a new one. */
+/** A form without a task id creates a new task. */
 export type Panel = { kind: 'view'; taskId: string } | { kind: 'form'; taskId?: string };
 
 interface TasksDialogState {
-  /** None until the tasks were read. Every opening of a panel makes a new record. */
+  /**
+   * Undefined until the tasks are loaded. A panel is a new object each time it opens, so that an action can tell
+   * whether its panel is still open.
+   */
   panel: Panel | undefined;
-  /** What failed on this panel. */
+  /** The error to show on the current panel. */
   problem: { of: 'run' | 'change'; text: string } | undefined;
-  /** By the task's id; that of a new one by an empty id. */
+  /** By task id. The draft of a new task has an empty id. */
   drafts: Record<string, TaskDraft>;
   saving: boolean;
-  /** Stays in view until the answer, though the list without it comes first. */
+  /** Stays visible until the main process replies, because the new list without the task arrives earlier. */
   deleting: ScheduledTask | undefined;
   startingRun: boolean;
 }
@@ -56,17 +59,17 @@ export const keepDraft = (taskId = '', draft: TaskDraft): void =>
 
 export const dropDraft = (taskId = ''): void => setState(({ drafts }) => ({ drafts: withoutKeys(drafts, [taskId]) }));
 
-/** Something was typed into the form that is shown. */
+/** Whether the user has typed something into the current form. */
 export const isHalfWritten = ({ panel, drafts }: TasksDialogState): boolean =>
   panel?.kind === 'form' && (panel.taskId ?? '') in drafts;
 
-/** For the end of an opening: the next one begins with the first task, or with the form that was left half written. */
+/** Call this when the dialog closes. It will reopen with the first task, or with a half-written form. */
 export function leavePanel(): void {
   const { panel } = getState();
   showPanel(panel && isHalfWritten(getState()) ? { ...panel } : undefined);
 }
 
-/** On the panel where the user asked for it; once that is gone, as a notice. */
+/** Shows an error on the panel where it occurred, or as a notice if that panel is closed. */
 export function tellProblem(panel: Panel | undefined, of: 'run' | 'change', text: string): void {
   if (getState().panel === panel) setState({ problem: { of, text } });
   else showToast('error', text);

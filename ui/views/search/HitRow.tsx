@@ -1,4 +1,4 @@
-// One conversation that was found, with the words that it was found by.
+// A search result: the conversation's title, and a snippet in which the search terms are highlighted.
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { orderedMatchedTerms, phraseRegExp } from '@/shared/utils/searchText';
 import { sessionDisplayTitle } from '@/shared/utils/sessions';
@@ -31,7 +31,7 @@ interface HitRowProps {
   id: string;
   hit: SessionSearchHit;
   active: boolean;
-  /** It is being opened. */
+  /** The conversation is being opened. */
   busy: boolean;
   onOpen(): void;
   onActivate(): void;
@@ -45,7 +45,7 @@ export const HitRow = ({ id, hit, active, busy, onOpen, onActivate }: HitRowProp
     aria-selected={active}
     tabIndex={-1}
     onClick={onOpen}
-    // Not on entering: results that appear below a resting pointer leave the choice to the keyboard.
+    // Don't use `onMouseEnter`: results that appear under a resting pointer must not change the keyboard's selection.
     onMouseMove={onActivate}
     className={cn('block w-full rounded-md px-3 py-2 text-left', active && 'bg-selected')}
   >

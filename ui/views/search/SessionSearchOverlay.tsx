@@ -1,4 +1,4 @@
-// Ctrl+K or Cmd+K: a few words lead to the conversation, and to the very line, in which they were said.
+// The search overlay, opened with Ctrl+K or Cmd+K. It finds conversations by their text and scrolls to the hit.
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -14,7 +14,7 @@ import { useSessionSearch } from './useSessionSearch';
 
 const setOpen = (open: boolean): void => useUiStore.getState().setSearchOpen(open);
 
-/** What has the focus gets the key first: in a terminal, Ctrl+K edits the line. */
+/** The focused element receives the key first. In a terminal, for example, Ctrl+K edits the line. */
 function useSearchShortcut(): void {
   useEffect(() => {
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
@@ -39,7 +39,7 @@ export function SessionSearchOverlay() {
       <DialogContent
         aria-describedby={undefined}
         onCloseAutoFocus={onCloseAutoFocus}
-        // It ends the composition of a word then.
+        // While the user is composing a word, Escape cancels the word, not the search.
         onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
         overlayClassName="bg-overlay/40 contain-layout contain-paint contain-style"
         className={cn(
@@ -56,14 +56,14 @@ export function SessionSearchOverlay() {
   );
 }
 
-/** Lives as long as the overlay is open, so that each search begins anew. */
+/** Mounted only while the overlay is open, so that each search starts empty. */
 function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | undefined }) {
   const [query, setQuery] = useState('');
   const { status, hits, error, isAnswered } = useSessionSearch(query);
   const notice = status === 'done' && hits.length === 0 ? 'No results' : error;
   useAnnouncement(notice);
   const [chosen, setChosen] = useState<{ hits: typeof hits; index: number }>();
-  // With new hits, the first one.
+  // New hits reset the selection to the first one.
   const active = chosen?.hits === hits ? chosen.index : 0;
   const activate = (index: number) => setChosen({ hits, index });
   const id = useId();
@@ -72,7 +72,8 @@ function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | un
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' });
   }, [hits, active]);
 
-  // Enter may come before the answer to what was typed: its first hit opens then, not one that was there before.
+  // If the user presses Enter before the results for the current text arrive, open the first of those results, not one
+  // of the previous results.
   const isAwaited = useRef(false);
   const onAnswer = useEffectEvent(() => {
     if (isAwaited.current && hits[0]) void openSearchHit(hits[0], guards);
@@ -119,7 +120,7 @@ function SearchPanel({ busyHit, ...guards }: OpenGuards & { busyHit: string | un
       {status !== 'idle' && (
         <div className="min-h-0 scroll-py-1.5 overflow-y-auto border-t p-1.5">
           {notice && <p className="px-3 py-2 text-muted-foreground">{notice}</p>}
-          {/* A press on a row leaves the caret in the field. */}
+          {/* A click on a row must not take the focus from the search field. */}
           <div
             {...USER_CONTENT}
             ref={list}

@@ -1,4 +1,4 @@
-// Opens a conversation that the search has found, in its mode and at the place that was found.
+// Opens a conversation from the search results in its mode, and scrolls to the hit.
 import type { RefObject } from 'react';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { withoutWords } from '@/ui/foundation/errorMessage';
@@ -19,9 +19,9 @@ function reportOpenFailure(error: unknown): void {
 }
 
 export interface OpenGuards {
-  /** One conversation is opened at a time. */
+  /** Allows only one conversation to be opened at a time. */
   busy: RefObject<boolean>;
-  /** Takes the harness's id of the conversation that is being opened. */
+  /** Called with the agent's id of the conversation that is being opened. */
   setBusyHit(harnessSessionId: string | undefined): void;
 }
 
@@ -30,19 +30,19 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
   busy.current = true;
   setBusyHit(hit.harnessSessionId);
   try {
-    // One that was deleted since the search is taken up anew: the agent still has the conversation.
+    // If the session is unknown or was deleted since the search, create one: the agent still has the conversation.
     const known = findSessionByAnyId(hit.tavrinSessionId);
     const { sessionId, scope } = known
       ? { sessionId: known.id, scope: known.scope }
       : await ipc.adoptHarnessSession(hit.harnessSessionId);
     const { activeAppMode, setActiveAppMode, searchOpen } = useUiStore.getState();
-    // Whoever closed the search meanwhile has gone on with something else.
+    // If the user has closed the search in the meantime, they are busy with something else.
     if (!searchOpen) return;
     if (activeAppMode !== scope) {
       setActiveAppMode(scope);
       await settleShell();
     }
-    // Not every build offers all modes: it opens in the one that is on screen now.
+    // Not every build offers all modes. If this one lacks the hit's mode, use the current mode.
     const mode = useUiStore.getState().activeAppMode;
     const getState = () => {
       const { activeSessionId, sessions } = streamStoreForScope(mode).getState();
@@ -51,7 +51,7 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
     };
     const open = async () => {
       await ipc.openSession(sessionId, authoritativeDraft(sessionId));
-      // A subagent's tab would lie over the place.
+      // A subagent's tab would hide the hit.
       useAgentTabStore.getState().setActiveTab(sessionId, '');
       leaveDialogs();
       revealHit(hit, getState);

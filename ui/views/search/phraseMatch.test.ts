@@ -21,7 +21,7 @@ it.each([
   expect(range?.toString()).toBe(found);
 });
 
-it('splits a text at what a pattern finds in its normalised form', () => {
+it('splits a text where a pattern matches its normalised form', () => {
   const text = 'From \u0130stanbul to a cafe\u0301.';
   expect(splitWithNormalizedMatch(text, phraseRegExp('istanbul', 'g'))).toEqual([
     'From ',
@@ -31,7 +31,7 @@ it('splits a text at what a pattern finds in its normalised form', () => {
   expect(splitWithNormalizedMatch(text, phraseRegExp('caf\u00e9', 'g')).at(1)).toBe('cafe\u0301');
 });
 
-it('looks for what the snippet has of the query first, then for the snippet itself', () => {
+it('tries terms from the snippet first, then the snippet itself, then the other terms', () => {
   const phrasesOf = (snippet: string, matchedTerms: string[]) =>
     anchorPhrases({ snippet, matchedTerms } as Parameters<typeof anchorPhrases>[0]).map(({ text }) => text);
   expect(phrasesOf('…The  Amber\nlamp…', ['lost', 'lamp', 'amber'])).toEqual([

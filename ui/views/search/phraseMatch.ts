@@ -1,5 +1,5 @@
-// Finds what was searched for in a text as it stands on the screen. Patterns run on normalised text, in which a letter may
-// be shorter or longer: what they find is led back to the text itself.
+// Finds search terms in displayed text. Patterns run on normalised text, in which a letter may be shorter or longer, so
+// their matches are mapped back to the original text.
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import {
   normalizedBoundaryToOriginal,
@@ -9,7 +9,7 @@ import {
   phraseSource,
 } from '@/shared/utils/searchText';
 
-/** Pieces of the text, by turns beside the pattern's matches and in them. The pattern is for normalised text, and global. */
+/** Splits a text into pieces, alternately outside and inside a match. The global pattern is for normalised text. */
 export function splitWithNormalizedMatch(text: string, pattern: RegExp): string[] {
   const pieces: string[] = [];
   let rest = 0;
@@ -22,10 +22,10 @@ export function splitWithNormalizedMatch(text: string, pattern: RegExp): string[
   return [...pieces, text.slice(rest)];
 }
 
-/** A snippet without the marks of what was cut off, on one line. */
+/** Returns a snippet on one line, without the ellipses that mark where it was cut. */
 export const collapse = (text: string): string => text.replace(/^…|…$/g, '').replace(/\s+/g, ' ').trim();
 
-/** A text by which a hit's place can be found in its message. */
+/** A text that helps to find a hit in its message. */
 export interface AnchorPhrase {
   text: string;
   wholeWords: boolean;
@@ -40,7 +40,7 @@ function phrasePattern({ text, wholeWords }: AnchorPhrase): RegExp | undefined {
 const MIDDLE_CHARS = 100;
 const MIN_PART_CHARS = 3;
 
-/** The best first: what was searched for as the snippet has it, then the snippet's own text. */
+/** Returns the best phrases first: terms that the snippet contains, then the snippet's text, then the other terms. */
 export function anchorPhrases({ snippet, matchedTerms }: SessionSearchHit): AnchorPhrase[] {
   const body = normalizeSearchText(collapse(snippet));
   const terms = orderedMatchedTerms(matchedTerms).map((text) => ({ text, wholeWords: true }));
@@ -58,12 +58,12 @@ export function anchorPhrases({ snippet, matchedTerms }: SessionSearchHit): Anch
   ];
 }
 
-/** What stands in different ones of these has white space between it. */
+/** Text in different blocks is separated by white space. */
 const BLOCKS = 'p, li, td, th, h1, h2, h3, h4, h5, h6, pre, blockquote, div';
 
 interface TextPiece {
   node: Text;
-  /** In the normalised text of all pieces. */
+  /** Position in the normalised text of all pieces. */
   start: number;
   end: number;
 }
@@ -85,7 +85,7 @@ function readPieces(root: Element): { text: string; pieces: TextPiece[] } {
   return { text, pieces };
 }
 
-/** Where the first of the phrases that occurs under the element stands. It may run across bold words and links. */
+/** Returns the range of the first phrase that occurs in the element. The range may span bold words and links. */
 export function findPhraseRange(root: Element, phrases: readonly AnchorPhrase[]): Range | undefined {
   const { text, pieces } = readPieces(root);
   for (const phrase of phrases) {

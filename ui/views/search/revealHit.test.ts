@@ -1,4 +1,4 @@
-// Without a layout: every text has the same place, in the middle of its conversation.
+// These tests have no layout: every text has the same position, in the middle of its conversation.
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { type ConversationState, revealHit } from './revealHit';
@@ -27,9 +27,9 @@ afterEach(() => {
   highlights.clear();
 });
 
-it('marks what was found for a while, however late its message appears', () => {
+it('marks the hit for a while, no matter how late its message appears', () => {
   let state: ConversationState = 'loading';
-  // The same words stand in its end, which comes first.
+  // The end of the conversation is loaded first, and it contains the same words.
   show(row('m2', 'A lantern'));
   revealHit(hitOf('lantern'), () => state);
   vi.advanceTimersByTime(60_000);
@@ -42,7 +42,7 @@ it('marks what was found for a while, however late its message appears', () => {
   expect(marked()).toBeUndefined();
 });
 
-it('looks for nothing in the conversation that the user has gone to meanwhile', () => {
+it('stops looking for the hit when the user opens another conversation', () => {
   let state: ConversationState = 'whole';
   revealHit(hitOf('lantern'), () => state);
   vi.advanceTimersByTime(500);

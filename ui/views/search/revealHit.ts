@@ -1,33 +1,36 @@
-// Brings the place that a search has found to the middle of its conversation, and marks the words there. The conversation
-// is still loading then: rows get their real heights, and their drawn text, only when they come near the view. So row and
-// words are looked up again at every step, until all rests.
+// Scrolls a search hit to the middle of its conversation and highlights the words. The conversation may still be
+// loading, and rows only get their real height and their rendered text when they are near the visible area. So every
+// step looks up the row and the words again, until nothing moves any more.
 import { CHAT_SCROLLER_ATTR, MESSAGE_ROW_ATTR } from '@/shared/constants/app';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { normalizeSearchText } from '@/shared/utils/searchText';
 import { listenForTranscriptScrollIntent, TRANSCRIPT_JUMP_EVENT } from '@/ui/timeline/layout/scrollIntent';
 import { type AnchorPhrase, anchorPhrases, collapse, findPhraseRange } from './phraseMatch';
 
-/** From when the message is in the page: a long conversation takes its time to get there. */
+/** Counted from when the message is in the page, because a long conversation takes a while to load. */
 const REVEAL_BUDGET_MS = 4000;
 const STEP_MS = 60;
 const ROW_WAIT_MS = 80;
-/** Some messages of a log are never shown. */
+/** When to give up looking for the message. Some messages in the agent's log are never shown. */
 const ROW_BUDGET_MS = 30_000;
-/** So long the view has to hold still before the words are marked, */
+/** How long after finding the message the words are highlighted at the earliest. */
 const MARK_AFTER_MS = 300;
-/** and before it counts as at rest. */
+/** How long the conversation's height must stay the same before the scrolling is complete. */
 const REST_MS = 500;
 const WASH_LIFETIME_MS = 2600;
-/** `theme.css` has its colour. */
+/** Its colour is defined in `theme.css`. */
 const HIGHLIGHT_KEY = 'session-search-hit';
 
 const NEEDLE_CHARS = 40;
 const MIN_NEEDLE_CHARS = 8;
 
-/** A snippet is cut from Markdown, of which a drawn message shows no marks. */
+/** Removes Markdown characters, because a snippet contains them and a rendered message doesn't. */
 const lettersOf = (text: string): string => normalizeSearchText(text).replace(/[\s*_`~#>|\\-]/g, '');
 
-/** By its id; a prompt of this very run has another one on the screen than in the agent's log, and is known by its text. */
+/**
+ * Finds a message by its id. The id of a prompt that was sent in this run differs from the one in the agent's log, so
+ * such a prompt is found by its text.
+ */
 function findRow(messageId: string, needle: string): Element | undefined {
   const row = document.querySelector(`[${MESSAGE_ROW_ATTR}="${CSS.escape(messageId)}"]`);
   if (row || needle.length < MIN_NEEDLE_CHARS) return row ?? undefined;
@@ -38,7 +41,7 @@ function findRow(messageId: string, needle: string): Element | undefined {
 
 const middle = ({ top, height }: DOMRect): number => top + height / 2;
 
-/** A long prompt, and a wide block of code, scroll by themselves. */
+/** Scrolls inside the row, because long prompts and wide code blocks have scrollbars of their own. */
 function showInRow(range: Range, row: Element): void {
   for (let box = range.startContainer.parentElement; box && box !== row; box = box.parentElement) {
     const text = range.getBoundingClientRect();
@@ -48,7 +51,7 @@ function showInRow(range: Range, row: Element): void {
   }
 }
 
-/** One step. It is settled when nothing is left to scroll: at its ends, a conversation has no more to give. */
+/** Scrolls one step. The view is settled once it no longer moves, which includes the ends of the conversation. */
 function centreOnPhrase(row: Element, scroller: Element, phrases: readonly AnchorPhrase[]) {
   const range = findPhraseRange(row, phrases);
   const size = range?.getBoundingClientRect();
@@ -63,7 +66,7 @@ function centreOnPhrase(row: Element, scroller: Element, phrases: readonly Ancho
   return { range, isSettled: scroller.scrollTop === before };
 }
 
-/** A prompt that stays at the top of the view would never get to the middle. */
+/** Makes sticky prompts scroll normally. Otherwise they would stay at the top of the view instead of its middle. */
 function unpin(row: Element, scroller: Element): void {
   for (let box = row as HTMLElement; box !== scroller; box = box.parentElement!) {
     if (getComputedStyle(box).position !== 'sticky') continue;
@@ -83,10 +86,13 @@ const nothing = (): void => {};
 let endLast = nothing;
 let washing: ReturnType<typeof setTimeout> | undefined;
 
-/** What became of the conversation in which something is to be shown. */
+/** Whether the user has left the hit's conversation, and otherwise how much of it is loaded. */
 export type ConversationState = 'left' | 'loading' | 'whole';
 
-/** Returns at once. The newest counts; the user's own scrolling ends it, and so does a prompt or leaving the conversation. */
+/**
+ * Starts revealing a hit, and returns immediately. It ends early if the user scrolls, sends a prompt, leaves the
+ * conversation or opens another hit.
+ */
 export function revealHit(hit: SessionSearchHit, getState: () => ConversationState): void {
   const { messageId } = hit;
   if (!messageId) return;
@@ -110,7 +116,7 @@ export function revealHit(hit: SessionSearchHit, getState: () => ConversationSta
     clearTimeout(next);
     stopListening();
     restorePins();
-    // It holds the whole conversation, which may be closed by now.
+    // Release this closure, because it keeps the whole conversation in memory.
     endLast = nothing;
   }
   endLast = end;
@@ -118,7 +124,7 @@ export function revealHit(hit: SessionSearchHit, getState: () => ConversationSta
   function mark(range: Range): void {
     if (markedAt === undefined) washing = setTimeout(() => CSS.highlights?.delete(HIGHLIGHT_KEY), WASH_LIFETIME_MS);
     markedAt ??= performance.now();
-    // Again at each step: text that is drawn anew takes its mark with it.
+    // Repeat this at each step, because text that is rendered again loses its highlight.
     if (performance.now() - markedAt < WASH_LIFETIME_MS) CSS.highlights?.set(HIGHLIGHT_KEY, new Highlight(range));
   }
 
@@ -127,10 +133,10 @@ export function revealHit(hit: SessionSearchHit, getState: () => ConversationSta
     const state = getState();
     if (state === 'left') return end();
     if (state === 'loading') startedAt = now;
-    // At first only the end of a long conversation is there, where the same words may stand again.
+    // Don't search by text at first: only the end of a long conversation is loaded, and it may repeat the words.
     if (!row?.isConnected) row = findRow(messageId!, now - startedAt > REST_MS ? needle : '');
     if (!row && now - startedAt < ROW_BUDGET_MS) {
-      // Ever less often: it may have read the whole conversation.
+      // Check less and less often, because a search may read the whole conversation.
       next = setTimeout(step, ROW_WAIT_MS + (now - startedAt) / 10);
       return;
     }
@@ -140,7 +146,7 @@ export function revealHit(hit: SessionSearchHit, getState: () => ConversationSta
 
     unpin(row, scroller);
     stopListening();
-    // As when the user scrolls up: the conversation stops following its end.
+    // Imitate the user scrolling up, so that the conversation stops following its end.
     scroller.dispatchEvent(new WheelEvent('wheel', { deltaY: -240, bubbles: true, cancelable: true }));
     const stopIntent = listenForTranscriptScrollIntent(scroller, end);
     scroller.addEventListener(TRANSCRIPT_JUMP_EVENT, end);
@@ -150,7 +156,7 @@ export function revealHit(hit: SessionSearchHit, getState: () => ConversationSta
     };
 
     const { range, isSettled } = centreOnPhrase(row, scroller, phrases);
-    // Far from the view a message is nothing but its plain text, which is about to be replaced.
+    // Far from the visible area, a message consists only of plain text, which is about to be replaced.
     settledSteps = isSettled && row.firstElementChild ? settledSteps + 1 : 0;
     if (scroller.scrollHeight !== height) {
       height = scroller.scrollHeight;

@@ -1,4 +1,4 @@
-// The overlay against a main process that answers when it is told to.
+// Tests the overlay with a main process whose replies each test controls.
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -64,7 +64,7 @@ async function search(query: string, ...hits: SessionSearchHit[]): Promise<void>
   await pass(250);
 }
 
-it('opens and closes with its keys, empty each time', () => {
+it('opens and closes with its shortcut, and is empty each time', () => {
   render(<SessionSearchOverlay />);
   press('k', { ctrlKey: true, shiftKey: true });
   press('k', { metaKey: true, altKey: true });
@@ -80,7 +80,7 @@ it('opens and closes with its keys, empty each time', () => {
   expect(field()).toBeNull();
 });
 
-it('asks once the typing pauses, and shows only what answers the last question', async () => {
+it('searches once the user stops typing, and shows only the results of the latest query', async () => {
   const replies = new Map<string, (value: object) => void>();
   await search(' a ');
   expect(screen.queryByRole('listbox')).toBeNull();
@@ -103,7 +103,7 @@ it('asks once the typing pauses, and shows only what answers the last question',
   expect(screen.queryByRole('option')).toBeNull();
 });
 
-it('opens what answers the words that stand there when Enter comes early, not what was found before', async () => {
+it('opens a hit for the current text if Enter is pressed early, not one of the previous hits', async () => {
   useSessionDataStore.setState({ sessions: [{ id: 'new' } as SessionMeta] });
   await search('foo', hit('old', { tavrinSessionId: 'old' }));
   answers.searchSessions = () => ({ hits: [hit('new', { tavrinSessionId: 'new' })] });
@@ -115,7 +115,7 @@ it('opens what answers the words that stand there when Enter comes early, not wh
   expect(callsOf('openSession')).toEqual([['new', undefined]]);
 });
 
-it('takes up anew a conversation that was deleted since the search', async () => {
+it('adopts a conversation again if its session was deleted since the search', async () => {
   useSessionDataStore.setState({ sessions: [] });
   await search('foo', hit('one', { tavrinSessionId: 'deleted', scope: 'design' }));
   answers.adoptHarnessSession = () => ({ sessionId: 'adopted', scope: 'code' });
@@ -125,7 +125,7 @@ it('takes up anew a conversation that was deleted since the search', async () =>
   expect(useUiStore.getState().activeAppMode).toBe('code');
 });
 
-it('opens nothing once the search was closed while a conversation is taken up', async () => {
+it('opens nothing if the search is closed while a conversation is being adopted', async () => {
   await search('foo', hit('one'));
   let adopted = (_: object) => {};
   answers.adoptHarnessSession = () => new Promise((resolve) => (adopted = resolve));
@@ -137,14 +137,14 @@ it('opens nothing once the search was closed while a conversation is taken up', 
   expect(useUiStore.getState().activeAppMode).toBe('chat');
 });
 
-it('marks the longest of the terms, and names what has no title', async () => {
+it('highlights the longest matching term, and labels a conversation without a title', async () => {
   const matchedTerms = ['foo', 'foo bar'];
   await search('foo', hit('a', { title: '{"a":1}', matchedTerms, snippet: '…Foo  bar, foo…' }));
   expect(active()).toBe('Untitled session…Foo  bar, foo…');
   expect([...document.querySelectorAll('mark')].map((mark) => mark.textContent)).toEqual(['Foo  bar', 'foo']);
 });
 
-it('opens one conversation at a time, adopted first and in its mode, and stays open when that fails', async () => {
+it('opens one conversation at a time in its own mode, and stays open if that fails', async () => {
   await search('foo', hit('one'), hit('two'), hit('three'));
   for (let step = 0; step < 5; step++) press('ArrowDown');
   expect(active()).toBe('three');

@@ -1,4 +1,4 @@
-// Asks the main process for the conversations that match, once the typing pauses.
+// Requests the matching conversations from the main process once the user stops typing.
 import { useEffect, useState } from 'react';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { ipc } from '@/ui/foundation/ipc';
@@ -8,7 +8,7 @@ const TYPING_PAUSE_MS = 250;
 
 interface SearchState {
   status: 'idle' | 'loading' | 'done' | 'error';
-  /** What was asked for last. */
+  /** The latest query that was requested. */
   query: string;
   hits: readonly SessionSearchHit[];
   error?: string;
@@ -24,10 +24,10 @@ async function search(query: string): Promise<SearchState> {
   }
 }
 
-/** `isAnswered`: the hits are those of what is typed now. */
+/** `isAnswered` means that the hits belong to the current text. */
 export function useSessionSearch(typed: string): SearchState & { isAnswered: boolean } {
   const query = typed.trim();
-  // As the main process counts them: an emoji is one.
+  // Count code points, like the main process, so that an emoji is one character.
   const isTooShort = [...query].length < MIN_QUERY_CHARS;
   const [state, setState] = useState(IDLE);
   if (isTooShort && state !== IDLE) setState(IDLE);
@@ -36,7 +36,7 @@ export function useSessionSearch(typed: string): SearchState & { isAnswered: boo
     if (isTooShort) return undefined;
     let isCurrent = true;
     const pause = setTimeout(async () => {
-      // What was found before stays until there is something better.
+      // Keep showing the previous hits until the new ones arrive.
       setState(({ hits }) => ({ status: 'loading', query, hits }));
       const found = await search(query);
       if (isCurrent) setState(found);
