@@ -17,7 +17,7 @@ const DIFF_VIEW_OPTIONS: readonly Choice<DiffView>[] = [
 
 const CHANGED = 'w-full bg-accent/60';
 const REMOVED = 'w-2/3 opacity-45';
-/** Columns of bars, each of which stands for a line of code. */
+/** Columns of bars, each of which represents a line of code. */
 const SKETCHES: Record<DiffView, string[][]> = {
   split: [
     ['w-3/4', CHANGED, 'w-2/3', 'w-1/2'],
@@ -55,7 +55,8 @@ const DiffLayoutSetting = ({ form }: SectionPanelProps) => (
           name="settings-diff-layout"
           className="sr-only"
           checked={id === form.codeDiffView}
-          // The dialog leads Tab from its last stop to its first: that is the chosen one, as for the browser.
+          // Only the chosen option can be reached with Tab, as in the browser. The dialog relies on this when Tab wraps
+          // around.
           tabIndex={id === form.codeDiffView ? 0 : -1}
           onChange={() => form.setCodeDiffView(id)}
           disabled={!form.ready}

@@ -1,4 +1,4 @@
-// The settings that hold for the whole application.
+// The settings for the whole application.
 import { COMPOSER_GESTURE_BINDINGS, type ComposerGesture } from '@/shared/constants/preferences';
 import type { AppMode } from '@/shared/types/session';
 import { isDevBuild } from '@/ui/foundation/devBuild';
@@ -37,7 +37,7 @@ const DefaultModeSetting = ({ form }: SectionPanelProps) => (
   </TitledCard>
 );
 
-/** Applies at once, and is no part of the form. */
+/** Applies immediately, so it is not part of the form. */
 function AppearanceSetting() {
   const theme = useUiStore((state) => state.themePreference);
   const setTheme = useUiStore((state) => state.setTheme);
@@ -56,7 +56,7 @@ function AppearanceSetting() {
 }
 
 function ComposerGestureSetting({ form }: SectionPanelProps) {
-  // A file edited by hand can name a gesture that doesn't exist.
+  // A manually edited file can contain an unknown gesture.
   const key = MOD_ENTER_LABELS[COMPOSER_GESTURE_BINDINGS[form.composerGesture]?.modifierKey ?? 'mod'];
   return (
     <TitledCard title="Behaviour">

@@ -1,4 +1,4 @@
-// When the desktop shows a notification.
+// The settings for desktop notifications.
 import { APP_NAME } from '@/shared/constants/app';
 import type { NotificationSettings } from '@/shared/constants/preferences';
 import { CheckboxRow, plainHeader, type SectionPanelProps, TitledCard } from './layout';

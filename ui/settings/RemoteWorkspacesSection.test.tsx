@@ -37,7 +37,7 @@ const rows = () =>
   screen.getAllByRole('menuitem').map((row) => `${row.getAttribute('aria-disabled') ? '-' : '+'} ${row.textContent}`);
 const choose = (name: string) => act(async () => screen.getByRole('menuitem', { name }).click());
 
-it('offers the workspaces that can run sessions, says why the others cannot, and names a bound one that is gone', async () => {
+it('offers the workspaces that can run sessions, says why others can’t, and names a chosen one that no longer exists', async () => {
   render(<Panel bound="gone" />);
   await waitFor(() => expect(field().textContent).toBe('Unavailable workspace (gone)'));
   await openMenu();
@@ -53,7 +53,7 @@ it('offers the workspaces that can run sessions, says why the others cannot, and
   expect(chosen).toHaveBeenLastCalledWith({ workspaceId: 'a' });
 });
 
-it('says why there is no list, lets the user unbind all the same, and tries again', async () => {
+it('says why there is no list, still lets the user clear the choice, and can try again', async () => {
   list = () => {
     throw new Error('Log in first.');
   };

@@ -1,4 +1,4 @@
-// In which remote workspace new code sessions run when the user picks "Remote" for them.
+// Chooses the remote workspace for new code sessions that the user starts as "Remote".
 import type { RemoteWorkspaceStatus } from '@/shared/types/remoteWorkspaces';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Badge } from '@/ui/foundation/kit/Badge';

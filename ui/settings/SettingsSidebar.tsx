@@ -1,4 +1,4 @@
-// The list of sections at the left of the settings; in a narrow window, their icons alone.
+// The list of sections on the left of the settings. In a narrow window it only shows their icons.
 import { cn } from '@/ui/foundation/kit/cn';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import type { SettingsSection } from '@/ui/foundation/stores/settingsStore';

@@ -36,7 +36,7 @@ const main = {
   logout: vi.fn(async () => {}),
 };
 
-// Otherwise queries answer after a timer, which some tests stop.
+// By default, query results are delivered by a timer, which some tests stop.
 notifyManager.setScheduler(queueMicrotask);
 
 beforeEach(() => {
@@ -74,7 +74,7 @@ async function open(section: SettingsSection) {
   await settle();
 }
 
-/** A step of the main process that the test ends when it wants to. */
+/** An operation of the main process that runs until the test ends it. */
 function held() {
   let end = () => {};
   const ended = new Promise<void>((resolve) => (end = resolve));
@@ -82,7 +82,7 @@ function held() {
 }
 
 describe('the form', () => {
-  it('takes what was left alone from the stored file, and keeps what is edited during a Save', async () => {
+  it('saves only the fields that were edited, and keeps edits made while saving', async () => {
     await open('general');
     await click(box('Debug'));
     stored.preferences = { general: { defaultMode: 'code' } };
@@ -94,13 +94,13 @@ describe('the form', () => {
     await writing.end();
     expect([stored.debug, box('Debug').checked, chip('Code').checked]).toEqual([true, false, true]);
 
-    // Both are back at their values of the opening, which is a change.
+    // Both values are the same as when the settings were opened, but they differ from the stored ones.
     await click(chip('Chat'));
     await click(button('Save'));
     expect([stored.debug, stored.preferences.general?.defaultMode, button('Save')]).toEqual([false, 'chat', null]);
   });
 
-  it('holds a new configuration back while there are changes, and shows it after Cancel', async () => {
+  it('shows a new configuration only after Cancel if there are unsaved changes', async () => {
     await open('general');
     await click(box('Debug'));
     write({ preferences: { general: { defaultMode: 'code' } } });
@@ -116,7 +116,7 @@ describe('the form', () => {
     { opened: false, atSave: false, clicks: 1, written: true },
     { opened: false, atSave: false, clicks: 0, written: false },
     { opened: false, atSave: undefined, clicks: 0, written: undefined },
-  ])('writes auto-memory only as the user chose it: %o', async ({ opened, atSave, clicks, written }) => {
+  ])('writes auto-memory only if the user changed it: %o', async ({ opened, atSave, clicks, written }) => {
     stored.preferences = { chat: { defaultAutoMemory: opened } };
     await open('general');
     await click(box('Debug'));
@@ -127,7 +127,7 @@ describe('the form', () => {
     expect([stored.preferences.chat?.defaultAutoMemory, stored.preferences.remoteWorkspace]).toEqual([written, null]);
   });
 
-  it('keeps unsaved changes while another screen takes its place, until the settings are closed', async () => {
+  it('keeps unsaved changes while another screen is shown, until the settings are closed', async () => {
     stored.preferences = { general: { defaultMode: 'code' } };
     await open('general');
     await click(box('Debug'));
@@ -145,14 +145,14 @@ describe('the form', () => {
     expect([box('Debug').checked, button('Save')]).toEqual([true, null]);
   });
 
-  it('says so when the configuration cannot be read, and takes no edits', async () => {
+  it('says so if the configuration can’t be read, and accepts no changes', async () => {
     main.getConfig.mockRejectedValue(new Error('gone'));
     await open('general');
     expect(screen.getByRole('alert').textContent).toBe('Failed to load current config; showing defaults.');
     expect([box('Debug').disabled, chip('Dark').disabled]).toEqual([true, false]);
   });
 
-  it('puts back only the notification switch whose write failed', async () => {
+  it('reverts only the notification switch that could not be saved', async () => {
     await open('notifications');
     const writing = held();
     main.updateConfig.mockImplementationOnce(() => writing.ended.then(() => Promise.reject(new Error('Disk full'))));
@@ -166,7 +166,7 @@ describe('the form', () => {
   });
 });
 
-it('shows General in place of a section behind a closed gate', async () => {
+it('shows General instead of a section that is not available', async () => {
   await open('remote-workspaces');
   expect([useSettingsStore.getState().section, button('Remote workspaces')]).toEqual(['general', null]);
 });
@@ -184,7 +184,7 @@ describe('the auto-memory card', () => {
     expect(screen.getByRole('checkbox', { description: reason })).toMatchObject({ checked, disabled: true });
   });
 
-  it('offers to try again after 10 s, ignores the late answer, and goes when memory is not provisioned', async () => {
+  it('offers a retry after 10 s, ignores a late answer, and disappears if memory is not provisioned', async () => {
     vi.useFakeTimers();
     const listing = held();
     main.listResources.mockReturnValueOnce(listing.ended.then(() => ({ supported: true, resources: [MEMORY] })));
@@ -201,7 +201,7 @@ describe('the auto-memory card', () => {
 });
 
 describe('the account', () => {
-  it('answers a burst of reasons to read the status with one more read', async () => {
+  it('combines several requests for the status into a single new one', async () => {
     const reading = held();
     main.getAuthStatus.mockReturnValueOnce(reading.ended.then(() => ({ status: 'unauthenticated' })));
     await open('account');
@@ -212,7 +212,7 @@ describe('the account', () => {
     expect(screen.getByRole('dialog').textContent).toContain('Logged inOrganization—');
   });
 
-  it('stays in the dialog while a logout runs and when it fails, and believes one that succeeded', async () => {
+  it('keeps the dialog open during a logout and after a failed one, and trusts a successful one', async () => {
     await open('account');
     await click(button('Log out'));
     const dialog = screen.getByRole('dialog', { name: 'Log out of Vexel?' });

@@ -1,4 +1,4 @@
-// The settings screen: the sections at the left, and the chosen one's header, panel and footer at the right.
+// The settings screen: the sections on the left, and the chosen one's header, panel and footer on the right.
 import { type FocusEvent, Fragment, Suspense, useDeferredValue, useEffect, useLayoutEffect, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
@@ -23,7 +23,8 @@ const SaveFooter = ({ form }: SectionPanelProps) => (
 );
 
 function SectionPane({ section, form, onClose }: SectionHeaderProps & SectionPanelProps & { section: Section }) {
-  // The last section stays until a lazy one is loaded; after a fallback, even an empty one, React would wait 300 ms.
+  // Deferring keeps the last section on screen until a lazy-loaded one is ready. With a fallback, even an empty one,
+  // React would wait for 300 ms.
   const { id, Header, Panel, editsForm } = useDeferredValue(section);
   return (
     <div className="flex min-w-0 flex-1 flex-col">
@@ -42,21 +43,27 @@ function SectionPane({ section, form, onClose }: SectionHeaderProps & SectionPan
   );
 }
 
-/** The keyboard starts at the section that is shown, not at the first. */
+/** Focuses the current section in the sidebar instead of the first one. */
 function focusActiveSection(event: Pick<Event, 'target' | 'preventDefault'>): void {
   if (!(event.target instanceof Element)) return;
   event.preventDefault();
   event.target.querySelector<HTMLElement>('[aria-current="page"]')?.focus();
 }
 
-/** And goes back there when the pressed button is gone, such as that of a footer: the dialog itself shows no focus. */
+/**
+ * Does the same when the focused button disappears, for example in a footer. The dialog itself then receives the focus,
+ * which is not visible.
+ */
 function leaveDialogItself(event: FocusEvent): void {
   if (event.target === event.currentTarget && event.target.matches(':focus-visible')) focusActiveSection(event);
 }
 
 const VALUES_PATIENCE_MS = 100;
 
-/** The values come within a few milliseconds. Waiting for them, the screen is drawn once and shows no defaults first. */
+/**
+ * The values usually arrive within milliseconds. Waiting for them avoids a second rendering, and a first one with the
+ * defaults.
+ */
 function useShown(open: boolean, loaded: boolean): boolean {
   const [overdue, setOverdue] = useState(false);
   useEffect(() => {
@@ -90,7 +97,7 @@ export function SettingsView({ open, onOpenChange }: SettingsViewProps) {
   }, [open, id, section, setSection]);
 
   const { onCloseAutoFocus } = useWayToConversation(open, () => {
-    // What is being written would be lost.
+    // Leave the settings open if unsaved changes would be lost.
     if (!form.hasChanges && !useMcpSectionStore.getState().formOpen) onOpenChange(false);
   });
 

@@ -1,4 +1,4 @@
-// The selects of the settings form.
+// The select fields of the settings form.
 import type { ModelInfo } from '@/shared/types/capabilities';
 import { isPermissionMode, type PermissionMode } from '@/shared/types/session';
 import { SelectMenu } from '@/ui/foundation/kit/SelectMenu';
@@ -17,7 +17,7 @@ interface ChoiceSelectProps<Value extends string> {
   disabled: boolean;
 }
 
-/** A select over a fixed list of values. */
+/** A select with a fixed list of values. */
 export function ChoiceSelect<Value extends string>({ label, onChange, ...select }: ChoiceSelectProps<Value>) {
   function choose(id: string): void {
     const chosen = select.options.find((option) => option.id === id);
@@ -37,7 +37,7 @@ interface SessionDefaultsProps extends SectionPanelProps {
   onPermissionModeChange: (mode: PermissionMode) => void;
 }
 
-/** The permission mode and the model with which a new session starts, out of what the agent offers. */
+/** The permission mode and the model for new sessions, with the options that the agent offers. */
 export function SessionDefaults({ form, ...props }: SessionDefaultsProps) {
   const disabled = !form.ready || !form.capabilitiesReceived;
   return (

@@ -1,4 +1,4 @@
-// What every section of the settings is made of: its header, its cards, and the rows and fields on them.
+// The building blocks of every settings section: its header, cards, rows and fields.
 import { type ReactNode, useId } from 'react';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -10,7 +10,7 @@ export interface SectionHeaderProps {
   onClose: () => void;
 }
 
-/** A panel gives a list of cards; the screen stacks them, and is the container whose width `@md:` and the like ask. */
+/** A panel returns a list of cards. The settings screen stacks them, and is the container for sizes such as `@md:`. */
 export interface SectionPanelProps {
   form: SettingsForm;
 }
@@ -22,7 +22,7 @@ export const SettingsSectionHeader = ({ children, onClose }: SectionHeaderProps 
   </header>
 );
 
-/** The header of a section that has only a title and a sentence to say. */
+/** Creates a header that consists of a title and a description. */
 export const plainHeader = (title: string, description: string) =>
   function PlainHeader({ onClose }: SectionHeaderProps) {
     return (
@@ -51,7 +51,7 @@ export const Hint = ({ children, id }: { children: ReactNode; id?: string }) => 
   </p>
 );
 
-/** A small label above its control, which carries its own accessible name. */
+/** A small label above a control. The control needs an accessible name of its own. */
 export const SettingsField = ({ label, children }: { label: string; children: ReactNode }) => (
   <div className="flex min-w-0 flex-col gap-1.5">
     <span className="text-xs font-medium text-muted-foreground">{label}</span>
@@ -59,7 +59,7 @@ export const SettingsField = ({ label, children }: { label: string; children: Re
   </div>
 );
 
-/** A setting's name and explanation with its control beside them; below them where room is short. */
+/** A setting's name and explanation, with the control beside them, or below them if there is too little space. */
 export const SettingsRow = ({ label, hint, children }: { label: string; hint: string; children: ReactNode }) => (
   <div className="flex flex-col gap-x-6 gap-y-2 @md:flex-row @md:items-center">
     <div className="min-w-0 flex-1">
@@ -76,7 +76,7 @@ interface CheckboxRowProps {
   checked: boolean;
   onCheckedChange: (checked: boolean) => void;
   disabled?: boolean;
-  /** Off where the text says why the box cannot be changed, and must stay easy to read. */
+  /** Set this to false if the description explains why the box is disabled, so that it stays easy to read. */
   dimmed?: boolean;
   className?: string;
 }

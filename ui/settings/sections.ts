@@ -1,4 +1,4 @@
-// The sections of the settings, in the order of the sidebar. A new section is a new row.
+// The sections of the settings, in the order of the sidebar. To add a section, add an entry here.
 import {
   Bell,
   Cloud,
@@ -27,7 +27,7 @@ const mcpSection = () => import('./mcp/McpSection');
 const skillsSection = () => import('./skills/SkillsSection');
 const updatesSection = () => import('./updates/UpdatesSection');
 
-/** The sidebar's headings. One without rows is not shown. */
+/** The headings in the sidebar. A heading without sections is hidden. */
 export const SECTION_GROUPS = ['Settings', 'Customize'] as const;
 
 export interface Section {
@@ -35,16 +35,16 @@ export interface Section {
   group: (typeof SECTION_GROUPS)[number];
   label: string;
   icon: LucideIcon;
-  /** Either may be `lazy`. */
+  /** Both components may be `lazy`. */
   Header: ComponentType<SectionHeaderProps>;
   Panel: ComponentType<SectionPanelProps>;
-  /** Its controls edit the form, so it shows Cancel and Save while that has unsaved changes. */
+  /** The section edits the form, so it shows Cancel and Save while the form has unsaved changes. */
   editsForm?: true;
-  /** Offered only to those who have this feature in development. */
+  /** The section is only offered to users for whom this development feature is enabled. */
   devFeature?: 'remote-workspaces';
 }
 
-/** The first also stands in for a section that is not offered. */
+/** The first section also replaces one that is not available. */
 export const SECTIONS: readonly [Section, ...Section[]] = [
   {
     id: 'general',

@@ -1,4 +1,4 @@
-// Every control of the kit in all its states, for looking at it. Only automated runs lead here, under #gallery.
+// Shows all UI controls in all their states, for a visual check. Only automated runs can open it, under #gallery.
 import {
   Bell,
   Copy,

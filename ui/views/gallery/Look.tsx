@@ -1,4 +1,4 @@
-// The theme's colours and type, as samples.
+// Samples of the theme's colours and type.
 import { Section } from './layout';
 
 const COLOURS = {

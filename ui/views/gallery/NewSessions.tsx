@@ -1,4 +1,4 @@
-// The choices around the composer of a new session, in states that take some doing to reach.
+// The controls around the composer of a new session, in states that are hard to reach in the application.
 import { useState } from 'react';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import type { SessionEnvironment } from '@/shared/types/session';

@@ -1,4 +1,4 @@
-// How the gallery sets out what it shows.
+// The layout of the gallery.
 import type { ReactNode } from 'react';
 
 export const Section = ({ title, children }: { title: string; children: ReactNode }) => (

@@ -26,7 +26,7 @@ async function open(images: typeof IMAGES, index: number) {
   };
 }
 
-it('pages through the images in a circle, each at its resting size', async () => {
+it('pages through the images in a circle, and resets the zoom each time', async () => {
   const { press, shown } = await open(IMAGES, 1);
   press('+');
   expect(shown()).toEqual(['y/a.png', '2 / 3 · 135%']);
@@ -40,7 +40,7 @@ it('pages through the images in a circle, each at its resting size', async () =>
   expect(useLightboxStore.getState().session).toBeNull();
 });
 
-it('zooms within its bounds, and lets only an enlarged picture be dragged, never out of sight', async () => {
+it('limits the zoom, and lets the user drag only an enlarged image, but never out of sight', async () => {
   const { press, shown } = await open(IMAGES.slice(2), 0);
   expect(screen.queryByLabelText(/^(Next image|Show )/)).toBeNull();
   const picture = screen.getByAltText('b.png');

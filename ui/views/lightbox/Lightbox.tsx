@@ -1,4 +1,4 @@
-// The lightbox's place in the application. Its dialog is loaded when it is first opened.
+// Mounts the lightbox, whose dialog is loaded when it is first opened.
 import { lazy, Suspense, useState } from 'react';
 import { useLightboxStore } from '@/ui/foundation/stores/lightboxStore';
 
@@ -8,7 +8,7 @@ const LightboxDialog = lazy(() =>
 
 export function Lightbox() {
   const session = useLightboxStore((state) => state.session);
-  // The last one stays drawn while the dialog fades out.
+  // Keep showing the last image while the dialog fades out.
   const [shown, setShown] = useState(session);
   if (session && session !== shown) setShown(session);
   return <Suspense>{shown && <LightboxDialog session={shown} open={session !== null} />}</Suspense>;

@@ -1,4 +1,4 @@
-// Images and diagrams, enlarged above the whole application.
+// Shows enlarged images and diagrams above the whole application.
 import { X } from 'lucide-react';
 import { useLayoutEffect, useRef, type KeyboardEvent } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -54,7 +54,7 @@ export function LightboxDialog({ session, open }: { session: LightboxSession; op
         preventCloseOnBackdropClick
         aria-describedby={undefined}
         onKeyDown={handleKeyDown}
-        // The picture is what was asked for: no button starts out with a focus ring.
+        // Focus the dialog itself, so that no button starts with a focus ring.
         onOpenAutoFocus={(event) => {
           event.preventDefault();
           panel.current?.focus();

@@ -1,4 +1,4 @@
-// The lightbox's picture, and the controls that lie over it.
+// The lightbox's image, with its controls above it.
 import { ChevronLeft, ChevronRight, RotateCcw, TriangleAlert, X, ZoomIn, ZoomOut } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState, type ComponentProps, type PointerEvent } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -28,7 +28,7 @@ export function LightboxMedia(props: LightboxMediaProps) {
       event.preventDefault();
       onZoom(event.deltaY < 0 ? WHEEL_ZOOM_FACTOR : 1 / WHEEL_ZOOM_FACTOR);
     };
-    // React listens to the wheel passively, and could not keep the page from scrolling.
+    // React's own wheel listeners are passive, so they couldn't prevent the page from scrolling.
     element?.addEventListener('wheel', zoom, { passive: false });
     return () => element?.removeEventListener('wheel', zoom);
   }, [onZoom]);
@@ -52,7 +52,7 @@ export function LightboxMedia(props: LightboxMediaProps) {
           </div>
         </>
       )}
-      {/* The buttons keep their place while the text before them grows, or a second click would hit another. */}
+      {/* The buttons don't move while the text beside them grows. Otherwise a second click would hit the wrong one. */}
       <div
         className={cn(
           FLOATING,
@@ -80,7 +80,7 @@ export function LightboxMedia(props: LightboxMediaProps) {
   );
 }
 
-/** With the browser's tooltip: the kit's would take the Escape that is meant for the dialog. */
+/** Uses the browser's tooltip. The kit's own one would intercept the Escape key, which should close the dialog. */
 const Control = (props: ComponentProps<typeof IconButton>) => (
   <IconButton withTooltip={false} className="rounded-full" {...props} />
 );
@@ -114,7 +114,7 @@ function Picture({ item: { source, alt }, viewport }: { item: LightboxItem; view
         className={cn(look, 'h-[70vh] w-[90vw] [&>span>svg]:size-full [&>span>svg]:max-w-none!')}
         {...movable}
       >
-        {/* It has a name of its own, or none. */}
+        {/* Hide the SVG's own name, because the wrapper already has one. */}
         <span aria-hidden className="contents" dangerouslySetInnerHTML={markup} />
       </div>
     );

@@ -1,4 +1,4 @@
-// How far the lightbox's picture is enlarged, and where it has been dragged.
+// The zoom of the lightbox's image, and the offset to which it has been dragged.
 import { useEffect, useMemo, useRef, useState, type PointerEvent } from 'react';
 
 export const MIN_SCALE = 1;
@@ -13,11 +13,11 @@ interface Point {
 
 interface View {
   scale: number;
-  /** In pixels of the screen. */
+  /** In screen pixels. */
   pan: Point;
-  /** Half of the picture's size at rest. */
+  /** Half of the image's size without zoom. */
   reach: Point;
-  /** While it is dragged: where the pointer was last. */
+  /** The last position of the pointer during a drag. */
   pointer?: Point;
 }
 
@@ -25,16 +25,16 @@ const AT_REST: View = { scale: MIN_SCALE, pan: { x: 0, y: 0 }, reach: { x: 0, y:
 
 const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max);
 
-/** An edge of the picture comes no further in than where it stands at rest, so the picture never leaves the view. */
+/** Limits the offset so that the image never leaves the view: no edge moves further in than it is without zoom. */
 function pannedTo(view: View, x: number, y: number): View {
   const within = (offset: number, reach: number) => clamp(offset, -reach * (view.scale - 1), reach * (view.scale - 1));
   return { ...view, pan: { x: within(x, view.reach.x), y: within(y, view.reach.y) } };
 }
 
-/** What is in the middle of the view stays there. */
+/** Keeps the middle of the view in place. */
 function zoomed(view: View, factor: number): View {
   const scale = Math.min(view.scale * factor, MAX_SCALE);
-  // Steps in and as many steps out may miss 1 by a rounding error.
+  // Zooming in and out by the same number of steps may miss 1 by a rounding error.
   if (scale < MIN_SCALE + 0.005) return AT_REST;
   const growth = scale / view.scale;
   return pannedTo({ ...view, scale }, view.pan.x * growth, view.pan.y * growth);
@@ -54,7 +54,7 @@ function dragged(view: View, pointer: Point): View {
 export function useLightboxViewport() {
   const [{ scale, pan, pointer }, setView] = useState(AT_REST);
   const lastDragged = useRef<HTMLElement>(null);
-  // The picture shrinks with the window, and its offset could leave it out of sight.
+  // The image shrinks with the window, and could end up out of sight if it kept its offset.
   useEffect(() => {
     const refit = () => {
       if (!lastDragged.current) return;

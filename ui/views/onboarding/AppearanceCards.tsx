@@ -1,4 +1,4 @@
-// The themes as cards, each with a miniature of the window. A choice applies at once.
+// Shows the themes as cards, each with a miniature of the window. A choice applies immediately.
 import { Check } from 'lucide-react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { THEME_OPTIONS } from '@/ui/foundation/kit/themeOptions';
@@ -8,7 +8,7 @@ const Line = ({ className }: { className: string }) => (
   <span className={cn('h-1.5 rounded-full bg-border-emphasis', className)} />
 );
 
-/** The classes `dark` and `light` give a pane that theme's colours, whichever the page has. */
+/** The classes `dark` and `light` apply a theme's colours to a pane, whichever theme the page has. */
 function CardPreview({ theme }: { theme: ThemePreference }) {
   const [sidebar, content] = theme === 'system' ? ['dark', 'light'] : [theme, theme];
   return (

@@ -1,4 +1,4 @@
-// The screen of signing in and of the first run: one centred column with the current step.
+// The screen for signing in and for the onboarding: a centred column with the current step.
 import { ArrowRight, Files } from 'lucide-react';
 import { lazy, type ReactNode, useDeferredValue, useEffect, useRef, useState } from 'react';
 import { useAuthStore } from '@/ui/foundation/stores/authStore';
@@ -42,14 +42,14 @@ function resolveSignInCopy(harnessStartupError: string | undefined, orgSelection
 
 interface FlowHeroProps {
   copy: StepCopy;
-  /** Stands before the badge, and says nothing that the title doesn't. */
+  /** Shown before the badge. It is purely decorative, so screen readers skip it. */
   decoration?: ReactNode;
   children: ReactNode;
 }
 
 function FlowHero({ copy: { title, description }, decoration, children }: FlowHeroProps) {
   const heading = useRef<HTMLHeadingElement>(null);
-  // The button that led here is gone, and the focus with it: a screen reader would say nothing of the new screen.
+  // If the button that led here has disappeared, the focus is lost. Focus the heading, so that screen readers read it.
   useEffect(() => {
     if (document.activeElement === document.body) heading.current?.focus();
   }, [title]);
@@ -109,9 +109,9 @@ function Import({ onDone }: { onDone: () => void }) {
 
 export function OnboardingFlow() {
   const entryStep = useFlowStepId();
-  // Kept through a sign-in that becomes necessary meanwhile.
+  // This survives a sign-in that becomes necessary in the meantime.
   const [hasImported, setHasImported] = useState(false);
-  // Deferred, a step stays until the code of the next one is loaded.
+  // Deferring the change keeps a step on screen until the next one's code is loaded.
   const step = useDeferredValue(entryStep === 'import' && hasImported ? 'preferences' : entryStep);
   const markSeen = useOnboardingStore((state) => state.markSeen);
   return (

@@ -1,4 +1,4 @@
-// The organizations of an account, to be searched and picked with keys or pointer.
+// A list for searching and selecting one of an account's organizations.
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useState } from 'react';
 import type { Organization } from '@/shared/types/account';
@@ -75,7 +75,7 @@ export function OrgSelectionPicker({ organizations, onSelect, disabled = false }
               aria-selected={index === highlight}
               tabIndex={-1}
               disabled={disabled}
-              // The keyboard stays in the search field, also after a pick that fails.
+              // Keep the focus in the search field, even if the selection fails.
               onMouseDown={(event) => event.preventDefault()}
               onClick={() => onSelect(id)}
               className={cn(

@@ -1,4 +1,4 @@
-// The last step of the first run: notifications and appearance.
+// The last step of the onboarding: notifications and appearance.
 import { useEffect, useState } from 'react';
 import { APP_NAME } from '@/shared/constants/app';
 import {
@@ -13,7 +13,7 @@ import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { AppearanceCards } from './AppearanceCards';
 
 export function PreferencesStep({ onDone }: { onDone(): void }) {
-  // The record is written whole, so nothing can be saved before it has been read.
+  // Saving replaces the whole record, so it has to be loaded first.
   const [notifications, setNotifications] = useState<NotificationSettings>();
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<string>();

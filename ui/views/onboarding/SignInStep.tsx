@@ -1,4 +1,4 @@
-// The choices of a sign-in: single sign-on or a new API key, the region, the organization. The auth store runs it.
+// The sign-in choices: single sign-on or a new API key, the region, and the organization. The auth store signs in.
 import { Globe } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { AUTH_METHOD_AGENT, AUTH_METHOD_SSO } from '@/shared/acp/vendor';
@@ -32,7 +32,7 @@ const WAYS = {
   },
 };
 
-/** Keeps its room while it says nothing, so that the buttons stay under the pointer. */
+/** Takes up its space even if it is empty, so that the buttons don't move away from under the pointer. */
 function ProgressLine({ waiting }: { waiting?: string }) {
   const phase = useAuthStore((state) => state.loginPhase);
   const error = useAuthStore((state) => state.loginError);
@@ -61,7 +61,7 @@ const Column = ({ children }: { children: ReactNode }) => (
   <div className="flex min-h-44 w-64 flex-col gap-3 low:min-h-0">{children}</div>
 );
 
-/** Drawn, because many desktops have no font with this sign. As wide as a flag. */
+/** An icon instead of an emoji, because many desktops have no font with a globe. It is as wide as a flag. */
 const GLOBE = <Globe aria-hidden className="-mr-1 size-3.5" />;
 
 interface RegionLoginPickerProps {
@@ -90,7 +90,7 @@ export function SignInStep() {
   const { loginPhase, authMethods, ssoSupported, ssoOrgSelection, ssoPickInFlight } = useAuthStore();
   const [wantsApiKey, setWantsApiKey] = useState(false);
   const [picked, setPicked] = useState<Pick<RegionMethod, 'region'>>();
-  // What the harness offers may be read again during a sign-in; Cancel must still end the one that was begun.
+  // The agent's sign-in methods may be loaded again during a sign-in. Cancel must still end the one that was started.
   const [begun, setBegun] = useState<keyof typeof WAYS>();
   const isPending = loginPhase === 'pending';
   const wayId = (isPending && begun) || (ssoSupported && !wantsApiKey ? 'sso' : 'apiKey');
@@ -133,11 +133,12 @@ export function SignInStep() {
             disabled={isPending}
           />
         )}
-        {/* Never focused by itself: this step may come in mid-sentence, and the next space would press it. */}
+        {/* Never focus this automatically: it may appear while the user is typing, and the next space would press
+            it. */}
         <Button
           variant={isPending ? 'outline' : 'default'}
           className="h-9"
-          // The second click of a double click would cancel what the first began.
+          // The second click of a double click would cancel the sign-in that the first one started.
           onClick={({ detail }) => detail < 2 && (isPending ? way.cancel() : start())}
         >
           {isPending ? 'Cancel' : loginPhase === 'error' ? 'Retry' : way.action}

@@ -1,4 +1,4 @@
-// Whether the onboarding has been seen, and from that and the sign-in, whether it fills the window and at which step.
+// Whether the user has seen the onboarding, and which step of it to show, if any.
 import { create } from 'zustand';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
@@ -8,9 +8,12 @@ export type OnboardingStep = 'sign-in' | 'import' | 'preferences';
 
 interface OnboardingState {
   flagStatus: 'loading' | 'ready';
-  /** Never goes back to false. */
+  /** Never changes back to false. */
   seen: boolean;
-  /** The sign-in step was shown: the flow stays until the flag is known, so that the application doesn't flash by. */
+  /**
+   * True once the sign-in step was shown. The flow then stays on screen until the flag is known, so that the
+   * application doesn't appear for a moment.
+   */
   activeFlow: boolean;
   refreshFlag(): Promise<void>;
   noteFlowActive(): void;
@@ -25,7 +28,7 @@ export const useOnboardingStore = create<OnboardingState>()((set, get) => ({
   activeFlow: false,
 
   async refreshFlag() {
-    // A flag that can't be read counts as not seen.
+    // If the flag can't be read, assume that the user hasn't seen the onboarding.
     const flag = await ipc.getOnboardingFlag().catch(() => undefined);
     set({ ...SETTLED, seen: get().seen || typeof flag?.seenAt === 'string' });
   },
@@ -42,10 +45,10 @@ type AuthState = ReturnType<typeof useAuthStore.getState>;
 const requiresSignIn = ({ status, authRequiredGate, harnessStartupError }: AuthState): boolean =>
   status === 'unauthenticated' || authRequiredGate || harnessStartupError !== undefined;
 
-/** A read may find a sign-in from outside while the user's own still waits, and only this step can cancel that one. */
+/** If the user signs in elsewhere while a sign-in is running here, only this step can cancel the running one. */
 const isSigningIn = ({ loginPhase, ssoRequest }: AuthState): boolean => loginPhase === 'pending' || !!ssoRequest;
 
-/** Where the flow begins. Nothing while the application is to be shown, as it is while the status is "unknown". */
+/** Returns the flow's first step, or undefined if the application is shown, as it is while the status is "unknown". */
 export function useFlowStepId(): Exclude<OnboardingStep, 'preferences'> | undefined {
   const needsSignIn = useAuthStore((state) => requiresSignIn(state) || isSigningIn(state));
   const isSignedIn = useAuthStore(({ status }) => status === 'authenticated');

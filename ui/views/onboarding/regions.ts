@@ -1,4 +1,4 @@
-// The harness's ways of signing in, by region: a method's id is that of the plain method, a dash and the region.
+// The agent's sign-in methods by region. Their ids consist of the plain method's id, a dash and the region.
 import type { AuthMethodInfo } from '@/shared/acp/results';
 
 const REGION_FLAGS = new Map([
@@ -19,14 +19,14 @@ const unknownRegionName = (region: string): string =>
 
 export interface RegionMethod {
   id: string;
-  /** None for an id that ends at the dash. */
+  /** Undefined if the id ends with the dash. */
   region?: string;
-  /** With its flag, if it has one. */
+  /** Includes the region's flag, if there is one. */
   label: string;
   hasFlag: boolean;
 }
 
-/** The regions in which to choose for a plain method. A single one is no choice: the harness then decides. */
+/** Returns the regions that the user can choose from. If there is only one, the agent decides. */
 export function offeredRegions(authMethods: readonly AuthMethodInfo[], plainMethodId: string): RegionMethod[] {
   const prefix = `${plainMethodId}-`;
   const pinned = authMethods.filter(({ id }) => id.startsWith(prefix));

@@ -1,5 +1,5 @@
-// Feedback and bug reports. The dialog stays mounted while it is closed: a report that is on its way, or did not get
-// there, is found again, and nothing that was written meanwhile is lost.
+// The dialog for feedback and bug reports. It stays mounted while it is closed, so that a report that is still being
+// sent or has failed is there again when the dialog reopens, together with anything written in the meantime.
 import { CircleCheck } from 'lucide-react';
 import { lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -30,7 +30,7 @@ interface BugReportDialogProps {
 const EMPTY: ReportDraft = { message: '', reportType: 'feedback', includeLogs: true };
 
 export function BugReportDialog({ open, onOpenChange, initialMessage, initialReportType }: BugReportDialogProps) {
-  // Whoever has unticked the session logs finds them unticked on the next page, too.
+  // Restores an unsent draft after a reload, including the choice about session logs.
   const [draft, setDraft] = useState(() => readStored(UNSENT_REPORT_KEY, reportDraftSchema) ?? EMPTY);
   const [submitState, setSubmitState] = useState<'idle' | 'submitting' | 'success' | 'error'>('idle');
   const screenshot = useReportScreenshot();
@@ -44,7 +44,7 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
     setLastSeed(seed);
     const { message = draft.message, reportType = draft.reportType } = seed;
     if (submitState === 'idle' && !isCapturing) change({ message, reportType });
-    // The report before is not done with.
+    // The previous report is not finished yet, so add the new message to it.
     else if (seed.message) change({ message: `${draft.message}\n\n${seed.message}`.trim(), reportType });
   }
 
@@ -75,7 +75,7 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
         includeSessionLogs: draft.includeLogs,
         screenshot: screenshot.attached ?? null,
       });
-      // What was written since then has not been sent.
+      // Keep text that was written while the report was being sent.
       setDraft((current) => (current.message === draft.message ? { ...current, message: '' } : current));
       setSubmitState('success');
     } catch (error) {
@@ -140,7 +140,7 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
         onOpenAutoFocus={(event) => {
           event.preventDefault();
           if (messageField.current) focusMessage();
-          // A key that was meant for the window presses no button of the editor.
+          // Focus the dialog itself, so that a key meant for the window doesn't press an editor button.
           else if (event.target instanceof HTMLElement) event.target.focus();
         }}
         {...(isReceived && { 'aria-describedby': undefined })}

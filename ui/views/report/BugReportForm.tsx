@@ -1,4 +1,4 @@
-// What the user fills in. The dialog holds all of it.
+// The form for a report. `BugReportDialog` keeps its values.
 import { Camera } from 'lucide-react';
 import type { Ref, SubmitEvent } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';

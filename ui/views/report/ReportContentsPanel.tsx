@@ -1,4 +1,4 @@
-// Tells what a report takes along, and shows the session files as they leave.
+// Shows what a report contains, including the redacted session files.
 import { ChevronDown } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { UserProfile } from '@/shared/types/account';
@@ -32,7 +32,7 @@ const Part = ({ title, children }: { title: string; children: ReactNode }) => (
   </section>
 );
 
-/** The value when it has arrived; "failed" when it cannot be had. */
+/** Returns undefined while the value is loading, and "failed" if it can't be loaded. */
 function useLoaded<Value>(load: () => Promise<Value>): Value | 'failed' | undefined {
   const [loaded, setLoaded] = useState<{ value: Value | 'failed' }>();
   useEffect(() => {

@@ -1,4 +1,4 @@
-// The top bar's button for feedback, and the dialog for it and for "/bug", which is loaded when it is first opened.
+// The top bar's feedback button, and the dialog for it and for "/bug", which is loaded when it is first opened.
 import { MessageCircle } from 'lucide-react';
 import { lazy, Suspense, useEffect, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';

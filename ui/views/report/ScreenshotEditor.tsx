@@ -1,4 +1,4 @@
-// Where the user selects the part of a picture that is sent.
+// Lets the user select the part of a screenshot that is sent.
 import { useEffect, useRef, useState } from 'react';
 import ReactCrop, { type PercentCrop } from 'react-image-crop';
 import 'react-image-crop/dist/ReactCrop.css';
@@ -26,7 +26,7 @@ interface ScreenshotEditorProps {
 export function ScreenshotEditor({ src, initialCrop, onConfirm, onCancel, onClose }: ScreenshotEditorProps) {
   const image = useRef<HTMLImageElement>(null);
   const [crop, setCrop] = useState(initialCrop);
-  /** Empty while it is being drawn. */
+  /** The last finished selection. It is empty while the first one is being drawn. */
   const [completed, setCompleted] = useState(initialCrop);
   const [failed, setFailed] = useState(false);
   const isSelected = completed !== undefined && completed.width > 0 && completed.height > 0;

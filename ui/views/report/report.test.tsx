@@ -58,7 +58,7 @@ const click = (name: string | RegExp) => act(async () => void fireEvent.click(sc
 async function addScreenshot() {
   await click('Add screenshot');
   expect(screen.queryByRole('dialog')).toBeNull();
-  // The editor is loaded now.
+  // Wait until the editor has been loaded.
   await screen.findByText('Select what to send');
   await click('Use full screenshot');
 }
@@ -98,7 +98,7 @@ it('keeps text and screenshot until the report is received', async () => {
   expect(screen.queryByRole('img')).toBeNull();
 });
 
-it('reduces a long log whole, piece by piece', async () => {
+it('redacts a long log completely, in pieces', async () => {
   const lines = Array.from({ length: 2000 }, (_, id) => JSON.stringify({ id, text: 'secret '.repeat(100) }));
   const data = bytes(`${lines.join('\n')}\n`);
   vi.mocked(globalThis.vexel.readHarnessSessionJsonl).mockResolvedValue({ ok: true, data });
@@ -106,7 +106,7 @@ it('reduces a long log whole, piece by piece', async () => {
   expect(log.data.split('\n')).toEqual(lines.map((_, id) => JSON.stringify({ id, text: '<redacted>' })));
 });
 
-it('loses nothing that is written while a report is on its way', async () => {
+it('keeps everything that is written while a report is being sent', async () => {
   render(<Host />);
   await report('first');
   let received = () => {};
@@ -124,7 +124,7 @@ it('loses nothing that is written while a report is on its way', async () => {
   expect(field().value).toBe('first\n\nsecond');
 });
 
-it('opens with what it is given, not with what was written before it was closed', async () => {
+it('opens with the text it is given, not with the text from before it was closed', async () => {
   render(<Host />);
   await report();
   write('half a thought');
@@ -137,7 +137,7 @@ it('opens with what it is given, not with what was written before it was closed'
   expect(service.send).not.toHaveBeenCalled();
 });
 
-it('says so when the window cannot be captured, and keeps the text', async () => {
+it('says so if the window can’t be captured, and keeps the text', async () => {
   vi.mocked(globalThis.vexel.captureWindowScreenshot).mockResolvedValue({ ok: true, data: null });
   render(<Host />);
   await report('it froze');

@@ -1,10 +1,10 @@
-// The two kinds of report. They differ in what the dialog says, not in what is sent.
+// The two types of report. They differ in the texts of the dialog, not in what is sent.
 import { z } from 'zod';
 import type { BugReportPrefill } from '@/ui/foundation/stores/uiStore';
 
 export type ReportType = BugReportPrefill['reportType'];
 
-/** The report that is being written outlasts the page, which may be just what it is about. */
+/** The stored draft survives a reload, because the report may be about a problem with the page itself. */
 export const UNSENT_REPORT_KEY = 'vexel-unsent-report';
 export const reportDraftSchema = z.object({
   message: z.string(),

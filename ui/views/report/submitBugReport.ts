@@ -1,4 +1,4 @@
-// What a report takes along, and its way out. Session files leave only without what was said in them.
+// Collects the contents of a report and sends them. Session files are always redacted.
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
@@ -20,11 +20,11 @@ export interface TextAttachment extends FeedbackAttachment {
 
 const JSONL_CONTENT_TYPE = 'application/jsonl';
 
-/** About ten milliseconds of work. */
+/** Redacting this much takes about ten milliseconds. */
 const PIECE_BYTES = 500_000;
 const LINE_END = 10;
 
-/** The log of a long session has many megabytes: between its pieces the window answers. */
+/** Redacts a log in pieces, because that of a long session has many megabytes and the window must stay responsive. */
 async function redactLongJsonl(raw: Uint8Array): Promise<string> {
   const decoder = new TextDecoder();
   const pieces: string[] = [];
@@ -59,11 +59,10 @@ const SESSION_FILE_SOURCES = [
   },
 ];
 
-/** The session on screen. */
 const activeSessionId = (): string | undefined =>
   streamStoreForScope(useUiStore.getState().activeAppMode).getState().activeSessionId;
 
-/** Never rejects: a file that cannot be read is left out. */
+/** Never rejects: files that can't be read are left out. */
 async function collectRedactedSessionAttachments(sessionId: string): Promise<TextAttachment[]> {
   const attachments: TextAttachment[] = [];
   for (const { extension, contentType, description, read } of SESSION_FILE_SOURCES) {
@@ -77,7 +76,7 @@ async function collectRedactedSessionAttachments(sessionId: string): Promise<Tex
   return attachments;
 }
 
-/** The session files as they would leave; null when no session is on screen. */
+/** Returns the session files exactly as they would be sent, or null if no session is on screen. */
 export async function loadRedactedSessionLogs(): Promise<TextAttachment[] | null> {
   const sessionId = activeSessionId();
   return sessionId ? collectRedactedSessionAttachments(sessionId) : null;
@@ -107,7 +106,7 @@ function dataUrlToBytes(dataUrl: string): Uint8Array {
   return Uint8Array.from(atob(dataUrl.slice(marker + BASE64_MARKER.length)), (char) => char.charCodeAt(0));
 }
 
-/** Ends when the report has been received, and rejects when it has not. */
+/** Resolves once the report has been received, and otherwise rejects. */
 export async function submitBugReport({ message, includeSessionLogs, screenshot }: BugReportInput): Promise<void> {
   const sessionId = activeSessionId();
   const attachments: FeedbackAttachment[] = [

@@ -1,19 +1,19 @@
-// The picture that goes with a report: taken while the dialog is hidden, cut in the editor, then attached or given up.
+// The screenshot for a report. It is captured while the dialog is hidden, cropped in the editor, and attached.
 import { useState } from 'react';
 import type { PercentCrop } from 'react-image-crop';
 import { withoutWords } from '@/ui/foundation/errorMessage';
 import type { ScreenshotEditResult } from './ScreenshotEditor';
 import { captureWindowScreenshot } from './windowScreenshot';
 
-/** Until the dialog has faded and an embedded view stands in its place again. */
+/** How long it takes until the dialog has faded out and the embedded views are visible again. */
 const HIDING_MS = 400;
 
 export const loadScreenshotEditor = () => import('./ScreenshotEditor');
 
 interface ReportScreenshot {
-  /** As captured. */
+  /** The original capture. */
   raw?: string;
-  /** What will be sent: the capture, or a part of it. */
+  /** The image that will be sent: the whole capture or a part of it. */
   attached?: string;
   lastCrop?: PercentCrop;
   stage: 'idle' | 'capturing' | 'editing';

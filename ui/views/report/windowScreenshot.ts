@@ -1,4 +1,4 @@
-// Pictures of the window: the page together with the embedded view over it, and a part cut out of one.
+// Captures the window, including the embedded views over the page, and crops images.
 import type { PercentCrop } from 'react-image-crop';
 import { ipc } from '@/ui/foundation/ipc';
 
@@ -11,14 +11,14 @@ async function loadImage(dataUrl: string): Promise<HTMLImageElement> {
   return image;
 }
 
-/** An empty picture of this size to draw on. */
+/** Creates an empty canvas to draw on. */
 function startPicture(width: number, height: number): CanvasRenderingContext2D {
   const context = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d');
   if (!context) throw new Error('screenshot canvas unavailable');
   return context;
 }
 
-/** The whole window as a PNG data URL. */
+/** Returns the whole window as a PNG data URL. */
 export async function captureWindowScreenshot(): Promise<string> {
   const capture = await ipc.captureWindowScreenshot();
   if (!capture) throw new Error('window unavailable');
@@ -35,7 +35,7 @@ export async function captureWindowScreenshot(): Promise<string> {
   return picture.canvas.toDataURL('image/png');
 }
 
-/** The part of an image as a PNG data URL, as sharp as the image is. */
+/** Returns a part of an image as a PNG data URL, in the image's own resolution. */
 export function cropImage(image: HTMLImageElement, { x, y, width, height }: PercentCrop): string {
   const [left, right] = [x, x + width].map((edge) => Math.round((edge / 100) * image.naturalWidth)) as [number, number];
   const [top, bottom] = [y, y + height].map((edge) => Math.round((edge / 100) * image.naturalHeight)) as [

@@ -1,4 +1,4 @@
-// The top bar's word on an update: that there is one, how far its download has come, and that it waits for a restart.
+// The top bar's update button. It shows that an update is available, is being downloaded, or needs a restart.
 import { Download, RefreshCw, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';

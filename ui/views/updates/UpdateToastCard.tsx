@@ -1,4 +1,4 @@
-// The notice about one status of an update.
+// The notice about the current status of an update.
 import { CircleAlert, CircleCheck } from 'lucide-react';
 import { APP_NAME } from '@/shared/constants/app';
 import type { UpdateStatus } from '@/shared/types/updates';
@@ -26,7 +26,7 @@ export function UpdateToastCard({ event, onClose, onMove, moveState }: UpdateToa
           <CtaButton
             label="Update"
             onClick={({ currentTarget }) => {
-              // The next card has no such button. Let go of, the focus returns to where it was before.
+              // Blur first, so that focus returns to where it was: the next card has no such button.
               currentTarget.blur();
               void askUpdater('downloadUpdate');
             }}

@@ -1,4 +1,4 @@
-// What the user is told of an update outside the settings.
+// Tests the notices about updates that are shown outside the settings.
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -24,7 +24,7 @@ const say = (status: UpdateStatus['status'], details: Partial<UpdateStatus> = {}
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
 
 const TITLES = /^(Update (available|is ready|finished|failed)|Downloading update)$/;
-/** Waits, as cards come and go with the next frames. */
+/** Polls, because cards appear and disappear a few frames later. */
 const expectCards = (...titles: string[]) =>
   expect.poll(() => act(async () => screen.queryAllByText(TITLES).map((title) => title.textContent))).toEqual(titles);
 
@@ -54,7 +54,7 @@ afterEach(async () => {
 
 const V2 = { version: '2.0.0' };
 
-it('offers each version once, and again when its download was stopped', async () => {
+it('offers each version once, and again if its download was stopped', async () => {
   await say('available', V2);
   await expectCards('Update available');
   await press('Update');
@@ -67,14 +67,14 @@ it('offers each version once, and again when its download was stopped', async ()
   screen.getByText('42% complete');
   await say('available', V2);
   await expectCards('Update available');
-  // An hourly check leaves it alone.
+  // An hourly check doesn't remove the notice.
   await say('checking', { source: 'periodic' });
   await expectCards('Update available');
   await say('checking', { source: 'manual' });
   await expectCards();
 });
 
-it('keeps a closed download closed, also when the next word comes at once', async () => {
+it('keeps a closed progress notice closed, even if the next event arrives immediately', async () => {
   await say('downloading', V2);
   await expectCards('Downloading update');
   await press('Close');
@@ -88,7 +88,7 @@ it('keeps a closed download closed, also when the next word comes at once', asyn
   await expectCards('Update is ready');
 });
 
-it('asks for nothing that happens by itself', async () => {
+it('asks for nothing that happens automatically', async () => {
   await say('available', V2);
   await expectCards('Update available');
   main.getConfig.mockResolvedValue({});
@@ -101,7 +101,7 @@ it('asks for nothing that happens by itself', async () => {
   await expectCards('Update is ready');
 });
 
-it('tells of failures, but not of those that nobody waits for', async () => {
+it('reports failures, except those of automatic checks', async () => {
   await say('error', { reason: 'network', source: 'periodic' });
   await expectCards();
   await say('error', { reason: 'installFailed', ...V2 });
@@ -115,7 +115,7 @@ it('tells of failures, but not of those that nobody waits for', async () => {
   screen.getByText(/Couldn’t reach the update server/);
 });
 
-it('follows the move of the application', async () => {
+it('shows how moving the application progresses and ends', async () => {
   let answer = (_result: unknown) => {};
   main.moveAppToUserApplications.mockReturnValue(new Promise((resolve) => (answer = resolve)));
   await say('error', { reason: 'authorizationDenied' });
@@ -127,7 +127,7 @@ it('follows the move of the application', async () => {
   await screen.findByText(/A copy of Vexel Tavrin is already in your Applications folder/);
 });
 
-it('says nothing beside the settings that say it', async () => {
+it('shows no notice while the settings show the same information', async () => {
   await say('downloaded', V2);
   await expectCards('Update is ready');
   act(() => useSettingsStore.getState().openSettings('updates'));

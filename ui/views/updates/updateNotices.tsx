@@ -1,5 +1,5 @@
-// Which notice of an update is shown when, each in the place of the one before it. There is none while the settings show
-// their section about updates, which says the same.
+// Decides which notice about an update to show. A new notice replaces the previous one. While the settings show their
+// section about updates, there are no notices, because the section has the same information.
 import type { ReactElement } from 'react';
 import { toast } from 'sonner';
 import { resolveUpdateSettings } from '@/shared/constants/preferences';
@@ -10,14 +10,14 @@ import { useUpdateStore } from '@/ui/foundation/stores/updateStore';
 import { moveApplication, type MoveState } from '@/ui/settings/updates/moveApplication';
 import { UpdateToastCard } from './UpdateToastCard';
 
-/** An install that failed has a place of its own: it outlasts the next check. */
+/** Each place shows one notice. A failed installation has its own place, because it must survive the next check. */
 const PLACES = ['lifecycle', 'updated', 'installFailed'] as const;
 type Place = (typeof PLACES)[number];
 
 const UPDATED_DURATION = 8000;
 
 export interface UpdateNotices {
-  /** Takes each status together with the one before it. */
+  /** Handles a new status. `before` is the previous one. */
   follow(event: UpdateStatus, before: UpdateStatus['status']): void;
   stop(): void;
 }
@@ -27,7 +27,10 @@ function updatesSectionVisible(): boolean {
   return open && section === 'updates';
 }
 
-/** Cards by their place. A card on its way out would take a new one of the same id with it, so ids are not used again. */
+/**
+ * The card in each place. Each new card gets a new id, because it would disappear together with an old card of the same
+ * id.
+ */
 const shown = new Map<Place, string | number>();
 
 function dismiss(...places: readonly Place[]): void {
@@ -62,7 +65,7 @@ function showFailure(event: UpdateStatus, moveState: MoveState = 'idle'): void {
   );
 }
 
-/** Ready when it is known whether updates are downloaded by themselves: then nothing asks for a download. */
+/** Resolves once it is known whether updates are downloaded automatically. If so, no notice asks for a download. */
 export async function startUpdateNotices(): Promise<UpdateNotices> {
   let autoDownload = false;
   let offeredVersion: string | undefined;
@@ -90,7 +93,7 @@ export async function startUpdateNotices(): Promise<UpdateNotices> {
         if (event.source !== 'periodic') dismiss('lifecycle');
         return;
       case 'available':
-        // Once for each version, and again when the user has stopped its download.
+        // Offer each version once, and again if the user has stopped its download.
         if (autoDownload || (event.version === offeredVersion && before !== 'downloading')) return;
         offeredVersion = event.version;
         return show('lifecycle');

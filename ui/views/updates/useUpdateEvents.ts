@@ -1,10 +1,10 @@
-// Takes what the updater tells into its store, and to the notices, which are loaded with the first that is due.
+// Passes the updater's events to the store and to the notices, whose code is loaded with the first event that needs it.
 import { useEffect } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
 import { useUpdateStore } from '@/ui/foundation/stores/updateStore';
 import type { UpdateNotices } from './updateNotices';
 
-/** `App` calls it once. */
+/** `App` calls this once. */
 export function useUpdateEvents(): void {
   useEffect(() => {
     let notices: Promise<UpdateNotices> | undefined;
@@ -12,7 +12,7 @@ export function useUpdateEvents(): void {
       if (event.type !== 'updateStatus') return;
       const { state: before, applyEvent } = useUpdateStore.getState();
       applyEvent(event);
-      // These only take notices away.
+      // These only remove notices.
       if (!notices && (event.status === 'idle' || event.status === 'checking')) return;
       notices ??= import('./updateNotices').then(({ startUpdateNotices }) => startUpdateNotices());
       notices.then(

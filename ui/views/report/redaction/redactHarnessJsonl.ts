@@ -1,10 +1,10 @@
-// The agent's log of a session without what was said in it: one event a line, each reduced by its kind.
+// Redacts the agent's log of a session. The log has one event per line, and the type decides what is kept of an event.
 import { isRecord } from '@/shared/utils/unknownValues';
 import { type KeepKeys, mapRecord, NO_KEYS, REDACTED, redactContentBlocks, redactStringsDeep } from './redactValues';
 
 const SAFE_EVENT_KEYS: KeepKeys = new Set(['type', 'id', 'parentId', 'timestamp']);
 
-/** What else stays of an event, by its type. */
+/** Further keys that are kept, by event type. */
 const SAFE_KEYS_BY_TYPE: ReadonlyMap<unknown, KeepKeys> = new Map([
   ['model_change', new Set(['provider', 'modelId'])],
   ['session', new Set(['version', 'workIds'])],
@@ -29,7 +29,7 @@ const SAFE_JSONL_MESSAGE_KEYS: KeepKeys = new Set([
   'thinkingLevel',
 ]);
 
-/** Below the top level a `name` may be anything's. */
+/** Doesn't contain `name`: below the top level, it may be the name of anything. */
 const SAFE_CUSTOM_DATA_NESTED_KEYS: KeepKeys = new Set([
   'mode',
   'source',
@@ -54,10 +54,10 @@ const SAFE_CONTEXT_ASSEMBLY_KEYS: KeepKeys = new Set([...SAFE_CUSTOM_DATA_KEYS, 
 const SAFE_CUSTOM_MESSAGE_BLOCK_KEYS: KeepKeys = new Set(['type', 'id', 'thinkingLevel']);
 const SAFE_CUSTOM_MESSAGE_DETAILS_KEYS: KeepKeys = new Set(['reason']);
 
-/** Their names are slugs. */
+/** Components whose names are slugs, and can therefore be kept. */
 const CONTEXT_ASSEMBLY_SLUG_NAME_KINDS: ReadonlySet<unknown> = new Set(['skill', 'toolSnippet', 'guideline']);
 
-/** Never fails: a line that cannot be read so becomes a record that says why. */
+/** Never throws: a line that can't be redacted is replaced with a record that says why. */
 export const redactHarnessJsonl = (raw: string): string =>
   raw
     .split('\n')
@@ -113,7 +113,7 @@ function redactDebugToolCall(call: unknown): unknown {
   return mapRecord(call, (key, value) => (key === 'id' || key === 'name' ? value : redactStringsDeep(value)));
 }
 
-/** How the agent put its context together. */
+/** Redacts the record of how the agent assembled its context. */
 function redactContextAssemblyData(data: unknown): unknown {
   if (!isRecord(data)) return redactStringsDeep(data);
   return mapRecord(data, (key, value) => {

@@ -1,4 +1,4 @@
-// A session's record without what the user and the agent said.
+// Redacts a session's record by removing what the user and the agent said.
 import { isRecord } from '@/shared/utils/unknownValues';
 import { type KeepKeys, mapRecord, REDACTED, redactContentBlocks, redactStringsDeep } from './redactValues';
 
@@ -26,7 +26,7 @@ const SAFE_SESSION_KEYS: KeepKeys = new Set([
   'modelHistory',
 ]);
 
-/** Below the top level a `name` may be that of an attached file. */
+/** Doesn't contain `name`: below the top level, it may be the name of an attached file. */
 const SAFE_MESSAGE_NESTED_KEYS: KeepKeys = new Set([
   'role',
   'modelId',
@@ -41,7 +41,7 @@ const SAFE_MESSAGE_KEYS: KeepKeys = new Set([...SAFE_MESSAGE_NESTED_KEYS, 'name'
 
 const SAFE_TOOL_CALL_KEYS: KeepKeys = new Set(['id', 'name', 'success', 'durationMs']);
 
-/** Never fails: a file that cannot be read so becomes a record that says why. */
+/** Never throws: a file that can't be redacted is replaced with a record that says why. */
 export function redactSessionJson(raw: string): string {
   try {
     const session: unknown = JSON.parse(raw);
@@ -69,7 +69,7 @@ function redactMessage(message: unknown): unknown {
 }
 
 function redactContent(content: unknown): unknown {
-  // Whatever it looks like, a message's text is something that was said.
+  // Always redact a message's text, even if it looks like a timestamp.
   if (typeof content === 'string') return REDACTED;
   return Array.isArray(content) ? redactContentBlocks(content) : redactStringsDeep(content);
 }

@@ -1,5 +1,5 @@
-// The general rule for what leaves the computer: a record keeps its shape, its numbers and its flags, and of its texts
-// only points in time and the values of keys that are known to hold nothing of the user's.
+// The general rules for redaction. A record keeps its structure, numbers and booleans. Of its strings, it only keeps
+// timestamps and the values of keys that are known to contain no user data.
 import { isRecord } from '@/shared/utils/unknownValues';
 
 export const REDACTED = '<redacted>';
@@ -9,14 +9,14 @@ const ISO_TIMESTAMP = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}(?:\.\d+)?(?:Z|[+-]\d
 export type KeepKeys = ReadonlySet<string>;
 export const NO_KEYS: KeepKeys = new Set();
 
-/** A new record with the same keys, in their order. */
+/** Returns a new record with the same keys in the same order. */
 export const mapRecord = (
   record: Record<string, unknown>,
   change: (key: string, value: unknown) => unknown,
 ): Record<string, unknown> =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(key, value)]));
 
-/** Some records are keyed by a file's path or by the words of a question. */
+/** Matches ordinary keys. Some records use a file's path or the text of a question as the key. */
 const FIELD_NAME = /^[\w$-]+$/;
 
 const withoutWordsAsKeys = (record: Record<string, unknown>): Record<string, unknown> =>
@@ -24,7 +24,7 @@ const withoutWordsAsKeys = (record: Record<string, unknown>): Record<string, unk
     Object.entries(record).map(([key, value], index) => [FIELD_NAME.test(key) ? key : `${REDACTED} ${index}`, value]),
   );
 
-/** Values of the keep keys are copied whole, at every depth. */
+/** Copies the values of `keepKeys` unchanged, at every depth. */
 export function redactStringsDeep(value: unknown, keepKeys: KeepKeys = NO_KEYS): unknown {
   if (typeof value === 'string') return ISO_TIMESTAMP.test(value) ? value : REDACTED;
   if (Array.isArray(value)) return value.map((item) => redactStringsDeep(item, keepKeys));
@@ -36,7 +36,7 @@ export function redactStringsDeep(value: unknown, keepKeys: KeepKeys = NO_KEYS):
 
 const SAFE_CONTENT_BLOCK_KEYS: KeepKeys = new Set(['type', 'id', 'thinkingLevel']);
 
-/** A block of a message: text, thinking, or the call of a tool, whose name may stay. */
+/** A message consists of blocks of text, thinking and tool calls. Only the name of a tool is kept. */
 function redactContentBlock(block: unknown): unknown {
   if (!isRecord(block)) return redactStringsDeep(block);
   return mapRecord(block, (key, value) =>

@@ -16,13 +16,13 @@ it.each([
   [' 2024-05-01T10:00:00Z', false],
   ['2024-05-01T10:00:00Z\n', false],
   ['2024-05-01t10:00:00z', false],
-])('takes %j for a point in time: %s', (text, stays) => {
+])('recognises %j as a timestamp: %s', (text, stays) => {
   expect(redactStringsDeep([text])).toEqual([stays ? text : X]);
 });
 
 it.each<[string, unknown, unknown]>([
   [
-    'the record, and what lies below it',
+    'the record and its nested values',
     {
       id: 's',
       title: 'T',
@@ -33,7 +33,7 @@ it.each<[string, unknown, unknown]>([
     { id: 's', title: X, cwd: X, createdAt: 'c', scheduledRun: { taskId: X, id: 'r', at: '2024-05-01T10:00:00Z' } },
   ],
   [
-    'what was said, even where it reads as a time',
+    'messages, even if they look like a timestamp',
     {
       messages: [{ role: 'user', content: '2024-05-01T10:00:00Z', timestamp: 5 }, { content: { a: 'x', n: 1 } }, 'odd'],
     },
@@ -46,7 +46,7 @@ it.each<[string, unknown, unknown]>([
     },
   ],
   [
-    'blocks: only the call of a tool has a name that may stay',
+    'blocks, in which only a tool call keeps its name',
     {
       messages: [
         {
@@ -108,7 +108,7 @@ it.each<[string, unknown, unknown]>([
     },
   ],
   [
-    'names of files, and words that stand as keys',
+    'names of files, and user data in keys',
     {
       messages: [
         { name: 'edit', attachments: [{ name: 'a.md', size: 2 }], details: { '/w/a.md': 1, 'Which one?': 'x' } },
@@ -116,8 +116,8 @@ it.each<[string, unknown, unknown]>([
     },
     { messages: [{ name: 'edit', attachments: [{ name: X, size: 2 }], details: { [`${X} 0`]: 1, [`${X} 1`]: X } }] },
   ],
-  ['no record', [], { error: 'unexpected session shape' }],
-])('reduces a session file: %s', (_, record, reduced) => {
+  ['not a record', [], { error: 'unexpected session shape' }],
+])('redacts a session file: %s', (_, record, reduced) => {
   expect(session(record)).toEqual(reduced);
 });
 
@@ -207,11 +207,11 @@ it.each<[string, unknown, unknown]>([
     },
   ],
   ['other', { type: 'session_info', id: 'i', name: 'x' }, { type: 'session_info', id: 'i', name: X }],
-])("reduces an event of the agent's log: %s", (_, event, reduced) => {
+])("redacts an event of the agent's log: %s", (_, event, reduced) => {
   expect(log(event)).toEqual(reduced);
 });
 
-it('says what it cannot read, and goes on', () => {
+it('replaces what it can’t read with the reason, and continues', () => {
   expect(JSON.parse(redactSessionJson('{'))).toEqual({ error: 'unparseable session file' });
   expect(redactHarnessJsonl('')).toBe('');
   expect(redactHarnessJsonl('{"id":"a"}\r\n \n[]\n{x\n{"id":"b"}\n').split('\n')).toEqual([
