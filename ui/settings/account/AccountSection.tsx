@@ -1,4 +1,4 @@
-// Who is signed in, with the way in and the way out.
+// The "Account" section: shows who is signed in, and lets the user sign in and log out.
 import { useState } from 'react';
 import type { AuthStatus } from '@/shared/acp/results';
 import { APP_NAME } from '@/shared/constants/app';
@@ -26,7 +26,7 @@ const STATUS_HINT: Record<AuthStatus, string> = {
   unknown: 'We could not confirm your sign-in. Sign in again to restore Vexel.',
 };
 
-/** Without a text it keeps the room for one. */
+/** Reserves the space for the text while there is none. */
 const Cell = ({ caption, text }: { caption?: string; text: string | undefined }) => (
   <div className="flex min-h-9 min-w-0 flex-col justify-center @md:flex-1">
     {caption && <Hint>{caption}</Hint>}
@@ -49,7 +49,7 @@ export function AccountSectionPanel() {
   const requestSignIn = useAuthStore((state) => state.requestSignIn);
   const [confirming, setConfirming] = useState(false);
   const signedIn = status === 'authenticated';
-  // The first answer usually takes a few milliseconds, in which "Unknown" should not flash up.
+  // The first answer usually takes a few milliseconds. Fade in late, so that "Unknown" doesn't appear until then.
   const patient = !answered && '*:animate-fade-in-late';
 
   function askToLogOut() {

@@ -1,4 +1,4 @@
-// Asks before logging out, and stays until that has succeeded or the user has read why it has not.
+// Asks for confirmation before logging out. The dialog stays open until the logout succeeds, and shows why it failed.
 import { APP_NAME } from '@/shared/constants/app';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';

@@ -1,5 +1,5 @@
-// Whose account it is, and for which organization: read once for each time that the user is seen signed in. What could
-// not be read, as without a network, is read anew when the user comes back to the window.
+// Loads the user's profile and organization whenever the user is signed in. Whatever can't be loaded, for example
+// without a network, is requested again when the window receives the focus.
 import { useEffect, useState } from 'react';
 import type { AuthStatus } from '@/shared/acp/results';
 import { ipc } from '@/ui/foundation/ipc';
@@ -12,7 +12,7 @@ function useSignedInRead<Value>(status: AuthStatus, read: () => Promise<Value | 
     let known = false;
     async function refresh(): Promise<void> {
       if (known) return;
-      // Without an answer the card says that it doesn't know.
+      // If this fails, the card says that the value is unknown.
       const value = await read().catch(() => undefined);
       if (gone || known) return;
       known = value !== undefined;

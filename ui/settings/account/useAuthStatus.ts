@@ -1,4 +1,4 @@
-// Whether the user is signed in, as the harness says while the Account section is shown, and logging out.
+// Follows the sign-in status that the agent reports while the "Account" section is shown, and logs out.
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AuthStatus } from '@/shared/acp/results';
 import { withoutWords } from '@/ui/foundation/errorMessage';
@@ -11,7 +11,7 @@ export function useAuthStatus() {
   const [logoutError, setLogoutError] = useState<string>();
   const reads = useRef({ running: false, wanted: false, logoutConfirmed: false });
 
-  /** One read at a time; however many are asked for meanwhile, one more follows. */
+  /** Sends one request at a time. All calls in the meantime are combined into a single further request. */
   const refresh = useCallback(async () => {
     const own = reads.current;
     own.wanted = true;
@@ -43,7 +43,7 @@ export function useAuthStatus() {
     };
   }, [refresh]);
 
-  /** Whether it succeeded. */
+  /** Returns whether the logout succeeded. */
   async function logout(): Promise<boolean> {
     setLoggingOut(true);
     setLogoutError(undefined);

@@ -1,4 +1,4 @@
-// The switch of auto-memory, with the reason when it is not the user's to set.
+// The switch for auto-memory. If the user can't change it, the description says why.
 import { isOrgControlled, isOrgForcedOn } from '@/shared/acp/resources';
 import { MEMORY_RESOURCE_ID } from '@/shared/constants/app';
 import { Button } from '@/ui/foundation/kit/Button';

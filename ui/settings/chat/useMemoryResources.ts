@@ -1,4 +1,4 @@
-// Asks the agent whether it has auto-memory, each time the Chat section is shown.
+// Asks the agent whether it supports auto-memory, each time the "Chat" section is shown.
 import { useEffect, useState } from 'react';
 import { isDefaultOffResource } from '@/shared/acp/resources';
 import type { ListResourcesResult, ResourceInfo } from '@/shared/acp/results';

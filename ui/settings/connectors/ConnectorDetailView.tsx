@@ -1,4 +1,4 @@
-// One connector: what it is for, how far it has come, and the one step that leads on.
+// The details of a connector: its purpose, its status, and a button for the next step.
 import { CircleAlert, CircleCheck, CircleDashed, KeyRound } from 'lucide-react';
 import { useState } from 'react';
 import type { ConnectorCatalogView } from '@/shared/mcp/connectors';
@@ -63,7 +63,7 @@ function ConnectorStatusCard({ status, server }: { status: ConnectorStatusInfo; 
     status.detail && (
       <div
         className={cn(
-          // The end of a command's output has lines of its own, of which the last says most: it is in view at first.
+          // The text may be the end of a command's output. Show its last line first, because that one says the most.
           'flex max-h-48 flex-col-reverse overflow-y-auto wrap-anywhere whitespace-pre-wrap',
           isFailure ? 'text-destructive' : 'text-muted-foreground',
         )}
@@ -97,8 +97,8 @@ function ForgetFailure({ id }: { id: string }) {
   );
 }
 
-/** What the button with the status's caption does. */
-function leadOn({ phase }: ConnectorStatusInfo, { id }: ConnectorCatalogView, server: ServerStatusResult): void {
+/** Does what the status's button offers. */
+function runNextStep({ phase }: ConnectorStatusInfo, { id }: ConnectorCatalogView, server: ServerStatusResult): void {
   const { connectConnector, retryConnectorAuth } = useConnectorStore.getState();
   if (phase === 'disconnected') void connectConnector(id);
   else if (phase === 'auth-required' || phase === 'auth-failed') void retryConnectorAuth(id);
@@ -107,7 +107,7 @@ function leadOn({ phase }: ConnectorStatusInfo, { id }: ConnectorCatalogView, se
 
 interface ConnectorDetailViewProps {
   entry: ConnectorCatalogView;
-  /** The file cannot be written. */
+  /** Whether the configuration file has an error, so that it can't be changed. */
   configError: boolean;
 }
 
@@ -123,7 +123,7 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
 
   function disconnect(): void {
     setIsAsking(false);
-    // One that still waits would start the server again once it is gone.
+    // A probe that is still waiting would start the server again after its removal.
     server.cancel();
     void useConnectorStore.getState().disconnectConnector(entry);
   }
@@ -152,7 +152,7 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
               variant={status.phase === 'connected' ? 'outline' : 'default'}
               busy={busy}
               disabled={configError}
-              onClick={() => leadOn(status, entry, server)}
+              onClick={() => runNextStep(status, entry, server)}
             >
               {status.cta}
             </Button>
@@ -183,7 +183,7 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
         </Alert>
       )}
       {!(failure && status.phase === 'disconnected') && <ConnectorStatusCard status={status} server={server} />}
-      {/* Signed in again, nobody waits for an earlier sign-out: the next one takes this sign-in away too. */}
+      {/* After a new sign-in, an earlier failure doesn't matter: the next sign-out removes both. */}
       {status.phase !== 'connected' && <ForgetFailure id={id} />}
       <ConfirmDialog
         open={isAsking}

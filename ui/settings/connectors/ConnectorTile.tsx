@@ -1,13 +1,13 @@
-// A connector's logo on its brand's colour; one without a logo shows the first letter of its name.
+// A connector's logo on its brand's colour, or the first letter of its name if it has no logo.
 import type { ComponentProps } from 'react';
 import type { ConnectorCatalogView } from '@/shared/mcp/connectors';
 import { cn } from '@/ui/foundation/kit/cn';
 import { logoMap } from './logos';
 
-/** Black on a light colour, white on a dark one. */
+/** Returns black for a light colour and white for a dark one. */
 const inkOn = (colour: string) => `oklch(from ${colour} calc((0.65 - l) * infinity) 0 0)`;
 
-/** Holds a picture or a letter; the name beside it says the same. */
+/** Contains a logo or a letter. It is hidden from screen readers, because the name is beside it. */
 export const Tile = ({ className, ...props }: ComponentProps<'span'>) => (
   <span
     aria-hidden
@@ -29,7 +29,7 @@ export function ConnectorTile({ entry: { id, name, brandColor }, className }: Co
   return (
     <Tile style={{ backgroundColor: brandColor, color: inkOn(brandColor) }} className={className}>
       {logo ? (
-        // Atlassian's mark is blue, and so is its tile.
+        // Atlassian's logo is as blue as its tile, so make it white.
         <img
           src={logo}
           alt=""

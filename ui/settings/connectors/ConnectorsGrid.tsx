@@ -1,4 +1,4 @@
-// The connectors of the catalog, each as a card that opens it.
+// The connectors in the catalog, each as a card that opens its details.
 import { Laptop } from 'lucide-react';
 import { useMemo } from 'react';
 import type { ConnectorCatalogView } from '@/shared/mcp/connectors';

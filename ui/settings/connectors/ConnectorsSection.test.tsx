@@ -47,7 +47,7 @@ const viewOf = (...ids: string[]): HarnessMcpConfigView => ({
 });
 const RELOADED = { status: 'reloaded', restartGeneration: 1 };
 
-/** The probes that were sent; one that may sign in has "!" after its server. */
+/** The probes that were sent. An "!" after the server's id means that the probe may start a sign-in. */
 let sent: string[];
 let answerProbe: ((result: ProbeMcpServerResult) => void) | undefined;
 
@@ -78,7 +78,7 @@ async function press(name: string | RegExp): Promise<void> {
   await step(() => fireEvent.click(button));
 }
 const open = (id: string | null) => step(() => useSettingsStore.getState().selectConnector(id));
-/** The probe that was sent last, or is about to be. */
+/** Answers the latest probe, and waits for it if it hasn't been sent yet. */
 async function answer(...tools: string[]): Promise<void> {
   await waitFor(() => expect(answerProbe).toBeDefined());
   const reply = answerProbe;
@@ -105,7 +105,7 @@ async function disconnect(): Promise<void> {
   await step(() => fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Disconnect' })));
 }
 
-it('probes a server that signs in by itself only after each sign-in, and then shows its tools without a click', async () => {
+it('probes a server with its own sign-in only after each sign-in, and then shows its tools without a click', async () => {
   await show(TRACKER);
   await open('tracker');
   await signIn('tracker', 'authenticating');
@@ -118,7 +118,7 @@ it('probes a server that signs in by itself only after each sign-in, and then sh
   expect([sent, status()]).toEqual([[TRACKER, TRACKER], 'Connecting…']);
 });
 
-it('says in its own detail alone why a connector could not be connected or disconnected', async () => {
+it('says why a connector could not be connected or disconnected, but only in its own details', async () => {
   await show(APPS);
   main.connectConnector.mockRejectedValue(new Error('no such program'));
   await open('notes');
@@ -143,13 +143,13 @@ it('says in its own detail alone why a connector could not be connected or disco
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
-it('forgets the sign-in of a connector that is gone, and never starts its server again', async () => {
+it('forgets the sign-in of a removed connector, and never starts its server again', async () => {
   await show(APPS, NOTES);
   await answer();
   await answer('read');
   await signIn('notes', 'authenticated');
   await answer('read');
-  // The list and the detail each probe again; this server's turn has not come.
+  // The list and the details each request another probe, but it isn't this server's turn yet.
   await open('apps');
   await open(null);
   await open('notes');
@@ -162,7 +162,7 @@ it('forgets the sign-in of a connector that is gone, and never starts its server
   expect([status(), useConnectorStore.getState().authStates.notes]).toEqual(['Configured', undefined]);
 });
 
-it('shows a failed sign-out until a retry has worked', async () => {
+it('shows a failed sign-out until a retry succeeds', async () => {
   await show();
   await open('notes');
   const tell = (outcome: 'failed' | 'forgotten') =>
@@ -177,12 +177,12 @@ it('shows a failed sign-out until a retry has worked', async () => {
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
-it('reads the catalog again when asked, and leaves a connector for the list with the section', async () => {
+it('loads the catalog again on request, and returns to the list when the user leaves the section', async () => {
   main.getConnectorCatalog.mockRejectedValueOnce(new Error('closed'));
   await show();
   await press('Retry');
   await screen.findByText('APPS');
-  // Each begins with the letter on its tile.
+  // Each text begins with the letter on the tile.
   expect(screen.getAllByRole('listitem').map((item) => item.textContent)).toEqual([
     'AAPPSLocal',
     'NNOTESLocal',

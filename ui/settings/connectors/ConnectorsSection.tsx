@@ -1,4 +1,4 @@
-// The section "Connectors": services that are connected with one click, as a list, or one of them by itself.
+// The "Connectors" section: services to connect with one click, as a list, or one service with its details.
 import { useQuery } from '@tanstack/react-query';
 import { ArrowLeft } from 'lucide-react';
 import { useEffect } from 'react';
@@ -26,7 +26,7 @@ export function ConnectorsSectionHeader({ onClose }: SectionHeaderProps) {
       {isSelected ? (
         <>
           <DialogTitle className="sr-only">Connector details</DialogTitle>
-          {/* Takes the keyboard over from the card that is gone. */}
+          {/* Takes the focus, because the card that had it is gone. */}
           <Button
             autoFocus
             variant="ghost"
@@ -92,11 +92,11 @@ function ConnectorsSettingsContent() {
 
   useEffect(() => void useHarnessMcpStore.getState().loadConfig(), []);
 
-  // Back in the list, the keyboard is at the card from which one came.
+  // When the user returns to the list, focus the card that they came from.
   useEffect(() => {
     if (selectedId === null) return;
     return () => {
-      // Whoever left for another section has the keyboard there.
+      // If the user has chosen another section, leave the focus there.
       if (document.activeElement?.closest('nav')) return;
       document.querySelector<HTMLElement>(`[data-connector="${CSS.escape(selectedId)}"]`)?.focus();
     };

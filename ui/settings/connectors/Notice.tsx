@@ -1,4 +1,4 @@
-// What went wrong with a connector, in a sentence or in the long words of whoever refused, and what can be done about it.
+// A problem with a connector: a headline, details that may be long, and a button to solve it.
 import type { ReactNode } from 'react';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 
@@ -6,7 +6,7 @@ interface NoticeProps {
   variant: 'destructive' | 'warning';
   headline: string;
   children: ReactNode;
-  /** Stands at the end. */
+  /** Shown at the end. */
   button?: ReactNode;
 }
 

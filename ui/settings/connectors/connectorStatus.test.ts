@@ -39,19 +39,19 @@ interface Given {
 }
 
 it.each<[Given, string, string]>([
-  // What is being done to the file comes first.
+  // A change of the file comes first.
   [{ harness: { saving: true } }, 'Adding…', 'none'],
   [{ harness: { saving: true }, disconnecting: true }, 'Disconnecting…', 'none'],
   [{ harness: BUSY, disconnecting: true, auth: 'failed' }, 'Restart pending', 'none'],
   [{ connected: false, auth: 'authenticated', server: { status: 'malformed' } }, 'Configured', 'Connect'],
   [{ server: { status: 'malformed' }, auth: 'authenticating' }, 'Invalid entry', 'Retry'],
-  // Then the sign-in, as far as it is known.
+  // Next comes the sign-in, if its state is known.
   [{ entry: OWN }, 'Sign-in required', 'Authenticate'],
   [{ entry: OWN, auth: 'authenticating', server: FAILED }, 'Authenticating…', 'none'],
   [{ entry: OWN, auth: 'failed', error: 'port in use' }, 'Sign-in failed: port in use', 'Retry'],
   [{ entry: OWN, auth: 'timeout', error: 'too late' }, 'Sign-in not completed: too late', 'Retry'],
   [{ entry: HARNESS, server: NEEDS_AUTH }, 'Sign-in required: Log in first', 'Authenticate'],
-  // Then the server itself.
+  // The server itself comes last.
   [{ entry: HARNESS }, 'Connected: 3 tools available', 'Refresh'],
   [{ entry: HARNESS, server: FAILED }, 'Connection failed: refused', 'Retry'],
   [{ entry: OWN, auth: 'authenticated', server: { status: 'unknown' } }, 'Connecting…', 'none'],
@@ -72,7 +72,7 @@ it.each<[Given, string, string]>([
   expect(info.cta ?? 'none').toBe(cta);
 });
 
-it('gives a card the dot of the sign-in, or of the probe where there is none', () => {
+it('gives a card the dot of the sign-in, or of the probe if there is no sign-in', () => {
   const dot = (entry: Given['entry'] & object, probed: ServerStatusResult['status'], connected = true) =>
     connectorDotStatus({ entry, connected, authState: undefined }, probed);
   expect(dot(OWN, 'ok')).toEqual({ status: 'needs-auth', label: 'Sign-in required' });

@@ -1,4 +1,4 @@
-// How far a connector has come, in words: from the file that holds it, its sign-in, and the last probe of its server.
+// Derives a connector's status from the configuration file, its sign-in, and the last probe of its server.
 import type { ConnectorAuthState, ConnectorCatalogView } from '@/shared/mcp/connectors';
 import { MALFORMED_MCP_SERVER_PRESENTATION } from '@/shared/mcp/servers';
 import type { BadgeVariant } from '@/ui/foundation/kit/Badge';
@@ -26,13 +26,13 @@ export interface ConnectorStatusInfo {
   detail: string;
   icon: 'spinner' | 'alert' | 'key' | 'check' | 'dashed';
   variant: BadgeVariant;
-  /** The caption of the button that leads on. */
+  /** The label of the button for the next step. */
   cta?: string;
 }
 
 interface ConnectorSignIn {
   entry: Pick<ConnectorCatalogView, 'authMode' | 'hasAuthCommand'>;
-  /** Its server is in the file. */
+  /** Whether its server is in the configuration file. */
   connected: boolean;
   authState: ConnectorAuthState | undefined;
 }
@@ -53,14 +53,14 @@ const AUTH_PHASES: Readonly<Record<ConnectorAuthState['status'], AuthPhase>> = {
   cancelled: 'auth-failed',
 };
 
-/** None for a connector whose server alone tells how it stands. */
+/** Returns undefined if only the server determines the connector's status. */
 function connectorAuthPhase(
   { entry, connected, authState }: ConnectorSignIn,
   probeStatus: ServerStatus,
 ): AuthPhase | undefined {
   if (!connected || !entry.hasAuthCommand) return undefined;
   if (authState) return AUTH_PHASES[authState.status];
-  // The harness signs in by itself; any other connector counts as signed out until the main process says otherwise.
+  // The agent signs in by itself. Any other connector counts as signed out until the main process reports otherwise.
   if (entry.authMode !== 'harness-managed' || probeStatus === 'needs-auth') return 'auth-required';
   return probeStatus === 'ok' ? 'connected' : undefined;
 }
@@ -73,7 +73,7 @@ const working = (phase: ConnectorPhase, label: string, detail: string): Connecto
   variant: 'secondary',
 });
 
-/** A change of the file, or the restart of the agent that follows it. */
+/** The status while the file is being changed, or while the agent restarts afterwards. */
 function changeStatus(
   { saving, reloading, restartPending, restartWaitsFor, reloadStatus }: ConnectorStatusInput['harness'],
   disconnecting: boolean,
@@ -159,7 +159,7 @@ const AUTH_DOTS = {
   'auth-required': { status: 'needs-auth', label: 'Sign-in required' },
 } as const satisfies Record<AuthPhase, { status: ServerStatus; label: string }>;
 
-/** The dot of a card. It shows no change that is under way. */
+/** Returns the status for the dot on a card. It ignores changes that are still in progress. */
 export function connectorDotStatus(
   signIn: ConnectorSignIn,
   probed: ServerStatus,

@@ -1,4 +1,4 @@
-// The logos of the connectors, by their id in the catalog, as addresses for an image.
+// The connectors' logos as image URLs, by the connectors' ids in the catalog.
 import atlassian from '@iconify-icons/logos/atlassian';
 import gmail from '@iconify-icons/logos/google-gmail';
 import calendar from '@iconify-icons/logos/google-calendar';
@@ -11,7 +11,7 @@ interface Drawing {
   body: string;
 }
 
-/** An image of its own: in the page, the gradients of two drawings could have the same id. */
+/** Creates a separate image: the gradients of two inline drawings could have the same id. */
 const imageOf = ({ width = 16, height = 16, body }: Drawing): string =>
   `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}">${body}</svg>`)}`;
 

@@ -1,4 +1,4 @@
-// A connector's server: whether the file has it, and what probing it has shown.
+// The state of a connector's server: whether it is in the configuration file, and the result of its last probe.
 import { useState } from 'react';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
 import type { ConnectorAuthState, ConnectorCatalogView } from '@/shared/mcp/connectors';
@@ -21,10 +21,10 @@ export function useConnectorServer(entry: ConnectorCatalogView): ConnectorServer
   const saved = useHarnessMcpStore(({ view }) => serverIn(view, serverId));
   const authState = useConnectorStore(({ authStates }) => authStates[entry.id]);
   const isSignedIn = authState?.status === 'authenticated';
-  // Without its sign-in such a server opens the browser by itself, whatever the probe says.
+  // Without a sign-in, such a server opens the browser by itself, even if the probe asks it not to.
   const autoProbe = !!saved && saved.kind !== 'unsupported' && (entry.authMode !== 'server-managed' || isSignedIn);
 
-  // What was known before a sign-in has ended is no longer true.
+  // Results from before the last sign-in are outdated.
   const [probedFor, setProbedFor] = useState(authState);
   const outdated = autoProbe && isSignedIn && authState !== probedFor;
   const server = useServerStatus(saved ?? { ...NO_SERVER, id: serverId }, {

@@ -1,5 +1,5 @@
-// The settings that Save writes, and the rule by which it writes them: what the user left alone keeps the value that
-// is stored at that moment.
+// The settings that the Save button writes. Settings that the user didn't change keep the value that is stored at that
+// moment.
 import type { ComposerGesture, DiffView } from '@/shared/constants/preferences';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
 import type { AppMode, CodeMode, PermissionMode } from '@/shared/types/session';
@@ -29,7 +29,7 @@ export interface SettingsSnapshot {
 const remoteWorkspaceBindingsEqual = (one: RemoteWorkspaceBinding | null, other: RemoteWorkspaceBinding | null) =>
   one?.workspaceId === other?.workspaceId;
 
-/** Without a configuration: the defaults. */
+/** Returns the defaults if there is no configuration. */
 export function buildSnapshot(config?: DesktopConfig): SettingsSnapshot {
   const chat = resolveChatDefaults(config);
   const code = resolveCodeDefaults(config);
@@ -48,7 +48,7 @@ export function buildSnapshot(config?: DesktopConfig): SettingsSnapshot {
   };
 }
 
-/** The settings in which `edited` differs from `initial`. */
+/** Returns the settings of `edited` that differ from `initial`. */
 export function editsOf(initial: SettingsSnapshot, edited: SettingsSnapshot): Partial<SettingsSnapshot> {
   const isEdited = (key: keyof SettingsSnapshot) =>
     key === 'remoteWorkspace' ? !remoteWorkspaceBindingsEqual(initial[key], edited[key]) : initial[key] !== edited[key];
@@ -59,11 +59,11 @@ export const snapshotsEqual = (one: SettingsSnapshot, other: SettingsSnapshot): 
   Object.keys(editsOf(one, other)).length === 0;
 
 export interface SettingsSaveSource {
-  /** The configuration as it is stored at the moment of the Save. */
+  /** The configuration that is stored when the user saves. */
   fresh: DesktopConfig;
-  /** What the form showed before the user's edits. */
+  /** The form's values before the user's edits. */
   initial: SettingsSnapshot;
-  /** What it shows with them. */
+  /** The form's current values. */
   fields: SettingsSnapshot;
 }
 
@@ -72,7 +72,7 @@ export const resolveSaveSnapshot = ({ fresh, initial, fields }: SettingsSaveSour
   ...editsOf(initial, fields),
 });
 
-/** The main process replaces each record of a patch as a whole, so each is built on the stored one. */
+/** The main process replaces every record of a patch as a whole, so each one has to include the stored values. */
 export function buildSavePatch(source: SettingsSaveSource): DesktopConfigPatch {
   const { preferences } = source.fresh;
   const decided = resolveSaveSnapshot(source);
@@ -87,7 +87,7 @@ export function buildSavePatch(source: SettingsSaveSource): DesktopConfigPatch {
         ...preferences.chat,
         defaultModel: decided.chatModel,
         defaultPermissionMode: decided.chatPermissionMode,
-        // A stored true is an opt-in, which only the user can give.
+        // Only write this if the user changed it: a stored `true` means that the user has opted in.
         ...(chatAutoMemoryEnabled !== undefined && { defaultAutoMemory: chatAutoMemoryEnabled }),
       },
       code: {

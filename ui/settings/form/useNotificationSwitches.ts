@@ -1,4 +1,4 @@
-// The notification switches, each of which is written the moment it changes.
+// The notification switches. Each one is saved as soon as it changes.
 import { useState } from 'react';
 import { type NotificationSettings, resolveNotificationSettings } from '@/shared/constants/preferences';
 import type { DesktopConfig } from '@/shared/types/config';
@@ -11,7 +11,7 @@ type Change = Partial<NotificationSettings>;
 
 let lastWrite: Promise<unknown> = Promise.resolve();
 
-/** A write replaces all six switches: each waits for the one before it and builds on what is stored then. */
+/** A write replaces all six switches, so it waits for the previous write and then includes the stored values. */
 function writeNotificationSettings(change: Change): Promise<void> {
   const write = lastWrite.then(async () =>
     saveConfig({ notifications: { ...resolveNotificationSettings(await ipc.getConfig()), ...change } }),

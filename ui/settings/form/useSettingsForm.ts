@@ -1,4 +1,4 @@
-// The state of the settings screen: the values on it, what they were when last stored, Save and Cancel.
+// The state of the settings screen: its current values, the stored ones, and the Save and Cancel actions.
 import { useState } from 'react';
 import { create } from 'zustand';
 import { errorMessage } from '@/ui/foundation/errorMessage';
@@ -19,7 +19,7 @@ import {
 import { useNotificationSwitches } from './useNotificationSwitches';
 
 interface Draft {
-  /** What was stored when the user began to edit. */
+  /** The stored values when the user started editing. */
   base: SettingsSnapshot;
   edits: Partial<SettingsSnapshot>;
 }
@@ -27,10 +27,10 @@ interface Draft {
 const fieldsOf = ({ base, edits }: Draft): SettingsSnapshot => ({ ...base, ...edits });
 const hasEdits = (draft: Draft): boolean => !snapshotsEqual(draft.base, fieldsOf(draft));
 
-/** Not the component's state: signing in takes the open screen away and brings it back, with the unsaved edits. */
+/** A store instead of component state, so that unsaved edits survive a sign-in, which unmounts the settings screen. */
 const useDraftStore = create<{ draft?: Draft }>()(() => ({}));
 const setDraft = (draft?: Draft): void => useDraftStore.setState({ draft });
-// At the next opening: while the settings close, they still show the edits.
+// Reset the draft on opening, not on closing, because the settings still show the edits while they fade out.
 useSettingsStore.subscribe(({ open }, before) => open && !before.open && setDraft());
 
 export type SettingsForm = ReturnType<typeof useSettingsForm>;
@@ -41,7 +41,7 @@ export function useSettingsForm(open: boolean) {
   const notifications = useNotificationSwitches(config);
   const [saving, setSaving] = useState(false);
   const kept = useDraftStore((state) => state.draft);
-  // Without edits, the form shows every new configuration at once.
+  // Without edits, the form shows every new configuration immediately.
   const draft = kept && (saving || hasEdits(kept)) ? kept : { base: buildSnapshot(config), edits: {} };
   const fields = fieldsOf(draft);
   const ready = config !== undefined;
@@ -54,10 +54,10 @@ export function useSettingsForm(open: boolean) {
   async function handleSave(): Promise<void> {
     setSaving(true);
     try {
-      // The page is not told when the file is edited by hand.
+      // Read the file again, because the page isn't notified if the user edits it manually.
       const source = { fresh: await ipc.getConfig(), initial: draft.base, fields };
       await saveConfig(buildSavePatch(source));
-      // What was edited since the click stays unsaved.
+      // Edits made since the click stay unsaved.
       const { edits } = useDraftStore.getState().draft ?? {};
       setDraft({ base: resolveSaveSnapshot(source), edits: editsOf(fields, { ...fields, ...edits }) });
       announce('Saved');

@@ -1,4 +1,4 @@
-// The import as a dialog over the settings. Every opening looks anew.
+// The import as a dialog in the settings. It searches again each time it opens.
 import { type FocusEvent, useRef } from 'react';
 import {
   Dialog,
@@ -20,7 +20,10 @@ interface ImportDialogProps {
 export function ImportDialog({ title, description, open, onOpenChange }: ImportDialogProps) {
   const step = useRef<HTMLDivElement>(null);
 
-  /** The pressed button goes with its screen, and the dialog, which shows no focus, would keep it. */
+  /**
+   * When a button disappears with its screen, the dialog itself receives the focus, which is not visible. This moves
+   * the focus on to the next screen.
+   */
   function enterNextScreen({ target, currentTarget }: FocusEvent): void {
     if (target !== currentTarget || !target.matches(':focus-visible')) return;
     step.current?.querySelector<HTMLElement>(':enabled')?.focus();
@@ -28,7 +31,7 @@ export function ImportDialog({ title, description, open, onOpenChange }: ImportD
 
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      {/* It grows and shrinks with its screens: what was a press on a button may be one beside the dialog. */}
+      {/* The dialog may shrink with the next screen, so a click on a button can land beside it. */}
       <DialogContent
         preventCloseOnBackdropClick
         onFocus={enterNextScreen}

@@ -1,4 +1,4 @@
-// Offers in the general settings to bring over what other agent applications have. The dialog loads when first opened.
+// Offers the import from other agent applications in the general settings. Its dialog is lazy-loaded.
 import { lazy, Suspense, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { useFirstOpening } from '@/ui/foundation/kit/useFirstOpening';

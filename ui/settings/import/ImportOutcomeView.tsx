@@ -1,4 +1,4 @@
-// What has been taken over, what was there before, and what could not be brought over.
+// The result of an import: what was imported, what was already set up, and what failed.
 import type { ImportApplyResult } from '@/shared/acp/results';
 import { Button } from '@/ui/foundation/kit/Button';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';

@@ -5,7 +5,7 @@ import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 import { ImportStep } from './ImportStep';
 import { toSkillName } from './selection';
 
-/** An application for each entry; its skills by name, or by name and path. */
+/** Creates an application for each entry. A skill is given by its name, or by its name and path. */
 const found = (
   apps: Record<string, { skills?: (string | [string, string])[]; servers?: string[] }>,
 ): ImportDiscovery => ({
@@ -77,8 +77,8 @@ it.each([
   [`${'x'.repeat(63)} y`, `${'x'.repeat(63)}-`],
 ])('compares the skill %j as %j', (name, compared) => expect(toSkillName(name)).toBe(compared));
 
-describe('skills of one name', () => {
-  it('are settled by ticking one of each', async () => {
+describe('skills with the same name', () => {
+  it('are resolved by selecting one of each', async () => {
     await select(
       found({ a: { skills: ['My Skill', 'x'] }, b: { skills: ['my-skill', 'X'] }, c: { skills: ['my skill'] } }),
     );
@@ -105,8 +105,8 @@ describe('skills of one name', () => {
 
   it.each([
     ['one is installed', { a: { skills: ['My Skill'] }, b: { skills: ['my-skill', 'more'] } }],
-    ['they are one folder, which two tools read', { a: { skills: [['s', '/s']] }, b: { skills: [['s', '/s']] } }],
-    ['their names have no letter to compare', { a: { skills: ['道'] }, b: { skills: ['力'] } }],
+    ['they are the same folder, which two tools read', { a: { skills: [['s', '/s']] }, b: { skills: [['s', '/s']] } }],
+    ['their names have no letters that can be compared', { a: { skills: ['道'] }, b: { skills: ['力'] } }],
   ] as [string, Parameters<typeof found>[0]][])('do not clash when %s', async (_, apps) => {
     main.importInstalledSkills.mockResolvedValue(['my-skill']);
     await select(found(apps));
@@ -114,14 +114,14 @@ describe('skills of one name', () => {
   });
 });
 
-it('shows marks that would turn a name round', async () => {
+it('escapes characters that would reverse a name', async () => {
   await select(found({ 'a\u2066': { skills: ['notes\u202e'], servers: ['files\u200f'] } }));
   for (const group of ['Skills', 'MCPs']) await click(button(group));
   expect(isTicked('notes\\u202e from A\\u2066', 'files\\u200f from A\\u2066')).toEqual([true, true]);
   expect(document.body.innerHTML).not.toMatch(/\p{Bidi_Control}/u);
 });
 
-it('sends what is ticked and not set up, and reports every item of it', async () => {
+it('imports what is selected and not set up yet, and reports the result of every item', async () => {
   const servers = [{ id: 'there', kind: 'stdio', server: {} }];
   main.getHarnessMcpConfig.mockResolvedValue({ revision: null, filePath: '/mcp.json', servers });
   const apps = {
@@ -164,7 +164,7 @@ it('sends what is ticked and not set up, and reports every item of it', async ()
   expect(flow.onComplete).toHaveBeenCalledOnce();
 });
 
-it('reports a server that was left out for one of the same name', async () => {
+it('reports a server that was skipped in favour of one with the same name', async () => {
   await select(found({ a: { servers: ['same'] }, b: { servers: ['same'] } }));
   const server = { kind: 'mcpServer', name: 'same' };
   main.importApply.mockResolvedValue({
@@ -178,14 +178,14 @@ it('reports a server that was left out for one of the same name', async () => {
   expect(screen.queryByText(/already set up/)).toBeNull();
 });
 
-describe('with nothing to bring over', () => {
+describe('if there is nothing to import', () => {
   const cases = [
     { what: 'nothing found', apps: { a: {} }, says: 'Nothing to import was found on this computer.' },
-    { what: 'all of it there', apps: { a: { skills: ['S'] } }, says: 'Everything found is already set up in Vexel.' },
+    { what: 'all of it set up', apps: { a: { skills: ['S'] } }, says: 'Everything found is already set up in Vexel.' },
   ];
   beforeEach(() => void main.importInstalledSkills.mockResolvedValue(['s']));
 
-  it.each(cases)('the first run goes on: $what', async ({ apps }) => {
+  it.each(cases)('the onboarding continues: $what', async ({ apps }) => {
     const { onComplete } = await open(found(apps));
     if (!onComplete.mock.calls.length) {
       await click(button('Continue'));
@@ -205,7 +205,7 @@ describe('with nothing to bring over', () => {
   });
 });
 
-it('does not bother a newcomer whose agent cannot import, and says so in the dialog', async () => {
+it('skips the onboarding step if the agent can’t import, and says so in the dialog', async () => {
   const refusal = Object.assign(new Error('The agent does not support this.'), { code: 'AGENT_UNSUPPORTED' });
   expect((await open(Promise.reject(refusal))).onComplete).toHaveBeenCalledOnce();
   cleanup();
@@ -213,7 +213,7 @@ it('does not bother a newcomer whose agent cannot import, and says so in the dia
   expect(screen.getByRole('alert').textContent).toContain('The agent does not support this.');
 });
 
-it('lets the user leave an agent that fails or never answers, and then hears no more of it', async () => {
+it('lets the user leave if the agent fails or never answers, and ignores late answers', async () => {
   await open(Promise.reject(new Error('No agent')));
   expect(screen.getByRole('alert').textContent).toBe("Couldn't check your other tools: No agent");
   cleanup();

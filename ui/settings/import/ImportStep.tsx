@@ -1,4 +1,5 @@
-// Brings skills and MCP servers of other agent applications over: a step of the first run, and what the settings open.
+// Imports skills and MCP servers from other agent applications. It is a step of the onboarding, and is also available
+// in the settings.
 import { ImportOutcomeView } from './ImportOutcomeView';
 import { DiscoveringView, DiscoveryErrorView, EverythingSetUpView, NothingFoundView, SettledScreen } from './screens';
 import { hasItems } from './selection';

@@ -1,4 +1,4 @@
-// What to take over: a group of skills and one of servers, and which of several skills of one name.
+// Lets the user select which skills and servers to import, and one of several skills with the same name.
 import { ChevronDown, type LucideIcon, Server, TriangleAlert, Wrench } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { ImportDiscovery } from '@/shared/acp/results';
@@ -33,7 +33,7 @@ interface ChoiceProps {
 interface ImportItemRowProps extends ChoiceProps {
   kind: ImportKind;
   item: ImportItem;
-  /** Of all these, it among them, only one can be taken over. */
+  /** All skills with this name, including this one. Only one of them can be imported. */
   clashing?: readonly ImportItem[];
 }
 
@@ -106,7 +106,7 @@ interface ImportGroupCardProps extends ChoiceProps {
 const ImportGroupCard = ({ group: { kind, label, icon: Icon }, items, collisions, ...props }: ImportGroupCardProps) => (
   <SettingsCard className="py-0">
     <Collapsible>
-      {/* A long list can be closed from anywhere in it. */}
+      {/* This header is sticky, so that a long list can be closed from anywhere in it. */}
       <div className="sticky top-0 z-1 flex items-center gap-3 bg-surface py-1.5">
         <Icon aria-hidden className="text-muted-foreground" />
         <CollapsibleTrigger>
@@ -151,7 +151,7 @@ function ImportSelection({ discovery, unresolved, ...props }: ImportSelectionPro
   return (
     <>
       <p className="text-muted-foreground">Choose what to bring over. Your existing setup won't be affected.</p>
-      {/* What stands below stays in sight. */}
+      {/* This part scrolls, so that everything below it stays visible. */}
       <div className="-mr-4 flex max-h-[max(9rem,calc(100vh-26rem))] flex-col gap-3 overflow-y-auto pr-1.5 [scrollbar-gutter:stable]">
         {GROUPS.map((group) => {
           const items = flattenDiscovery(discovery, group.kind);
@@ -175,13 +175,13 @@ interface SelectionScreenProps extends ChoiceProps, SkipProps {
   discovery: ImportDiscovery;
   error?: string;
   isApplying: boolean;
-  /** What is set up already is known. */
+  /** Whether it is known what is already set up. */
   isReady: boolean;
   onApply: () => void;
 }
 
-/** An agent that never answers an import must not keep anybody here for longer. */
-const PATIENCE_MS = 10_000;
+/** After this time, the user can leave the import even if the agent hasn't answered. */
+const SKIP_AFTER_MS = 10_000;
 
 export function SelectionScreen({ error, isApplying, isReady, onApply, ...props }: SelectionScreenProps) {
   const { discovery, choice, alreadySetUp } = props;
@@ -189,7 +189,7 @@ export function SelectionScreen({ error, isApplying, isReady, onApply, ...props 
   const [isOverdue, setOverdue] = useState(false);
   useEffect(() => {
     if (!isApplying) return;
-    const timer = setTimeout(() => setOverdue(true), PATIENCE_MS);
+    const timer = setTimeout(() => setOverdue(true), SKIP_AFTER_MS);
     return () => {
       clearTimeout(timer);
       setOverdue(false);

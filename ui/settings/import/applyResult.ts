@@ -1,4 +1,4 @@
-// What became of each item that the user chose.
+// Determines the result of each item that the user selected.
 import type { ImportApplyResult, ImportSelection } from '@/shared/acp/results';
 
 export type ItemResult = ImportApplyResult['results'][number];
@@ -8,13 +8,16 @@ const MISSING = { outcome: 'error', reason: 'no result returned for this item' }
 
 export const isImported = ({ outcome }: ItemResult): boolean => outcome === 'imported';
 
-/** The item was there before. */
+/** Whether the item was already set up before the import. */
 export const wasSetUp = ({ outcome, reason = '' }: ItemResult): boolean =>
   outcome === 'skipped' && BENIGN_SKIP_REASONS.includes(reason);
 
 const LEFT_OUT = { outcome: 'error', reason: 'another one of this name was imported' } as const;
 
-/** The agent calls it set up, but what it found there is what this import has just brought over from another application. */
+/**
+ * Whether the item was skipped in favour of another one with the same name. The agent reports it as already set up,
+ * although this same import has just added the other one.
+ */
 const wasLeftOut = (item: ItemResult, results: readonly ItemResult[]): boolean =>
   wasSetUp(item) && results.some((other) => isImported(other) && other.kind === item.kind && other.name === item.name);
 
@@ -23,7 +26,7 @@ const isSameItem = (one: ItemResult, other: ItemResult): boolean =>
   one.sourceAppId === other.sourceAppId &&
   (one.kind === 'skill' ? one.path === other.path : one.name === other.name);
 
-/** The answer with a failure for every chosen item that was left out, or of which it says nothing. */
+/** Adds a failure for every selected item that was skipped in favour of another one, or is missing from the answer. */
 export function reconcileApplyResult(selection: ImportSelection, answer: ImportApplyResult): ImportApplyResult {
   const unmatched = [...answer.results];
   const failures = [

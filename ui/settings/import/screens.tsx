@@ -1,4 +1,4 @@
-// The import's screens that have little to say: a few lines, and the buttons below them.
+// The simple screens of the import, which only consist of a few lines and buttons.
 import type { ReactNode } from 'react';
 import type { ImportDiscovery } from '@/shared/acp/results';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
@@ -28,7 +28,7 @@ export const SkipButton = ({ skipLabel, onSkip, disabled }: SkipProps & { disabl
   </Button>
 );
 
-/** An agent that never answers must not keep anybody here. */
+/** Offers to skip the import, because the agent may never answer. */
 export const DiscoveringView = (skip: SkipProps) => (
   <div className="flex animate-fade-in items-center gap-2.5">
     <Spinner className="text-accent" />

@@ -1,5 +1,5 @@
-// What the user takes over out of a discovery: the rows to choose from, what is set up already, which skills clash, and
-// the choice as the agent wants it.
+// The user's selection for an import: the available items, which of them are already set up, which skills have the same
+// name, and the selection in the format that the agent expects.
 import type { ImportDiscovery, ImportSelection } from '@/shared/acp/results';
 
 export type ImportKind = keyof ImportSelection;
@@ -10,18 +10,18 @@ export interface ImportItem<Kind extends ImportKind = ImportKind> {
   sourceAppId: string;
   sourceAppName: string;
   detail: string;
-  /** What the agent knows it by. */
+  /** Identifies the item for the agent. */
   address: ImportSelection[Kind][number];
 }
 
-/** The groups' own boxes, and the items that were unticked one by one. An item that is not named is ticked. */
+/** The checkboxes of the two groups, and those of the items that the user changed. All other items are selected. */
 export interface ImportChoice {
   skills: boolean;
   mcpServers: boolean;
   items: Readonly<Record<string, boolean>>;
 }
 
-/** By the id of an application: only false leaves it out. */
+/** By application id. An application is only excluded if its value is false. */
 export type ImportSources = Readonly<Record<string, boolean>>;
 
 export interface AlreadySetUp {
@@ -33,7 +33,7 @@ export const NOTHING_SET_UP: AlreadySetUp = { installedSkillNames: new Set(), co
 
 const MAX_SKILL_NAME = 64;
 
-/** Skills whose names agree in this form would share one folder. */
+/** Skills whose names are equal in this form would be stored in the same folder. */
 export const toSkillName = (name: string): string =>
   name
     .toLowerCase()
@@ -53,7 +53,7 @@ export function filterDiscovery({ apps }: ImportDiscovery, sources: ImportSource
   };
 }
 
-/** Applications may read one folder in common: a skill there is one skill, and would otherwise clash with itself. */
+/** Keeps one item per key. If applications share a folder, its skills must not collide with themselves. */
 function onceEach<Item extends ImportItem>(items: Item[]): Item[] {
   const seen = new Set<string>();
   return items.filter(({ key }) => !seen.has(key) && seen.add(key));
@@ -119,18 +119,18 @@ export function buildApplySelection(
   };
 }
 
-/** By the name that they share, the skills of which only one can be taken over. */
+/** Returns the skills that have the same name, by that name. Only one of each can be imported. */
 export function skillCollisions(discovery: ImportDiscovery): Map<string, ImportItem[]> {
   const byName = new Map<string, ImportItem[]>();
   for (const item of skillItems(discovery)) {
     const name = toSkillName(item.name);
     byName.set(name, [...(byName.get(name) ?? []), item]);
   }
-  // Names in other alphabets may leave nothing to compare.
+  // Names in other alphabets may have no letters left to compare.
   return new Map([...byName].filter(([name, items]) => name && items.length > 1));
 }
 
-/** The names for which the user has still to settle on one skill. */
+/** Returns the names for which more than one skill is still selected. */
 export function unresolvedCollisions(
   discovery: ImportDiscovery,
   choice: ImportChoice,

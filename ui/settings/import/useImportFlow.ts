@@ -1,4 +1,4 @@
-// The road of an import: the agent looks, the user chooses, the agent takes over.
+// The steps of an import: the agent searches, the user selects, and the agent imports the selection.
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { AGENT_UNSUPPORTED } from '@/shared/acp/protocol';
 import type { ImportApplyResult, ImportDiscovery } from '@/shared/acp/results';
@@ -17,14 +17,14 @@ import {
   NOTHING_SET_UP,
 } from './selection';
 
-/** As far as others need to know. */
+/** The phases that are reported to the caller. */
 export type ImportPhase = 'discovering' | 'settled' | 'selecting' | 'outcome';
 
 export interface ImportStepProps {
-  /** Called once at most: when the user leaves, or when there is nothing to do. */
+  /** Called at most once: when the user leaves, or if there is nothing to do. */
   onComplete: () => void;
   onPhaseChange?: (phase: ImportPhase) => void;
-  /** Whether to say that there is nothing to import, or to go on without a word. */
+  /** What to do if there is nothing to import: show a message, or complete without one. */
   emptyDiscoveryBehavior?: 'complete' | 'message';
 }
 
@@ -47,7 +47,7 @@ export function useImportFlow({ onComplete, onPhaseChange, emptyDiscoveryBehavio
     [installedSkillNames, servers],
   );
   const included = useMemo(() => discovery && filterDiscovery(discovery, sources), [discovery, sources]);
-  /** The user has left, and what is still to be answered concerns nobody. */
+  /** Set once the user has left, so that late answers are ignored. */
   const isOver = useRef(false);
 
   function enter(next: ImportPhase): void {
@@ -81,7 +81,7 @@ export function useImportFlow({ onComplete, onPhaseChange, emptyDiscoveryBehavio
 
   const fail = useEffectEvent((thrown: unknown) => {
     if (isOver.current) return;
-    // Somebody who has just begun cannot do anything about an older agent.
+    // During the onboarding, the user can't do anything about an outdated agent, so skip the import.
     const isUnsupported = isIpcError(thrown) && thrown.code === AGENT_UNSUPPORTED;
     if (isUnsupported && emptyDiscoveryBehavior === 'complete') return complete();
     setError(errorMessage(thrown));
@@ -111,7 +111,7 @@ export function useImportFlow({ onComplete, onPhaseChange, emptyDiscoveryBehavio
       const answer = await ipc.importApply(selection);
       const { loadConfig, retryRestart } = useHarnessMcpStore.getState();
       void loadConfig();
-      // The agent knows only the servers that it found at its start.
+      // The agent only knows the servers that it found on startup.
       if (answer.results.some((item) => item.kind === 'mcpServer' && isImported(item))) void retryRestart();
       if (isOver.current) return;
       setResult(reconcileApplyResult(selection, answer));

@@ -1,4 +1,4 @@
-// The MCP file itself: whether the agent has taken it up, where it lies, and reading it again.
+// The MCP configuration file: whether the agent has loaded it, where it is, and a button to read it again.
 import { ChevronDown } from 'lucide-react';
 import { Badge, type BadgeVariant } from '@/ui/foundation/kit/Badge';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -37,7 +37,7 @@ const FILE_STATUS = {
   },
 } satisfies Record<string, { label: string; description: string; variant: BadgeVariant }>;
 
-/** None for a file that is simply saved. */
+/** Returns undefined if the file is saved and there is nothing to report. */
 function effectiveStatus({ view, restartRequired, reloadStatus }: HarnessMcpState) {
   if (view?.error) return FILE_STATUS.unreadable;
   if (!restartRequired) return reloadStatus === 'reloaded' ? FILE_STATUS.reloaded : undefined;
@@ -49,7 +49,7 @@ export function ConfigControls({ filePath }: { filePath: string }) {
   const loading = useHarnessMcpStore((state) => state.loading);
   const busy = useHarnessMcpStore(isSavingOrReloading);
   const { revealConfig, loadConfig } = useHarnessMcpStore.getState();
-  // A desktop without a file manager is no fault of the file, whose path stands right here.
+  // Ignore a missing file manager: there is nothing wrong with the file, and its path is visible here.
   const reveal = () => void revealConfig().catch(() => {});
 
   return (

@@ -1,4 +1,4 @@
-// Says that the MCP file is malformed, and that only the user can mend it.
+// Says that the MCP configuration file has an error, which only the user can fix.
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 
 export const ConfigError = ({ filePath, configError }: { filePath: string; configError: string | undefined }) =>

@@ -1,4 +1,4 @@
-// Offers to import the servers of the older connectors file.
+// Offers to import the servers from the old connectors file.
 import { useEffect, useId } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { LegacyMcpConnectorPreview } from '@/shared/mcp/config';

@@ -39,7 +39,7 @@ const viewOf = (servers: Record<string, StoredMcpServer>): HarnessMcpConfigView 
 });
 
 let push: (event: MainEvent) => void;
-/** The probes that were sent; one that may sign in has "!" after its server. */
+/** The probes that were sent. An "!" after the server's id means that the probe may start a sign-in. */
 let sent: string[];
 let answerProbe: (result: ProbeMcpServerResult) => void;
 let answerReload: (result: unknown) => void;
@@ -112,14 +112,14 @@ it("lists the user's servers by kind, and probes those that can be, one at a tim
   expect(sent).toEqual(['local', 'constructor']);
 });
 
-it('says which value of an entry cannot be used', async () => {
+it('says which value of an entry is invalid', async () => {
   const refusal = 'Invalid IPC payload for channel "probeMcpServer": server.lifecycle: Invalid option';
   main.probeMcpServer.mockRejectedValue(new Error(refusal));
   await show({ odd: { ...REMOTE, lifecycle: 'sometimes' } });
   expect(statusOf('odd')).toBe('Connection failed. server.lifecycle: Invalid option');
 });
 
-it('says that the file cannot be read, not that it has no servers, and reads it again when asked', async () => {
+it('says that the file can’t be read, not that it has no servers, and reads it again on request', async () => {
   main.getHarnessMcpConfig.mockRejectedValueOnce(new Error('EACCES: permission denied'));
   await step(() => render(<McpSectionPanel />));
   expect(screen.getByRole('alert').textContent).toBe('EACCES: permission denied');
@@ -129,7 +129,7 @@ it('says that the file cannot be read, not that it has no servers, and reads it 
   card('a');
 });
 
-it('offers and imports only those older connectors that the file lacks', async () => {
+it('offers and imports only the old connectors that are missing from the file', async () => {
   const older = (id: string) => ({ id, kind: 'url', originalType: 'mcp-http', server: REMOTE, unknownFields: [] });
   main.detectLegacyMcpConnectors.mockResolvedValue([older('imported'), older('new')]);
   await show({ imported: REMOTE });
@@ -143,7 +143,7 @@ it('offers and imports only those older connectors that the file lacks', async (
 });
 
 describe('a probe', () => {
-  it('waits for the agent and then for its answer, each within a limit of its own', async () => {
+  it('waits for the agent and then for its answer, with a separate timeout for each', async () => {
     main.getAcpReadiness.mockResolvedValue(false);
     await show({ a: REMOTE, b: REMOTE });
     await pass(READINESS_TIMEOUT_MS);
@@ -155,7 +155,7 @@ describe('a probe', () => {
     expect(statusOf('b')).toBe('Connection failed. Probe timed out');
   });
 
-  it('has an agent that died started again, once', async () => {
+  it('starts an agent again that has died, but only once', async () => {
     await show({ a: REMOTE });
     await answer(OK);
     await step(() => push({ type: 'acpReadiness', ready: false }));
@@ -165,7 +165,7 @@ describe('a probe', () => {
     expect(main.getCapabilities).toHaveBeenCalledOnce();
   });
 
-  it('that is cancelled lets the next go on, and its late answer counts for nothing', async () => {
+  it('that is cancelled lets the next one continue, and its late answer is ignored', async () => {
     await show({ a: REMOTE, b: REMOTE, c: REMOTE, d: REMOTE });
     const late = answerProbe;
     await press('Cancel b');
@@ -175,7 +175,7 @@ describe('a probe', () => {
     expect(statusOf('a')).toMatch(/^Configured/);
   });
 
-  it('of an address that has changed meanwhile is never sent', async () => {
+  it('of an address that has changed in the meantime is never sent', async () => {
     await show({ a: REMOTE, b: REMOTE });
     const moved = { url: 'https://moved.example' };
     await step(() => useHarnessMcpStore.getState().refreshConfigView(viewOf({ a: REMOTE, b: moved })));
@@ -183,7 +183,7 @@ describe('a probe', () => {
     expect(main.probeMcpServer).toHaveBeenLastCalledWith({ server: moved, serverId: 'b', skipAuth: true });
   });
 
-  it('that is out when the screen closes still counts; the next opening shows that while it probes again', async () => {
+  it('that is running when the screen closes still counts, and its result is shown while the next one runs', async () => {
     await show({ a: REMOTE, b: REMOTE });
     cleanup();
     await answer(OK);
@@ -192,7 +192,7 @@ describe('a probe', () => {
     expect([sent, statusOf('a')]).toEqual([['a', 'a'], 'Connected. 2 tools available']);
   });
 
-  it('of a server that did not answer last time can be cancelled, so that the next goes on', async () => {
+  it('of a server that did not answer last time can be cancelled, so that the next one continues', async () => {
     await show({ a: REMOTE, b: REMOTE });
     await pass(PROBE_TIMEOUT_MS);
     expect(statusOf('a')).toBe('Connection failed. Probe timed out');
@@ -203,7 +203,7 @@ describe('a probe', () => {
     expect([sent, statusOf('a')]).toEqual([['b'], 'Connection failed. Probe timed out']);
   });
 
-  it('shows a sign-in from its first moment, and one that was abandoned can be begun again', async () => {
+  it('shows a sign-in from the start, and an abandoned sign-in can be started again', async () => {
     await show({ a: REMOTE });
     await answer(NEEDS_AUTH);
     let finish = (_answer: unknown) => {};
@@ -218,7 +218,7 @@ describe('a probe', () => {
     expect(statusOf('a')).toMatch(/^Connected/);
   });
 
-  it('follows a sign-in, also one that failed, and its time-out keeps the button for the next', async () => {
+  it('follows every sign-in, even a failed one, and after its timeout the user can sign in again', async () => {
     await show({ a: REMOTE });
     await answer(NEEDS_AUTH);
     main.runHarnessMcpAction.mockRejectedValue(new Error('refused'));
@@ -232,7 +232,7 @@ describe('a save', () => {
   const bearer = { ...REMOTE, auth: 'bearer' };
   const reloaded = () => step(() => answerReload({ status: 'reloaded', restartGeneration: 1 }));
 
-  it('holds every probe back; then the server is probed once and may sign in, though only a secret changed', async () => {
+  it('delays all probes, and then the server is probed once and may sign in, even if only a secret changed', async () => {
     await show({ a: bearer, b: REMOTE, c: REMOTE });
     await answer(NEEDS_AUTH);
     await editToken('a');
@@ -244,14 +244,14 @@ describe('a save', () => {
     expect([sent, statusOf('a')]).toEqual([['a', 'b', 'c', 'a!'], 'Connected. 2 tools available']);
   });
 
-  it('that met a conflict leaves its server unprobed until the rebase', async () => {
+  it('with a conflict leaves its server unprobed until the rebase', async () => {
     await show({ a: bearer });
     await answer(NEEDS_AUTH);
     main.applyHarnessMcpChanges.mockResolvedValueOnce({ status: 'conflict', view: viewOf({ a: bearer }) });
     await editToken('a');
     expect(screen.getByRole('button', { name: 'Actions for a' })).toHaveProperty('disabled', true);
     await press('Rebase & retry');
-    // The event of the restart comes before its answer.
+    // The event about the restart arrives before the reply.
     await step(() => useHarnessMcpStore.getState().markRestartComplete(1));
     expect(sent).toEqual(['a']);
     await reloaded();
@@ -259,7 +259,7 @@ describe('a save', () => {
     expect(screen.queryByRole('alert')).toBeNull();
   });
 
-  it('removes a server only after the question; when it fails, discarding brings the server back', async () => {
+  it('removes a server only after confirmation, and discarding a failed removal restores the server', async () => {
     await show({ a: REMOTE });
     await choose('a', 'Remove');
     await press('Cancel');

@@ -1,4 +1,4 @@
-// The section "MCP Servers": the user's own servers, and the file that holds them.
+// The "MCP Servers" section: the user's own servers, and the configuration file that contains them.
 import { Plus, Server } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
@@ -56,7 +56,7 @@ function EmptyStates() {
   const { loading, view, error, loadConfig } = useHarnessMcpStore();
   if (loading) return <PaneNotice isLoading>Loading configuration…</PaneNotice>;
   if (view?.error) return null;
-  // Nobody knows whether there are servers, and none could be added.
+  // It is unknown whether there are servers, and none could be added.
   if (!view && error) {
     return (
       <SettingsCard className="flex flex-wrap items-center justify-between gap-3">
@@ -80,14 +80,14 @@ function EmptyStates() {
 function ServerList({ actions }: { actions: SaveActions }) {
   const servers = useVisibleServers();
   const { cancelProbe } = useProbeCoordinator();
-  // The name stays while the question fades out.
+  // Keep showing the name while the dialog fades out.
   const [removal, setRemoval] = useState({ id: '', asking: false });
   const stopAsking = () => setRemoval({ ...removal, asking: false });
 
   function removeServer(): void {
     stopAsking();
     void actions.applyChange({ op: 'remove', id: removal.id });
-    // Its card goes, and with it the only button that could end the wait for a server that never answers.
+    // The card disappears, and with it the only button that could cancel the probe of a server that never answers.
     cancelProbe(removal.id);
   }
 

@@ -1,4 +1,4 @@
-// What went wrong with a save or with the restart after it, and the buttons that lead out.
+// Shows why a save failed, or the restart after it, with buttons to recover.
 import { CircleAlert } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
@@ -38,7 +38,7 @@ export function SaveOutcome({ actions }: { actions: SaveActions }) {
   const { actionMessage } = actions;
   const block = useRef<HTMLDivElement>(null);
 
-  // Below a long list it would be out of sight, while the list shows the change as if it were saved.
+  // Scroll to the error. It may be out of sight below a long list, which shows the change as if it were saved.
   useEffect(() => {
     if (error || actionMessage) block.current?.scrollIntoView({ block: 'nearest' });
   }, [error, actionMessage]);

@@ -1,4 +1,4 @@
-// One server of the list: what it is, whether the harness reaches it, and what can be done with it.
+// A server in the list: its description, whether the agent can reach it, and its actions.
 import { EllipsisVertical, Pencil, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
@@ -35,13 +35,16 @@ interface SignInResult extends ServerStatusResult {
   signIn(): void;
 }
 
-/** The browser takes a while to open. Until then the card says that something happens, or one would sign in twice. */
+/**
+ * The browser takes a while to open. Until then, the card shows that something is happening, so that the user doesn't
+ * sign in twice.
+ */
 function useSignIn(serverId: string, result: ServerStatusResult): SignInResult {
   const [awaited, setAwaited] = useState<object>();
 
   function signIn(): void {
     const mine = {};
-    // Whatever became of the sign-in, the probe after it tells.
+    // Finish in the same way after a failure, because the probe shows the result of the sign-in.
     function finish(): void {
       setAwaited((now) => (now === mine ? undefined : now));
       result.trigger({ skipAuth: true });
@@ -50,7 +53,7 @@ function useSignIn(serverId: string, result: ServerStatusResult): SignInResult {
     void useHarnessMcpStore.getState().runAction({ action: 'authenticate', serverId }).then(finish, finish);
   }
 
-  // One that was abandoned in the browser may never answer: "Cancel" leads back to the button.
+  // A sign-in that was abandoned in the browser may never be answered. "Cancel" then brings the button back.
   return awaited
     ? { ...result, status: 'probing', cancel: () => setAwaited(undefined), signIn }
     : { ...result, signIn };
@@ -73,14 +76,14 @@ function ServerStatusIcon({ serverId, result }: { serverId: string; result: Sign
     <div className="mt-auto flex items-center justify-between gap-2 pt-2">
       <Tooltip content={detail}>
         <span role="img" aria-label={`${label}. ${detail}`} className="flex min-w-0 items-center gap-2 text-xs">
-          {/* The chip has the tooltip; the dot's own would show beside it. */}
+          {/* The dot's own tooltip is disabled, because the whole chip has one. */}
           <span aria-hidden className="pointer-events-none flex">
             <ServerStatusDot serverId={serverId} status={result.status} />
           </span>
           <span className="truncate font-medium">{label}</span>
         </span>
       </Tooltip>
-      {/* One button for all, so that it keeps the focus; the rest of a double click must not cancel what it began. */}
+      {/* One button for all actions keeps the focus. A double click must not cancel what it started. */}
       <Button variant={variant} size="xs" aria-label={`${caption} ${serverId}`} {...oncePerGesture(run)}>
         {caption}
       </Button>

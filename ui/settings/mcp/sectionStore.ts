@@ -1,4 +1,4 @@
-// Whether the server form is open, and for which server. A store, since the section's header opens it too.
+// Whether the server form is open, and for which server. A store, because the section's header opens it too.
 import { create } from 'zustand';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
 

@@ -1,11 +1,11 @@
-// The servers that the screen lists, and the few words in which a card describes one.
+// Determines which servers are listed, and how a card describes them.
 import { useMemo } from 'react';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
 import { isConnectorManagedServerId, isHarnessStdioServer, isHarnessUrlServer } from '@/shared/mcp/servers';
 import { type HarnessMcpState, isSavingOrReloading, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
 import { followFile, type StagedMcpChange } from '@/ui/foundation/stores/stagedMcpChanges';
 
-/** The file's servers as they will be once the staged changes are written. */
+/** Returns the file's servers as they will be after the staged changes are saved. */
 function computeEffectiveServers(
   saved: readonly HarnessMcpServerView[],
   pending: readonly StagedMcpChange[],
@@ -32,7 +32,7 @@ function groupServersByKind(servers: HarnessMcpServerView[]) {
   return { stdio: ofKind('stdio'), url: ofKind('url'), unsupported: ofKind('unsupported') };
 }
 
-/** In the order in which they are shown. */
+/** Returns the servers in display order. */
 export function useVisibleServers(): HarnessMcpServerView[] {
   const saved = useHarnessMcpStore((state) => state.view?.servers);
   const pending = useHarnessMcpStore((state) => state.pendingChanges);
@@ -44,7 +44,7 @@ export function useVisibleServers(): HarnessMcpServerView[] {
   }, [saved, pending]);
 }
 
-/** One change at a time: the next waits until this one is saved or discarded. */
+/** Allows one change at a time: the next one has to wait until this one is saved or discarded. */
 export const deriveMutationsDisabled = (state: HarnessMcpState): boolean =>
   isSavingOrReloading(state) || state.pendingChanges.length > 0 || state.conflictMode;
 
@@ -55,7 +55,7 @@ export function describeServer({ server }: HarnessMcpServerView): string {
     return parts.filter(Boolean).join(' ');
   }
   if (!isHarnessUrlServer(server)) return 'Unsupported entry (edit the config file directly)';
-  // Without the query, where some servers take their key.
+  // Omit the query, because it contains the key of some servers.
   const url = URL.parse(server.url);
   if (!url) return server.url;
   return url.pathname === '/' ? url.host : url.host + url.pathname;

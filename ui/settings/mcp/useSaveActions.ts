@@ -1,4 +1,4 @@
-// The screen's ways to save: each says why it failed, or has the saved server probed once the agent has reloaded.
+// The ways to save a change. Each reports an error, or has the saved server probed after the agent has reloaded.
 import { useState } from 'react';
 import type { HarnessMcpApplyResult, HarnessMcpChange } from '@/shared/mcp/config';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
@@ -11,13 +11,13 @@ function summarizeFailure(result: HarnessMcpApplyResult): string | undefined {
   return 'Configuration changed on disk. Click Rebase & retry or Discard change to recover.';
 }
 
-/** Several changes are an import, which must not open a sign-in for each of its servers. */
+/** Returns undefined for several changes: they are an import, which must not start a sign-in for each server. */
 const savedServerId = ([change, ...others]: readonly HarnessMcpChange[]) =>
   change && change.op !== 'remove' && others.length === 0 ? change.id : undefined;
 
 export function useSaveActions() {
   const [actionMessage, setActionMessage] = useState<string>();
-  /** The server whose next probe may sign in, and which is not probed before the save has answered. */
+  /** The server whose next probe may start a sign-in. It is not probed until the save has finished. */
   const [autoConnect, setAutoConnect] = useState<{ id: string | undefined; due: boolean }>();
   const store = useHarnessMcpStore.getState;
 

@@ -1,4 +1,5 @@
-// Asks before a skill goes. It shows for as long as it is there, and stays while the skill is being deleted.
+// Asks for confirmation before a skill is deleted. The dialog is open while it is mounted, and can't be closed while
+// the skill is being deleted.
 import { useRef, useState } from 'react';
 import type { SkillSummary } from '@/shared/types/skills';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
@@ -16,7 +17,7 @@ export function DeleteSkillDialog({ dirName, name, onClose }: DeleteSkillDialogP
 
   function confirm(): void {
     setDeleting(true);
-    // The store tells why it failed.
+    // If this fails, the store shows the reason.
     void useSkillsStore
       .getState()
       .deleteSkill(dirName)
@@ -33,7 +34,7 @@ export function DeleteSkillDialog({ dirName, name, onClose }: DeleteSkillDialogP
           successor.current = neighbour?.querySelector<HTMLElement>('button:last-of-type') ?? null;
         }}
         onCloseAutoFocus={(event) => {
-          // The button that led here has gone with its row.
+          // The button that opened the dialog has disappeared with its row, so focus a neighbouring one.
           if (!row.current || row.current.isConnected) return;
           event.preventDefault();
           successor.current?.focus();

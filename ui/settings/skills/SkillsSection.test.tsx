@@ -74,7 +74,7 @@ it("lists the user's skills and finds them by any of their texts", async () => {
   expect(rows()).toEqual(['a', 'B']);
 });
 
-it('shows what was told last, not what an older read still brings', async () => {
+it('shows the latest list, not the result of an older request', async () => {
   let answer = (_skills: SkillSummary[]) => {};
   main.listSkills.mockReturnValue(new Promise((resolve) => (answer = resolve)));
   await show();
@@ -84,14 +84,14 @@ it('shows what was told last, not what an older read still brings', async () => 
   screen.getByText('No skills installed.');
 });
 
-it('keeps the list when it cannot be read again, and does not call it empty', async () => {
+it('keeps the list if it can’t be loaded again, and doesn’t call it empty', async () => {
   main.listSkills.mockRejectedValue(new Error('EACCES'));
   await show();
   expect(shownFailure()).toEqual(['Skills could not be loaded', 'EACCES']);
   expect(screen.queryByText('No skills installed.')).toBeNull();
 });
 
-it('asks before it deletes, stays until that is done, and can be tried again', async () => {
+it('asks before deleting a skill, stays open until that is done, and allows another try', async () => {
   await show();
   await press('Delete a');
   let fail = (_error: Error) => {};
@@ -109,7 +109,7 @@ it('asks before it deletes, stays until that is done, and can be tried again', a
   expect(rows()).toEqual(['B']);
 });
 
-it('tells which of the picked skills were not added, and lists the others', async () => {
+it('says which of the chosen skills were not added, and lists the others', async () => {
   await show();
   main.listSkills.mockResolvedValue([skill('a'), skill('new')]);
   main.uploadSkillsFromComputer.mockResolvedValue({

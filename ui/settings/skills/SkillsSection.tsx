@@ -1,4 +1,4 @@
-// The section "Skills": what the user has taught the agent.
+// The "Skills" section: lists, adds and deletes the user's skills.
 import { Plus, Search, Upload, X } from 'lucide-react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { SkillSummary } from '@/shared/types/skills';

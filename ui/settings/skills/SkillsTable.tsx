@@ -1,4 +1,4 @@
-// The user's skills, one a row.
+// The table of the user's skills.
 import { FolderOpen, Trash2 } from 'lucide-react';
 import { memo, type ComponentProps } from 'react';
 import type { SkillSummary } from '@/shared/types/skills';
@@ -12,7 +12,7 @@ const ROW =
   'grid grid-cols-[minmax(0,2fr)_minmax(0,3fr)_5.5rem_3.5rem] items-center gap-x-3 border-b px-2 text-left ' +
   '@max-md:grid-cols-[minmax(0,1fr)_minmax(0,1fr)_4.75rem_3.5rem]';
 
-/** A tooltip proper for each button would take longer to make than the rest of the row. */
+/** Uses the browser's tooltip: one of our own for each button would take longer to render than the rest of the row. */
 const RowButton = ({ label, ...props }: Omit<ComponentProps<typeof IconButton>, 'size'>) => (
   <IconButton label={label} title={label} withTooltip={false} size="sm" {...props} />
 );
@@ -21,7 +21,7 @@ interface SkillActions {
   onDelete: (dirName: string, name: string) => void;
 }
 
-/** Gets the skill's values one by one: each list is a new one, and most of its skills are as they were. */
+/** Receives the skill's values as separate props, so that `memo` works although a reloaded list has new objects. */
 const SkillRow = memo(function SkillRow({
   dirName,
   updatedAt,
@@ -32,7 +32,7 @@ const SkillRow = memo(function SkillRow({
   const name = showDirectionMarks(texts.name);
   const description = showDirectionMarks(texts.description);
   return (
-    // The browser lays a row out only when it comes near the view.
+    // The browser only lays out rows that are near the visible area.
     <tr className={cn(ROW, 'h-9 [contain-intrinsic-height:--spacing(9)] [content-visibility:auto] hover:bg-hover')}>
       <td title={name} className="truncate font-medium">
         {name}

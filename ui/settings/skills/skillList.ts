@@ -1,7 +1,7 @@
-// What the skills' table shows of them.
+// Filters the skills and formats their dates for the table.
 import type { SkillSummary } from '@/shared/types/skills';
 
-/** Those that hold the text, in any letter case. */
+/** Returns the skills that contain the text, in upper or lower case. */
 export function filterSkills(skills: readonly SkillSummary[], query: string): readonly SkillSummary[] {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return skills;

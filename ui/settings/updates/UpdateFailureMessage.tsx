@@ -1,4 +1,4 @@
-// Why an update failed and what the user can do about it, for the settings and for the notice of it.
+// Explains why an update failed and what the user can do about it, for the settings and for the notice.
 import type { MouseEvent, MouseEventHandler } from 'react';
 import { APP_NAME } from '@/shared/constants/app';
 import { TAVRIN_PAGE_URL } from '@/shared/constants/build';
@@ -27,7 +27,7 @@ export const CtaButton = ({ label, onClick, busy = false }: CtaButtonProps) => (
 function TavrinDownloadLink() {
   function open(event: MouseEvent) {
     event.preventDefault();
-    // The operating system tells the user itself when nothing can open the address.
+    // If nothing can open the address, the operating system itself tells the user.
     ipc.openUrl(TAVRIN_PAGE_URL).catch(() => {});
   }
   return (
@@ -37,7 +37,7 @@ function TavrinDownloadLink() {
   );
 }
 
-/** What came of moving the application, unless it succeeded. */
+/** Explains why the application could not be moved. */
 export function MoveOutcome({ state }: { state: MoveState }) {
   if (state !== 'conflict' && state !== 'failed') return null;
   return (

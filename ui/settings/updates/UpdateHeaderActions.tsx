@@ -1,4 +1,4 @@
-// What the user can do about the update now.
+// The buttons for the next step of an update.
 import { Download, type LucideIcon, RefreshCw, RotateCw } from 'lucide-react';
 import { type Ref, useRef, useState } from 'react';
 import type { UpdateStatus } from '@/shared/types/updates';
@@ -10,11 +10,11 @@ import type { MoveState } from './moveApplication';
 
 interface Action {
   label: string;
-  /** For assistive technology. */
+  /** The accessible name. */
   name: string;
-  /** Nothing waits for the user to do it. */
+  /** Nothing depends on this action, so its button is less prominent. */
   isOptional?: boolean;
-  /** Without one the updater is at work, and there is nothing to press. */
+  /** Undefined while the updater is working and there is nothing to click. */
   run?: { operation: 'checkForUpdates' | 'downloadUpdate' | 'installUpdate'; icon: LucideIcon };
 }
 
@@ -74,13 +74,13 @@ export interface MoveProps {
 export function UpdateHeaderActions({ autoDownload, moveState, onMove }: MoveProps & { autoDownload: boolean }) {
   const { status, reason, isCancelled } = useUpdateStore((all) => all.state);
   const mustMove = status === 'error' && reason === 'authorizationDenied';
-  // Another try would fail as the last one did.
+  // A retry would fail for the same reason.
   const canRetry = !mustMove && !(status === 'error' && reason === 'readOnlyVolume');
   const moving = moveState === 'moving';
 
   const actionButton = useRef<HTMLButtonElement>(null);
   function cancelDownload(): void {
-    // The button for it goes with the download, and would take the focus along.
+    // This button disappears with the download, so move the focus away first.
     actionButton.current?.focus();
     void askUpdater('cancelUpdateDownload');
   }

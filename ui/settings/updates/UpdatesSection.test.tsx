@@ -27,7 +27,7 @@ const buttons = () =>
     .map((each) => (each.hasAttribute('aria-disabled') ? `(${each.textContent})` : each.textContent));
 const box = () => screen.getByRole<HTMLInputElement>('checkbox', { name: 'Automatically download updates' });
 
-// Otherwise queries answer after a timer, for which a step does not wait.
+// By default, query results are delivered by a timer, which `step` doesn't wait for.
 notifyManager.setScheduler(queueMicrotask);
 
 beforeEach(async () => {
@@ -45,7 +45,7 @@ afterEach(() => {
   queryClient.clear();
 });
 
-it('offers what can be done about each status', async () => {
+it('offers the next step for each status', async () => {
   await press('Check for updates');
   expect(main.checkForUpdates).toHaveBeenCalledOnce();
   await tell('available', { version: '1.5.0' });
@@ -54,7 +54,7 @@ it('offers what can be done about each status', async () => {
   expect(buttons()).toEqual(['Cancel', '(Downloading update…)']);
   expect(screen.getByRole('progressbar').getAttribute('aria-valuenow')).toBe('50');
 
-  // Cancelled, it waits for the user; another version does not.
+  // After its download was cancelled, this version waits for the user. Another version doesn't.
   await tell('available', { version: '1.5.0', isCancelled: true });
   expect(buttons()).toEqual(['Download update']);
   await tell('available', { version: '1.6.0' });
@@ -68,7 +68,7 @@ it('offers what can be done about each status', async () => {
   expect(buttons()).toEqual([]);
 });
 
-it('remembers an install that failed until another version is on its way', async () => {
+it('remembers a failed installation until another version is available', async () => {
   await tell('error', { reason: 'installFailed', version: '2.0.0' });
   for (const status of ['checking', 'idle', 'available'] as const) {
     await tell(status, status === 'available' ? { version: '2.0.0' } : {});
@@ -82,7 +82,7 @@ it('remembers an install that failed until another version is on its way', async
   screen.getByText('Update check failed');
 });
 
-it('writes the choice with the channel, and takes it back when it cannot', async () => {
+it('saves the choice together with the channel, and reverts it if that fails', async () => {
   await step(() => fireEvent.click(box()));
   expect([box().checked, main.updateConfig.mock.lastCall]).toEqual([
     false,
@@ -97,13 +97,13 @@ it('writes the choice with the channel, and takes it back when it cannot', async
   await step(() => fail());
   expect(box().checked).toBe(false);
 
-  // The updater has asked already, when it found this one.
+  // The updater read the setting when it found this update, so the download has to be requested now.
   await tell('available', { version: '1.5.0' });
   await step(() => fireEvent.click(box()));
   expect(main.downloadUpdate).toHaveBeenCalledOnce();
 });
 
-it('moves the application where it can be updated', async () => {
+it('moves the application to a folder where it can be updated', async () => {
   main.moveAppToUserApplications.mockResolvedValue({ ok: false, reason: 'destinationExists' });
   await tell('error', { reason: 'authorizationDenied' });
   await press('Move the app to your personal Applications folder');

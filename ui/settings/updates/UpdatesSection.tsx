@@ -1,4 +1,4 @@
-// The section "Updates": how things stand with the next version, and whether it is downloaded by itself.
+// The "Updates" section: the status of the next version, and whether updates are downloaded automatically.
 import { CircleAlert, CircleCheck, type LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import { APP_NAME } from '@/shared/constants/app';
@@ -67,7 +67,7 @@ function UpdateProgress({ state }: { state: UpdateStatus }) {
         <div className="pt-3">
           <ProgressBar
             label="Update download"
-            // It is full when it goes.
+            // Show a full bar while it disappears.
             percent={state.status === 'downloaded' ? 100 : downloadPercent(state)}
           />
         </div>
@@ -104,7 +104,7 @@ export function UpdatesSectionPanel() {
           </div>
           <UpdateHeaderActions autoDownload={autoDownload} {...moving} />
         </div>
-        {/* Its place is kept, so that nothing moves when the version comes. */}
+        {/* Reserves its space, so that nothing moves when the version appears. */}
         <p className={cn('mt-3 min-h-5 tabular-nums', pendingVersion && 'text-muted-foreground')}>
           {appVersion && `Current version: ${appVersion}`}
           {appVersion && pendingVersion && (

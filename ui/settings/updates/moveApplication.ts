@@ -1,9 +1,9 @@
-// Moves the application where it may update itself. Only macOS ever calls for it.
+// Moves the application to a folder where it can update itself. Only macOS needs this.
 import { ipc } from '@/ui/foundation/ipc';
 
 export type MoveState = 'idle' | 'moving' | 'conflict' | 'failed';
 
-/** Gives "moving" when it succeeds: the application then goes on from its new place, and this page ends. */
+/** Returns "moving" on success, because the application then restarts from its new folder and this page ends. */
 export async function moveApplication(): Promise<MoveState> {
   try {
     const result = await ipc.moveAppToUserApplications();

@@ -1,11 +1,11 @@
-// Whether updates are downloaded by themselves, which is written at once, and the version that runs.
+// The setting for automatic downloads, which is saved immediately, and the version of the running application.
 import { useEffect, useState } from 'react';
 import { resolveUpdateSettings } from '@/shared/constants/preferences';
 import { ipc } from '@/ui/foundation/ipc';
 import { askUpdater, useUpdateStore } from '@/ui/foundation/stores/updateStore';
 import { saveConfig, useConfig } from '@/ui/foundation/useConfig';
 
-/** The updater asks the settings only when it finds an update. One that it has found already would wait for its next check. */
+/** The updater only reads the setting when it finds an update. An earlier update would wait for its next check. */
 function downloadWaiting(): void {
   if (useUpdateStore.getState().state.status === 'available') void askUpdater('downloadUpdate');
 }
@@ -14,7 +14,7 @@ export function useUpdateSettings() {
   const { config } = useConfig();
   const settings = resolveUpdateSettings(config);
   const [appVersion, setAppVersion] = useState<string>();
-  /** While it is being written. */
+  /** The new value while it is being saved. */
   const [chosen, setChosen] = useState<boolean>();
 
   useEffect(() => {
@@ -22,14 +22,14 @@ export function useUpdateSettings() {
   }, []);
 
   async function setAutoDownload(autoDownload: boolean): Promise<void> {
-    // Not by disabling the box: it would lose the keyboard's focus.
+    // Ignore the click instead of disabling the box, which would lose the keyboard focus.
     if (chosen !== undefined) return;
     setChosen(autoDownload);
     try {
       await saveConfig({ updates: { ...settings, autoDownload } });
       if (autoDownload) downloadWaiting();
     } catch {
-      // That it is as before tells the user.
+      // The box returns to its previous value, which tells the user enough.
     }
     setChosen(undefined);
   }

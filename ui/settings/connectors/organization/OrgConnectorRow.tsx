@@ -1,4 +1,4 @@
-// One of the organization's connectors, with how the user stands with it and the one step that fits.
+// One of the organization's connectors, with its status for this user and a button for the next step.
 import { Globe } from 'lucide-react';
 import { useState } from 'react';
 import type { OrgConnectorSummary } from '@/shared/mcp/connectors';
@@ -37,7 +37,7 @@ function OrgConnectorTile({ letter, serverUri }: { letter: string; serverUri: st
           alt=""
           draggable={false}
           onError={() => giveUp(iconUrl)}
-          // Many icons are dark on nothing.
+          // Many icons are dark on a transparent background.
           className="absolute inset-0 light size-full rounded-md bg-surface object-contain p-1 inset-ring inset-ring-foreground/10"
         />
       )}
@@ -48,9 +48,9 @@ function OrgConnectorTile({ letter, serverUri }: { letter: string; serverUri: st
 interface OrgConnectorRowProps {
   connector: OrgConnectorSummary;
   pending: OrgConnectorActionKind | undefined;
-  /** The next click disconnects. */
+  /** The next click disconnects the connector. */
   confirming: boolean;
-  /** The list is being read. */
+  /** The list is being loaded. */
   refreshing: boolean;
   onConnect: (id: string) => void;
   onDisconnectClick: (id: string) => void;
@@ -79,7 +79,7 @@ function OrgConnectorButton(props: OrgConnectorRowProps) {
           'text-destructive',
           confirming && 'border-destructive/40 bg-destructive/10 hover:bg-destructive/15',
         )}
-        // A double click is one click too many to be meant.
+        // A double click must not count as a click and its confirmation.
         {...oncePerGesture(() => onDisconnectClick(id))}
       >
         {disconnectLabel(pending, confirming)}

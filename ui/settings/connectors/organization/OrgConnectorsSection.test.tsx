@@ -50,7 +50,7 @@ const open = () => step(() => render(<OrgConnectorsSection />));
 const comeBack = () => step(() => fireEvent.focus(window));
 
 const rows = () => screen.queryAllByRole('listitem');
-/** Waits until the rows' buttons say this, from the top, and the notices this. */
+/** Waits until the rows have these buttons, from top to bottom, and these notices are shown. */
 const shows = (buttons: string[], notices: string[] = []) =>
   waitFor(() => {
     expect(rows().map((row) => within(row).getByRole('button').textContent)).toEqual(buttons);
@@ -75,7 +75,7 @@ it('shows nothing without an account or without connectors', async () => {
   await shows(ALL);
 });
 
-it('appears once the account can be read again', async () => {
+it('appears once the account can be loaded again', async () => {
   main.getUserProfile.mockResolvedValueOnce(undefined);
   main.getCurrentOrganization.mockRejectedValueOnce(new Error('closed'));
   await open();
@@ -84,7 +84,7 @@ it('appears once the account can be read again', async () => {
   await shows(ALL);
 });
 
-it('disconnects only what was clicked twice, with no news between the clicks', async () => {
+it('disconnects a connector only after two clicks on it, without a reload between them', async () => {
   main.disconnectOrgConnector.mockResolvedValue({ status: 'ok' });
   await open();
   await shows(ALL);
@@ -99,7 +99,7 @@ it('disconnects only what was clicked twice, with no news between the clicks', a
   expect(main.disconnectOrgConnector.mock.calls).toEqual([['dues']]);
 });
 
-it('keeps the last rows when a read fails, and says why until one succeeds', async () => {
+it('keeps the last rows if loading fails, and says why until it succeeds', async () => {
   const activationError = { kind: 'config-write', message: 'read-only' };
   main.getOrgConnectors.mockResolvedValueOnce({ ...LIST, activationError });
   await open();
@@ -116,7 +116,7 @@ it('keeps the last rows when a read fails, and says why until one succeeds', asy
   await shows(ALL);
 });
 
-it('knows a connect that still runs when the user comes back, and then tells how it ended', async () => {
+it('still shows a running connection attempt when the user returns, and then its result', async () => {
   const ends: ((result: OrgConnectorActionResult) => void)[] = [];
   main.connectOrgConnector.mockImplementation(() => new Promise((resolve) => ends.push(resolve)));
   await open();
@@ -135,7 +135,7 @@ it('knows a connect that still runs when the user comes back, and then tells how
 it.each([
   ['account', () => main.getUserProfile.mockResolvedValue({ id: 'kim', email: 'kim@quay.example', name: '' })],
   ['organization', () => main.getCurrentOrganization.mockResolvedValue({ id: 'quay', name: 'Quay' })],
-])('shows no rows of the %s that was signed in before', async (_name, change) => {
+])('shows no rows of the previous %s', async (_name, change) => {
   await open();
   await shows(ALL);
   cleanup();

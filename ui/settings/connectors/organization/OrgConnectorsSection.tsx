@@ -1,5 +1,5 @@
-// The connectors that the user's organization shares, above those that come with the application. Nothing of it shows
-// for somebody without an account, or whose organization has none.
+// The connectors that the user's organization shares, above those that come with the application. Nothing is shown if
+// the user has no account, or if the organization has no connectors.
 import { RefreshCw } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { CONNECTOR_REGISTRY_NAME, CONNECTOR_REGISTRY_URL } from '@/shared/constants/build';
@@ -20,10 +20,10 @@ function OrgConnectorsSectionBody({ membership }: { membership: string }) {
   const { connectors, activationError, error, readAt, refreshing, reload } = useOrgConnectors(membership);
   const actions = useOrgConnectorActions();
   const { dismissError } = actions;
-  // Whoever leaves has read it; a later one waits for the user.
+  // Dismiss the error when the user leaves, because they have read it. An error that occurs later waits for them.
   useEffect(() => dismissError, [dismissError]);
 
-  // A question about rows that have been read anew since is no longer open.
+  // If the rows have been loaded again since the first click, the user has to confirm again.
   const [asked, setAsked] = useState<{ id: string; readAt: number }>();
   const confirmingId = asked?.readAt === readAt ? asked.id : undefined;
   if (connectors.length === 0) return null;

@@ -1,12 +1,12 @@
 // The icons of well-known services, by the address of their MCP server.
 
-/** The picture of an organization on a public host of code. */
+/** Returns the address of an organization's picture on a public code host. */
 const avatar = (organization: string) => `https://github.com/${organization}.png?size=128`;
 const favicon = (domain: string) => `https://www.google.com/s2/favicons?domain=${domain}&sz=128`;
 
 /**
- * Written from memory and never checked against the services. A missing or wrong entry does no harm: the connector
- * shows the first letter of its name.
+ * These addresses were written from memory and never checked. A missing or wrong one does no harm, because the
+ * connector then shows the first letter of its name.
  */
 const ORG_CONNECTOR_ICON_BY_SERVER_URI: ReadonlyMap<string, string> = new Map([
   ['https://ai.todoist.net/mcp', favicon('todoist.com')],
@@ -32,7 +32,7 @@ const ORG_CONNECTOR_ICON_BY_SERVER_URI: ReadonlyMap<string, string> = new Map([
   ['https://mcp.wix.com/mcp', avatar('wix')],
 ]);
 
-/** A service may move its server to another path, or have several. */
+/** Ignores the path, because a service may have several servers or move them. */
 export function iconsByHost(byServerUri: ReadonlyMap<string, string>): ReadonlyMap<string, string> {
   const byHost = new Map<string, string>();
   for (const [serverUri, icon] of byServerUri) {
@@ -56,12 +56,12 @@ export const orgConnectorIconUrl = (
 ): string | undefined =>
   byServerUri.get(normalizeOrgConnectorServerUri(serverUri)) ?? byHost.get(URL.parse(serverUri)?.hostname ?? '');
 
-/** They are not asked for again until the page is loaded anew. */
+/** These icons are not requested again until a reload. */
 const FAILED_ICON_URLS = new Set<string>();
 
 export const markOrgConnectorIconFailed = (iconUrl: string): void => void FAILED_ICON_URLS.add(iconUrl);
 
-/** `brokenIconUrl` is the one that the asking row itself saw fail. */
+/** `brokenIconUrl` is the icon that failed to load in the same row. */
 export const shouldShowConnectorIcon = (
   iconUrl: string | undefined,
   brokenIconUrl: string | undefined,

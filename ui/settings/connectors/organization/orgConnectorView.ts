@@ -1,9 +1,9 @@
-// One of the organization's connectors in words: how the user stands with it, and what the buttons and notices say.
+// Describes the organization's connectors: their status for this user, and the texts of buttons and notices.
 import type { OrgConnectorCallerState, OrgConnectorSummary } from '@/shared/mcp/connectors';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import type { BadgeVariant } from '@/ui/foundation/kit/Badge';
 
-/** What can be done to a connector, and takes its time. */
+/** The actions that take some time. */
 export type OrgConnectorActionKind = 'connect' | 'disconnect';
 
 export interface OrgConnectorStatus {
@@ -39,7 +39,7 @@ export const orgConnectorRowView = ({ id, name, serverUri }: OrgConnectorSummary
   id,
   name: showDirectionMarks(name),
   tagline: URL.parse(serverUri)?.host || showDirectionMarks(serverUri),
-  // An emoji is one character in two halves.
+  // Spread the name, because an emoji consists of two UTF-16 code units.
   tile: ([...name][0] ?? '').toUpperCase(),
 });
 
@@ -55,7 +55,7 @@ export function disconnectLabel(pending: OrgConnectorActionKind | undefined, con
 
 interface ReadErrorView {
   headline: string;
-  /** Where there is none, the message of the read says more. */
+  /** If undefined, the error's own message is shown. */
   detail?: string;
 }
 

@@ -1,5 +1,5 @@
-// Connecting and disconnecting the organization's connectors. A connect lasts as long as the user needs in the browser,
-// which can be minutes: whoever looks at something else meanwhile finds it still running.
+// Connects and disconnects the organization's connectors. Connecting takes as long as the user needs in the browser,
+// possibly minutes. This is a store, so that the user still sees the progress after looking at something else.
 import { create } from 'zustand';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
@@ -7,13 +7,13 @@ import type { OrgConnectorActionKind } from './orgConnectorView';
 import { reloadOrgConnectors } from './useOrgConnectors';
 
 interface OrgConnectorActionState {
-  /** What is being done, by the connector's id. */
+  /** The running actions, by connector id. */
   pending: ReadonlyMap<string, OrgConnectorActionKind>;
-  /** What went wrong last. */
+  /** The latest error. */
   error?: { connectorId: string; kind: OrgConnectorActionKind; message: string };
 }
 
-/** None of them rejects. */
+/** These functions never reject. */
 interface OrgConnectorActions {
   connect(id: string): Promise<void>;
   disconnect(id: string): Promise<void>;

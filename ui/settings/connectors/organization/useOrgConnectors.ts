@@ -1,5 +1,5 @@
-// The list of the organization's connectors, as it was last read. Connections are also made and ended elsewhere, so
-// whoever comes back to the window finds it read anew.
+// Loads the list of the organization's connectors. Connections can also change elsewhere, so the list is loaded again
+// whenever the window receives the focus.
 import { useQuery } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import type { OrgConnectorFailure, OrgConnectorSummary } from '@/shared/mcp/connectors';
@@ -39,7 +39,7 @@ async function readOrgConnectors(): Promise<OrgConnectorsRead> {
 export const reloadOrgConnectors = (): void =>
   void queryClient.invalidateQueries({ queryKey: ORG_CONNECTORS_QUERY_KEY });
 
-/** A failed read leaves the rows of the last good one, but never those of another account or organization. */
+/** If loading fails, the last rows are kept, unless they belong to another account or organization. */
 export function useOrgConnectors(membership: string) {
   const { data, dataUpdatedAt, error, isFetching } = useQuery<OrgConnectorsRead, OrgConnectorsReadError>(
     { queryKey: [...ORG_CONNECTORS_QUERY_KEY, membership], queryFn: readOrgConnectors },

@@ -1,4 +1,4 @@
-// The settings of a server that most people never open.
+// The less common settings of an MCP server.
 import { ChevronDown } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '@/ui/foundation/kit/Collapsible';

@@ -71,7 +71,7 @@ async function addUnderTakenName(): Promise<void> {
 }
 
 describe('saving and closing', () => {
-  it('saves under a corrected name, without the change that was refused', async () => {
+  it('saves under a corrected name, without the rejected change', async () => {
     await addUnderTakenName();
     type('Name', 'other');
     await press('Add server');
@@ -79,7 +79,7 @@ describe('saving and closing', () => {
     expect(isOpen()).toBe(false);
   });
 
-  it('leaves what another program wrote into the server since the dialog opened', async () => {
+  it('keeps what another program changed in the server while the dialog was open', async () => {
     await show(LOCAL);
     const moved = { ...LOCAL, server: { ...LOCAL.server, command: 'moved', cwd: '/there' } };
     act(() => useHarnessMcpStore.getState().refreshConfigView({ ...view, servers: [moved] }));
@@ -90,7 +90,7 @@ describe('saving and closing', () => {
     ]);
   });
 
-  it('leads to the field that is wrong, and announces the refusal each time', async () => {
+  it('focuses the invalid field, and announces the error each time', async () => {
     await show(null);
     const refused = () => ['aria-label', 'aria-invalid'].map((name) => document.activeElement?.getAttribute(name));
     await press('Add server');
@@ -115,7 +115,7 @@ describe('saving and closing', () => {
     }
   });
 
-  it('asks before it drops a refused change, also after a submit that did not pass validation', async () => {
+  it('asks before it discards a rejected change, even after a failed validation', async () => {
     await addUnderTakenName();
     type('Name', '');
     await press('Add server');
@@ -127,7 +127,7 @@ describe('saving and closing', () => {
     expect(isOpen()).toBe(false);
   });
 
-  it('submits once, cannot be closed meanwhile, and leaves a conflict to the screen', async () => {
+  it('submits once, can’t be closed while saving, and leaves a conflict to the settings screen', async () => {
     let reply: (result: unknown) => void;
     main.applyHarnessMcpChanges.mockReturnValue(new Promise((resolve) => (reply = resolve)));
     await show(LOCAL);
@@ -141,7 +141,7 @@ describe('saving and closing', () => {
     expect(useHarnessMcpStore.getState().pendingChanges).toHaveLength(1);
   });
 
-  it('says that a renamed row loses its stored value, until it has a new one or its old name', async () => {
+  it('warns that a renamed row loses its stored value, until it has a new value or its old name', async () => {
     await show({ ...LOCAL, env: [{ name: 'KEY', hasStoredValue: true }] });
     const [name, value] = ['Environment variable 1 name', 'Environment variable 1 value'];
     const shown = () => [field(value).placeholder, screen.queryByRole('alert')?.textContent];
@@ -154,7 +154,7 @@ describe('saving and closing', () => {
     expect(shown()).toEqual(['value', undefined]);
   });
 
-  it('keeps the input through a pushed view, a change of kind and a declined question, but not a reopening', async () => {
+  it('keeps the input after a pushed configuration, a change of kind and a declined question, but not after reopening', async () => {
     await show(null);
     type('Name', 'mine');
     await press('Local process (stdio)');
@@ -180,7 +180,7 @@ describe('discovering tools', () => {
   const leaveUrl = (relatedTarget: Element | null = field('Authentication')) =>
     fireEvent.blur(field('URL'), { relatedTarget });
 
-  it('probes when tools are to be selected, once for one transport, with what was typed', async () => {
+  it('probes when the user wants to select tools, once for each transport, with the values that were typed', async () => {
     await show({ ...LOCAL, server: { command: 'run', args: ['-x', ' '] } });
     await press('+ Add env var');
     type('Environment variable 1 name', 'KEY');
@@ -195,7 +195,7 @@ describe('discovering tools', () => {
     ]);
   });
 
-  it('offers the tools beside a selected one that is gone, and saves the choice', async () => {
+  it('offers the tools and a selected one that no longer exists, and saves the selection', async () => {
     await show(LOCAL);
     await press(IDLE);
     await answer();
@@ -209,19 +209,22 @@ describe('discovering tools', () => {
     ]);
   });
 
-  it.each([answer, fail])('never runs a command that is being typed, during a probe or after it', async (end) => {
-    await show(LOCAL);
-    await press(IDLE);
-    type('Command', 'r');
-    await end();
-    await press(IDLE);
-    await end();
-    type('Command', 'rm');
-    expect(asked()).toEqual(['run', 'r']);
-    expect(screen.getAllByText(IDLE)).toHaveLength(2);
-  });
+  it.each([answer, fail])(
+    'never runs a command that is still being typed, neither during a probe nor after it',
+    async (end) => {
+      await show(LOCAL);
+      await press(IDLE);
+      type('Command', 'r');
+      await end();
+      await press(IDLE);
+      await end();
+      type('Command', 'rm');
+      expect(asked()).toEqual(['run', 'r']);
+      expect(screen.getAllByText(IDLE)).toHaveLength(2);
+    },
+  );
 
-  it('probes a changed URL when the user goes on in the form', async () => {
+  it('probes a changed URL when the user moves on in the form', async () => {
     await show(REMOTE);
     leaveUrl();
     type('URL', 'https://b');
@@ -244,7 +247,7 @@ describe('discovering tools', () => {
     expect(screen.getAllByText(IDLE)).toHaveLength(2);
   });
 
-  it('starts nothing more once the dialog is closed', async () => {
+  it('starts no more probes once the dialog is closed', async () => {
     await show(REMOTE);
     await press(IDLE);
     type('URL', 'https://b');
@@ -267,7 +270,7 @@ describe('discovering tools', () => {
     expect(main.probeMcpServer.mock.calls).toEqual([[{ serverId, server: { url: 'https://b' } }]]);
   });
 
-  it('lets a refused token be corrected, after the answer or before it', async () => {
+  it('lets the user correct a rejected token, before or after the answer', async () => {
     await show({ ...REMOTE, server: { url: 'https://a', auth: 'bearer' }, bearerToken: { hasStoredValue: true } });
     await press(IDLE);
     await answer({ needsAuth: true });
@@ -280,7 +283,7 @@ describe('discovering tools', () => {
     expect(tokens).toEqual([undefined, 'wrong too', 'right']);
   });
 
-  it('retries past a stored failure, and leads to the OAuth fields where a client must be named', async () => {
+  it('retries in spite of a stored failure, and leads to the OAuth fields if a client id is needed', async () => {
     await show(REMOTE);
     await press(IDLE);
     await answer({ error: 'refused' });

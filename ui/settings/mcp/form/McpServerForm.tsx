@@ -1,4 +1,4 @@
-// The dialog in which an MCP server is added or edited.
+// The dialog for adding or editing an MCP server.
 import { useRef, type FocusEvent } from 'react';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -47,14 +47,14 @@ const KindSelector = ({ value, onChange }: { value: ServerKind; onChange: (kind:
   </SettingsField>
 );
 
-/** Lives for one opening of the dialog, and its probe with it. */
+/** Mounted for one opening of the dialog, like its probe. */
 function FormBody({ form, update }: { form: McpServerFormState; update: FormUpdates }) {
   const body = useRef<HTMLDivElement>(null);
   const probe = useProbeTools(form);
   const warning = computeHttpWarning(form);
 
-  // Only going on in the form says that the URL is meant. Another window or a closing dialog may leave it half typed,
-  // and a probe would hold up the restart that a submit asks for.
+  // Only probe the URL when the user moves on within the form. If they switch to another window or close the dialog,
+  // the URL may be incomplete, and a probe would delay the restart after saving.
   function onUrlBlur({ relatedTarget }: FocusEvent): void {
     if (body.current?.contains(relatedTarget)) probe.urlLeft();
   }
@@ -125,7 +125,7 @@ export function McpServerForm(props: McpServerFormProps) {
         <RefusedField value={error?.field}>
           <FormBody form={form} update={update} />
         </RefusedField>
-        {/* Outside what scrolls, so that a refusal is seen wherever the form stands. */}
+        {/* Outside the scrolling area, so that the error is always visible. */}
         {error && (
           <p
             role="alert"

@@ -1,4 +1,4 @@
-// A list of tools to choose from, and what stands in its place until the server has named them.
+// A list of tools to select from. Until the server has named its tools, this shows the state of the probe instead.
 import { useRef } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -92,7 +92,7 @@ function ProbeState({ probe, onGoToOAuth, label, placeholder, selected, onChange
 
 export function ProbeStateBlock({ probe, ...props }: ProbeStateBlockProps) {
   const block = useRef<HTMLDivElement>(null);
-  // The button that starts a probe goes away, and the focus would fall back to the top of the form.
+  // The button that starts a probe disappears, so move the focus first, or it would jump to the top of the form.
   const keepingFocus = (start: () => void) => () => {
     if (block.current?.contains(document.activeElement)) block.current.focus();
     start();

@@ -1,4 +1,4 @@
-// Environment variables and headers: rows of a name and a secret value.
+// The rows for environment variables or headers, each with a name and a secret value.
 import { Button } from '@/ui/foundation/kit/Button';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { RowList, STORED_PLACEHOLDER, TextInput } from './controls';
@@ -61,7 +61,7 @@ export function SecretRows({ of, rows, onChange }: SecretRowsProps) {
             size="xs"
             className="w-14 text-muted-foreground"
             disabled={of === 'env' && !showsStoredValue(row) && !row.value}
-            // "Cancel" turns into "Clear" under the pointer: a double click must not delete the stored value.
+            // "Cancel" turns into "Clear" under the pointer, and a double click must not delete the stored value.
             {...oncePerGesture(() => setRow({ ...row, value: '', clear: !row.value }))}
           >
             {row.value ? 'Cancel' : 'Clear'}

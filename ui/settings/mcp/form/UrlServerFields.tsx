@@ -1,4 +1,4 @@
-// The fields of a server that is reached by URL: its address and how it authenticates.
+// The fields of a remote server: its URL and its authentication.
 import type { FocusEventHandler, ReactNode } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { SelectField, STORED_PLACEHOLDER, TextField, TWO_COLUMNS } from './controls';
@@ -132,7 +132,7 @@ export const UrlAdvancedFields = ({ form, update }: UrlFieldsProps) => (
   <SecretRows of="headers" rows={form.headers} onChange={(headers) => update({ headers })} />
 );
 
-/** Leads to the client id, or to the selector that brings that field up. */
+/** Focuses the client id, or the authentication menu if that field is hidden. */
 export function focusOAuthFields(within: HTMLElement | null): void {
   const labelled = (label: string) => within?.querySelector<HTMLElement>(`[aria-label="${label}"]`);
   const field = labelled(CLIENT_ID_LABEL) ?? labelled(AUTHENTICATION_LABEL);

@@ -1,4 +1,4 @@
-// From a real file into the form, and through a save back into the file.
+// Tests the form with a real file: the server is loaded into the form, edited and saved back to the file.
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
@@ -23,7 +23,7 @@ const dir = useTempDir();
 const url = 'https://mcp.example/mcp';
 const row = (name: string, value = '', clear = false) => ({ ...NEW_SECRET_ROW, name, value, clear });
 
-/** Edits the one server of the file, or adds one to an empty file. Gives the servers that it holds afterwards. */
+/** Edits the only server in the file, or adds one to an empty file. Returns the servers in the file afterwards. */
 async function save(mcpServers: object, typed: Typed = {}): Promise<unknown> {
   const filePath = path.join(dir(), 'mcp.json');
   writeFileSync(filePath, JSON.stringify({ mcpServers }));
@@ -52,7 +52,7 @@ it.each([
     auth: 'oauth',
     oauth: { grantType: 'client_credentials', clientId: 'me', clientSecret: 's', scope: 'a', redirectUri: url },
   },
-])('changes the lifecycle of %j and nothing else, under a name that could not be added', async (entry) => {
+])('changes only the lifecycle of %j, even if a new server could not have its name', async (entry) => {
   const id = ' team/files';
   expect(await save({ [id]: entry }, { lifecycle: 'eager' })).toEqual({ [id]: { ...entry, lifecycle: 'eager' } });
 });
@@ -90,26 +90,31 @@ it.each<[string, object, Typed, object]>([
     { command: 'run', env: { KEPT: '1', TYPED: 'new' } },
   ],
   [
-    'drops what was emptied',
+    'removes emptied fields',
     { command: 'run', args: ['a'], cwd: '/srv', directTools: ['a'], excludeTools: ['b'] },
     { args: [], cwd: '', directToolsMode: 'none', excludeTools: [] },
     { command: 'run' },
   ],
   ['replaces a token', BEARER, { bearerToken: 'new' }, { ...BEARER, bearerToken: 'new' }],
   [
-    'deletes a token for a variable',
+    'replaces a token with a variable',
     BEARER,
     { authMode: 'bearer-env', bearerTokenEnv: ' TOKEN ' },
     { url, auth: 'bearer', bearerTokenEnv: 'TOKEN' },
   ],
-  ['deletes a cleared token, whatever mode follows', BEARER, { ...TOKEN_CLEARED, authMode: 'auto' }, { url }],
   [
-    'lets go of a provider and a variable for another mode',
+    'deletes a cleared token, whichever mode is chosen afterwards',
+    BEARER,
+    { ...TOKEN_CLEARED, authMode: 'auto' },
+    { url },
+  ],
+  [
+    'removes a provider and a variable when the mode changes',
     { url, auth: { provider: 'corp' }, bearerTokenEnv: 'TOKEN' },
     { authMode: 'bearer', bearerToken: 'old' },
     BEARER,
   ],
-  ['takes "bearer" without any token for none', { url, auth: 'bearer' }, {}, { url, auth: false }],
+  ['treats "bearer" without a token as no authentication', { url, auth: 'bearer' }, {}, { url, auth: false }],
 ])('%s', async (_what, stored, typed, entry) => {
   expect(await save({ mine: stored }, typed)).toEqual({ mine: entry });
 });

@@ -1,5 +1,5 @@
-// The one change that a submit of the server form asks for. Secrets travel as patches beside the entry, never in it;
-// and an update drops every other key of the form that the entry leaves out.
+// Builds the change that is saved when the server form is submitted. Secrets are sent as patches beside the entry,
+// never in it. An update removes all other keys of the form that the entry doesn't contain.
 import type {
   HarnessMcpChange,
   HarnessMcpRedactedEntry,
@@ -11,7 +11,7 @@ import type { BaseFormState, McpServerFormState, SecretEntryRow, StdioFormState,
 
 type ChangeContent = Omit<Extract<HarnessMcpChange, { server: unknown }>, 'op' | 'id'>;
 
-/** The text, trimmed, under its key; no key for a blank one. */
+/** Returns the trimmed text under its key, or an empty record if the text is blank. */
 export const whenFilled = (key: string, text: string): Record<string, string> =>
   text.trim() ? { [key]: text.trim() } : {};
 
@@ -41,7 +41,7 @@ const secretPatch = (hasStoredValue: boolean, clear: boolean, typed = ''): Harne
 function buildEntryPatches(rows: SecretEntryRow[], saved: HarnessMcpRedactedEntry[] = []): HarnessMcpRedactedEntry[] {
   const savedNames = saved.map(({ name }) => name);
   const patches = rows.map(({ name, value, hasStoredValue, clear }) => ({
-    // Trimming a saved name would rename it, and so delete its value.
+    // Don't trim a saved name, because that would rename the entry and delete its value.
     name: savedNames.includes(name) ? name : name.trim(),
     ...secretPatch(hasStoredValue, clear, value),
   }));
@@ -69,7 +69,7 @@ export const buildOauthObject = (state: UrlFormState) => ({
   ...whenFilled('redirectUri', state.oauthRedirectUri),
 });
 
-/** What the authentication mode puts into the entry, without its secrets. */
+/** Returns the entry's keys for the authentication mode, without any secrets. */
 export function applyAuthMode(state: UrlFormState): HarnessMcpServer {
   const carried = state.authMode === state.carriedAuth.mode ? state.carriedAuth.fields : {};
   switch (state.authMode) {
@@ -86,7 +86,7 @@ export function applyAuthMode(state: UrlFormState): HarnessMcpServer {
   }
 }
 
-// A secret that the user cleared is deleted also when another mode was chosen afterwards.
+// A secret that the user cleared is deleted even if another mode was chosen afterwards.
 
 function buildBearerTokenPatch(state: UrlFormState, saved: HarnessMcpServerView | null) {
   if (state.authMode === 'bearer') {
@@ -121,7 +121,7 @@ function buildUrlChange(state: UrlFormState, saved: HarnessMcpServerView | null)
   };
 }
 
-/** For a state that passed validation. `saved` is the server being edited, or null for a new one. */
+/** Expects a valid state. `saved` is the server being edited, or null for a new one. */
 export const buildChange = (state: McpServerFormState, saved: HarnessMcpServerView | null): HarnessMcpChange => ({
   op: saved ? 'update' : 'add',
   id: saved ? saved.id : state.id.trim(),

@@ -1,4 +1,4 @@
-// The fields and rows that the server form is made of.
+// The building blocks of the server form: its fields and rows.
 import { X } from 'lucide-react';
 import { createContext, use, useId, useRef, type ComponentProps, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
@@ -14,7 +14,7 @@ import type { Choices } from './options';
 export const STORED_PLACEHOLDER = '••••• stored';
 export const TWO_COLUMNS = 'grid grid-cols-1 gap-3 @md:grid-cols-2';
 
-/** The label of the field that kept the form from being saved. */
+/** The label of the field that failed the validation. */
 export const RefusedField = createContext<string | undefined>(undefined);
 
 interface TextInputProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
@@ -81,9 +81,9 @@ interface RowListProps<Row> {
   onChange: (rows: Row[]) => void;
   newRow: Row;
   addLabel: string;
-  /** The row's number follows it. */
+  /** The row's number is appended to this. */
   removeLabel: string;
-  /** Stands below its row. */
+  /** Returns a warning to show below the row. */
   warningOf?: (row: Row) => string | undefined;
   children: (row: Row, number: number, setRow: (row: Row) => void) => ReactNode;
 }
@@ -104,7 +104,7 @@ export function RowList<Row>({
     list.current?.children[rows.length]?.querySelector('input')?.focus();
   }
   function remove(index: number): void {
-    // The button of any other row stays, for the row that moves up.
+    // Only the last row's button disappears. The others are reused for the rows that move up.
     if (index === rows.length - 1) addLink.current?.focus();
     onChange(rows.toSpliced(index, 1));
   }

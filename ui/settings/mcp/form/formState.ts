@@ -1,4 +1,5 @@
-// What the server form holds, and how that is read from a saved server. Of a stored secret it knows only that it exists.
+// The state of the server form, and how it is read from a saved server. Of a stored secret, the form only knows that it
+// exists.
 import type { HarnessMcpRedactedEntry, HarnessMcpServerView } from '@/shared/mcp/config';
 import {
   classifyHarnessMcpServer,
@@ -20,12 +21,12 @@ export type OAuthGrantType = 'authorization_code' | 'client_credentials';
 /** An environment variable or a header. */
 export interface SecretEntryRow {
   name: string;
-  /** The name that the file has for it. A stored value stays with that name. */
+  /** The name in the file. The stored value belongs to this name. */
   savedName?: string;
-  /** As typed in this dialog. */
+  /** The value that was typed in this dialog. */
   value: string;
   hasStoredValue: boolean;
-  /** The stored value is to be deleted. */
+  /** The stored value will be deleted. */
   clear: boolean;
 }
 
@@ -39,7 +40,7 @@ export interface BaseFormState {
   directToolsList: string[];
   idleTimeout: string;
   exposeResources: boolean;
-  /** Whether the key is written: an entry without it keeps the harness's default until its box is changed. */
+  /** Whether the key is saved. An entry without it uses the agent's default until the user changes the checkbox. */
   exposeResourcesExplicit: boolean;
   debug: boolean;
   debugExplicit: boolean;
@@ -56,7 +57,9 @@ export interface StdioFields {
 export interface UrlFields {
   url: string;
   authMode: AuthMode;
-  /** What the saved entry says of its authentication that its mode has no field for. It lasts as long as that mode. */
+  /**
+   * Authentication settings of the saved entry that have no field in its mode. They are kept until the mode changes.
+   */
   carriedAuth: { mode: AuthMode; fields: Pick<HarnessMcpServer, 'auth' | 'bearerTokenEnv'> };
   bearerToken: string;
   bearerTokenStored: boolean;
@@ -83,7 +86,7 @@ const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(
 const rowsOf = (entries: HarnessMcpRedactedEntry[] = []): SecretEntryRow[] =>
   entries.map(({ name, hasStoredValue }) => ({ ...NEW_SECRET_ROW, name, savedName: name, hasStoredValue }));
 
-/** The saved entry where it passes the test; else an empty one, which reads as a new server. */
+/** Returns the saved entry if it passes the test, and otherwise an empty one, as for a new server. */
 const entryOf = (server: HarnessMcpServerView | null, fits: (entry: StoredMcpServer) => boolean): StoredMcpServer =>
   server && fits(server.server) ? server.server : {};
 
@@ -188,6 +191,6 @@ const pickSharedFields = (state: McpServerFormState): BaseFormState => ({
   excludeTools: state.excludeTools,
 });
 
-/** The kind's own fields start empty, also when it is the present one. */
+/** Resets the fields that belong to a kind, even if the kind doesn't change. */
 export const changeServerKind = (kind: ServerKind, state: McpServerFormState): McpServerFormState =>
   FORM_BUILDERS[kind](pickSharedFields(state), null);

@@ -1,4 +1,4 @@
-// What the text fields of the server form are called. A refusal names the field that it is about by its label.
+// The labels of the text fields in the server form. An error refers to a field by its label.
 import { MCP_IDLE_TIMEOUT_UNIT } from '@/shared/constants/build';
 
 export const LABELS = {

@@ -1,4 +1,4 @@
-// What the selectors of the server form offer. The first option of a fixed list is its default.
+// The options of the server form's selects. The first option of a fixed list is its default.
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import { HARNESS_MCP_LIFECYCLES, type HarnessMcpLifecycle } from '@/shared/mcp/servers';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
@@ -41,7 +41,7 @@ export const DIRECT_TOOLS_OPTIONS: Choices<DirectToolsMode> = [
   { id: 'selected', label: 'Expose selected tools' },
 ];
 
-/** A selected tool that the server does not offer stays in the list, so that it can be taken away. */
+/** A selected tool that the server no longer offers stays in the list, so that the user can remove it. */
 export function buildToolOptions(tools: ProbeMcpServerResult['tools'], selected: string[]): RichSelectOption[] {
   const missing = selected.filter((name) => !tools.some((tool) => tool.name === name));
   return [

@@ -1,4 +1,5 @@
-// The server as the form holds it, for a probe before it is saved. The main process fills in the stored secrets.
+// Converts the form's state into a server, so that it can be probed before it is saved. The main process adds the
+// stored secrets.
 import type { HarnessMcpServer } from '@/shared/mcp/servers';
 import { applyAuthMode, buildOauthObject, whenFilled } from './buildChange';
 import type { McpServerFormState, SecretEntryRow, UrlFormState } from './formState';
@@ -30,13 +31,13 @@ export const buildServerConfig = (state: McpServerFormState): HarnessMcpServer =
     : { ...applyAuthToServer(state), ...buildSecretRecord('headers', state.headers) }),
 });
 
-/** Names the secrets that a probe would bring along, as far as the form knows them. */
+/** Identifies the secrets that a probe would send, as far as the form knows them. */
 export function deriveCredentialsKey(state: McpServerFormState): string {
   const { env, headers, bearerToken, bearerTokenEnv } = buildServerConfig(state);
   return JSON.stringify([env, headers, bearerToken, bearerTokenEnv]);
 }
 
-/** Names what a probe would reach; null while there is nothing to reach. */
+/** Identifies the server that a probe would reach. Null if there is nothing to reach yet. */
 export function deriveCacheKey(state: McpServerFormState): string | null {
   const transport = getTransportFields(state);
   return transport.command || transport.url ? JSON.stringify({ type: state.kind, ...transport }) : null;

@@ -1,4 +1,4 @@
-// The state of the server dialog: its input, its submit, and the questions that guard its closing.
+// The state of the server dialog: its input, its submission, and the questions before it closes.
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { HarnessMcpApplyResult, HarnessMcpServerView } from '@/shared/mcp/config';
@@ -20,11 +20,11 @@ import { type Refusal, validateForm } from './validation';
 export interface McpServerFormProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  /** The server as it was when the dialog opened, or null to add one. Another object starts the form afresh. */
+  /** The server as it was when the dialog opened, or null to add one. A different object resets the form. */
   server: HarnessMcpServerView | null;
-  /** Stages and applies the change; after an error it stays staged. */
+  /** Stages and applies the change. If that fails, the change stays staged. */
   onApply: (change: StagedMcpChange) => Promise<HarnessMcpApplyResult>;
-  /** The screen saves or reloads. */
+  /** Whether the settings screen is saving or reloading. */
   saving: boolean;
   onDiscardQueued: () => void;
 }
@@ -61,7 +61,7 @@ function useInput({ open, server }: Opening) {
     setInput(freshInput(server));
   } else if (shouldMarkClosed(last, { open, server })) setLast({ open, server });
 
-  /** With a kind, the fields are dropped unless the form is still of that kind. */
+  /** If a kind is given, the fields are ignored unless the form still has that kind. */
   const edit = (fields: Partial<BaseFormState & StdioFields & UrlFields>, kind?: ServerKind) =>
     setInput((now) =>
       kind && kind !== now.form.kind
@@ -69,7 +69,7 @@ function useInput({ open, server }: Opening) {
         : {
             form: { ...now.form, ...fields },
             formDirty: true,
-            // The message stays until the next try, but the field may be right by now.
+            // Keep the message until the next try, but don't mark the field any more: it may be valid by now.
             error: now.error && { message: now.error.message },
           },
     );
@@ -87,7 +87,7 @@ export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, 
   const [applying, setApplying] = useState(false);
   const [lastApplyFailed, setLastApplyFailed] = useState(false);
   const [question, setQuestion] = useState({ open: false, text: '' });
-  // A second press can come before `applying` is drawn.
+  // A second click can arrive before `applying` is rendered.
   const submitLock = useRef(false);
   const busy = applying || saving;
 
@@ -96,7 +96,7 @@ export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, 
     setLastApplyFailed(false);
   }
 
-  /** Gives the text of a failure. A conflict is none here: the screen recovers from it. */
+  /** Returns the message of a failure. A conflict isn't one, because the settings screen handles it. */
   async function apply(): Promise<string | null> {
     try {
       const result = await onApply({ ...buildChange(form, server), before: server ?? undefined });
@@ -108,7 +108,7 @@ export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, 
 
   async function submitMcpServerForm(): Promise<void> {
     if (submitLock.current || busy || !open) return;
-    // Screen readers announce an alert when it appears, so the last one goes before the same one comes again.
+    // Screen readers announce an alert when it appears, so remove the last one in case the same one follows.
     flushSync(() => setError(null));
     const refusal = validateForm(form);
     if (refusal) {
@@ -118,7 +118,7 @@ export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, 
     }
     submitLock.current = true;
     setApplying(true);
-    // Left staged, it would be applied beside this one, or be merged into it.
+    // If the rejected change stayed staged, it would be applied together with this one, or merged into it.
     dropRefusedChange();
     const failure = await apply();
     submitLock.current = false;

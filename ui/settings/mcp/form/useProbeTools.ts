@@ -1,5 +1,5 @@
-// Discovers the tools of the server in the form. A probe runs the command, or sends the secrets to the URL, so none
-// starts for text that is still being typed.
+// Discovers the tools of the server in the form. A probe runs the command or sends the secrets to the URL, so it must
+// not start while the user is still typing.
 import { useEffect, useLayoutEffect, useState } from 'react';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import { classifyProbeResult } from '@/shared/mcp/probe';
@@ -26,7 +26,7 @@ function snapshotFromResult(result: ProbeMcpServerResult): ProbeToolsSnapshot {
     : { state, error: result.error, tools: [] };
 }
 
-/** A probe gets the stored secrets of its id: a new server must not borrow those of a saved one. */
+/** The main process adds the stored secrets of this id to the probe. A new server must not get those of a saved one. */
 function probeIdOf({ isNew, id }: McpServerFormState): string {
   if (!isNew) return id;
   const saved = useHarnessMcpStore.getState().view?.servers ?? [];
@@ -38,14 +38,14 @@ class ToolProbe {
   private mounted = false;
   private key: string | null;
   private cached: ProbeToolsSnapshot | null = null;
-  /** What the last probe brought along. */
+  /** The secrets that the last probe sent. */
   private credentials = '';
   private inFlight = false;
-  /** A probe of the present transport was asked for while another was in flight. */
+  /** A probe of the current transport was requested while another one was running. */
   private waiting = false;
-  /** The transport changed since it was last probed or its field was left. */
+  /** The transport has changed since it was last probed, or since the user left its field. */
   private edited = false;
-  /** It changed under a running probe, so the user is still owed an answer. */
+  /** The transport changed while a probe was running, so the user is still waiting for a result. */
   private overtaken = false;
 
   constructor(
@@ -71,7 +71,7 @@ class ToolProbe {
     if (becameSelected) this.request();
   }
 
-  /** A demand for authentication has no "Retry", and says nothing about the token that was typed since. */
+  /** Drops a request for authentication once the secrets have changed: it no longer applies, and has no "Retry". */
   private forgetOutdatedRefusal(): void {
     if (this.cached?.state !== 'needs-auth' || this.credentials === deriveCredentialsKey(this.form)) return;
     this.cached = null;
@@ -115,7 +115,7 @@ class ToolProbe {
     else this.show(IDLE_SNAPSHOT);
   }
 
-  /** Gives the function that ends it: what arrives after that starts nothing more. */
+  /** Returns a function to call on unmount. Late answers then start nothing more. */
   mount(): () => void {
     this.mounted = true;
     return () => void (this.mounted = false);

@@ -34,12 +34,12 @@ it.each([
   ['Bearer token is required', remote({ authMode: 'bearer', bearerToken: ' ' })],
   ['variable name is required', remote({ authMode: 'bearer-env' })],
   ['Each header row', remote({ headers: [NEW_SECRET_ROW] })],
-])('refuses with "%s"', (message, form) => expect(validateForm(form)?.message).toContain(message));
+])('rejects with "%s"', (message, form) => expect(validateForm(form)?.message).toContain(message));
 
 it.each([
   ['Linux', [true, false, false, false]],
   ['Windows NT', [true, true, true, false]],
-])('knows the absolute paths of %s', (system, passes) => {
+])('recognises the absolute paths of %s', (system, passes) => {
   vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue(system);
   const paths = ['/srv', 'C:\\srv', '\\\\host\\share', 'C:srv'];
   expect(paths.map((cwd) => validateForm(local({ cwd })) === null)).toEqual(passes);
@@ -60,12 +60,12 @@ it.each([
   ['http://app.example:8080', 'must target localhost'],
   ['http://localhost:80', 'explicit port'],
   ['http://localhost:0', 'between 1 and 65535'],
-])('judges the redirect URI %s', (oauthRedirectUri, message) => {
+])('validates the redirect URI %s', (oauthRedirectUri, message) => {
   const refusal = validateForm(remote({ authMode: 'oauth', oauthRedirectUri }));
   expect(refusal && refusal.message).toEqual(message && expect.stringContaining(message));
 });
 
-it('warns of plain HTTP that leaves the machine', () => {
+it('warns about plain HTTP to another machine', () => {
   const urls = [
     'http://[::1]',
     'http://0.0.0.0:1',

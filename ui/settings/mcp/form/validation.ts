@@ -1,4 +1,4 @@
-// What keeps the server form from being saved, and what only earns a warning.
+// Validates the server form. Errors prevent it from being saved, a warning doesn't.
 import { MCP_IDLE_TIMEOUT_UNIT } from '@/shared/constants/build';
 import { harnessMcpSafeIdSchema, isConnectorManagedServerId, UNSAFE_RECORD_KEYS } from '@/shared/mcp/servers';
 import { isWindows } from '@/ui/foundation/kit/platform';
@@ -7,11 +7,11 @@ import { argumentLabel, LABELS, secretLabel } from './labels';
 
 export interface Refusal {
   message: string;
-  /** The label of the field that it is about, if it is about one. */
+  /** The label of the invalid field, if the error is about a field. */
   field?: string;
 }
 
-/** `message` is that of the field's rule, or null. */
+/** `message` comes from the field's rule, and is null if the field is valid. */
 const about = (field: string, message: string | null): Refusal | null => (message === null ? null : { message, field });
 
 const NAME_PATTERN = /^[A-Za-z0-9 ._-]+$/;
@@ -20,7 +20,7 @@ const DRIVE_OR_SHARE_PATTERN = /^(?:[A-Za-z]:[\\/]|\\\\)/;
 const PORT_PLACEHOLDER = '{port}';
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]', '::1'];
 
-/** The name of a saved server is not checked: the form cannot change it. */
+/** The name of a saved server isn't checked, because the form can't change it. */
 function validateName({ isNew, id }: BaseFormState): string | null {
   const name = id.trim();
   if (!isNew) return null;
@@ -28,7 +28,7 @@ function validateName({ isNew, id }: BaseFormState): string | null {
   if (!NAME_PATTERN.test(name)) {
     return 'Name must contain only letters, numbers, spaces, dots, underscores, or dashes.';
   }
-  // The list leaves out what belongs to a connector, so such a server would seem to vanish.
+  // The list hides the servers of connectors, so a server with such a name would seem to disappear.
   if (isConnectorManagedServerId(name) || UNSAFE_RECORD_KEYS.includes(name)) {
     return `The name "${name}" is reserved. Choose another one.`;
   }
@@ -60,7 +60,7 @@ function validateStdio({ command, args, env, cwd }: StdioFormState): Refusal | n
   );
 }
 
-/** The harness chooses the port; any will do for the checks. */
+/** Replaces the placeholder with any valid port for the checks, because the agent chooses the real one. */
 function substituteDynamicPort(uri: string): { uri: string; dynamic: boolean } | { error: string } {
   const placeholders = uri.split(PORT_PLACEHOLDER).length - 1;
   if (placeholders === 0) return { uri, dynamic: false };

@@ -1,4 +1,4 @@
-// Gives a settings screen a queue of probes that lasts as long as the screen.
+// Provides a settings screen with a queue of probes, for as long as the screen is mounted.
 import { createContext, type ReactNode, use, useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { ipc } from '@/ui/foundation/ipc';
@@ -6,7 +6,7 @@ import { type ProbeProgress, ProbeQueue } from './probeQueue';
 
 export type ProbeCoordinator = ProbeProgress & Pick<ProbeQueue, 'enqueueProbe' | 'cancelProbe'>;
 
-/** Outside a provider a probe is sent at once, and has no limit. */
+/** Without a provider, a probe is sent immediately and has no timeout. */
 const ProbeCoordinatorContext = createContext<ProbeCoordinator>({
   status: 'idle',
   isReady: true,

@@ -1,5 +1,5 @@
-// Sends probes one at a time, each when the agent can take it. Ending a wait does not withdraw the request: the
-// harness goes on with it, and its answer is dropped.
+// Sends probes one at a time, when the agent is ready for them. A timeout or a cancellation doesn't withdraw the
+// request: the agent still completes it, but its answer is ignored.
 import { createStore } from 'zustand';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import { saysConnectionClosed } from '@/shared/acp/connectionClosed';
@@ -20,7 +20,7 @@ export interface ProbeProgress {
 interface ProbeQueueItem {
   server: StoredMcpServer;
   serverId: string;
-  /** Absent, the harness may start a sign-in. */
+  /** If undefined, the agent may start a sign-in. */
   skipAuth: boolean | undefined;
   resolve(result: ProbeMcpServerResult): void;
   reject(error: unknown): void;
@@ -28,15 +28,18 @@ interface ProbeQueueItem {
 
 export class ProbeQueue {
   readonly progress = createStore<ProbeProgress>(() => ({ status: 'idle', isReady: false }));
-  /** The first stays until it is settled. */
+  /** The first item stays in the queue until it is settled. */
   private items: ProbeQueueItem[] = [];
-  /** What the first one waits for; for the end of a save it waits without a limit. */
+  /** What the first item is waiting for. While it waits for a save to finish, there is no timeout. */
   private wait?: { for: 'readiness' | 'answer'; timer: ReturnType<typeof setTimeout> };
   private readinessKnown = false;
-  /** The last one for which an agent was started. */
+  /** The last item for which an agent was started. */
   private startedFor?: ProbeQueueItem;
 
-  /** Until the returned function is called. A probe that is out by then still settles; the others are never sent. */
+  /**
+   * Sends probes until the returned function is called. A probe that is running by then still settles, but the others
+   * are never sent.
+   */
   listen(): () => void {
     let listening = true;
     const setReady = (isReady: boolean) => {
@@ -49,7 +52,7 @@ export class ProbeQueue {
       if (event.type === 'acpReadiness') setReady(event.ready);
     });
     const stopSaves = useHarnessMcpStore.subscribe(() => this.advance());
-    // Without an answer the next event tells.
+    // If this fails, the next event reports whether the agent is ready.
     ipc.getAcpReadiness().then(setReady, () => {});
     return () => {
       listening = false;
@@ -66,7 +69,10 @@ export class ProbeQueue {
       this.advance();
     });
 
-  /** All of that server: two parts of a screen may have asked. The last goes first, or the next would be sent. */
+  /**
+   * Cancels all probes of the server, because several parts of a screen may have requested one. The last one goes
+   * first, otherwise the next one would be sent.
+   */
   readonly cancelProbe = (serverId: string): void =>
     this.items
       .filter((item) => item.serverId === serverId)
@@ -78,7 +84,7 @@ export class ProbeQueue {
     if (!item) return this.progress.setState({ status: 'idle' });
     if (this.wait?.for === 'answer') return;
     const { isReady } = this.progress.getState();
-    // A probe makes the harness busy, and would put off the restart that follows a save.
+    // A probe keeps the agent busy, which would delay the restart after a save.
     const isHeld = isSavingOrReloading(useHarnessMcpStore.getState());
     if (isReady && !isHeld) return this.send(item);
     if (this.readinessKnown && !isHeld) this.startAgent(item);
@@ -87,11 +93,11 @@ export class ProbeQueue {
     else if (!this.wait) this.limit(item, 'readiness', READINESS_TIMEOUT_MS, 'Timed out waiting for ACP connection');
   }
 
-  /** An agent that has died stays away until something needs it, and waiting for it is no need. One try for a probe. */
+  /** Starts an agent that has died, once per probe. Only a request that needs the agent starts it, waiting doesn't. */
   private startAgent(item: ProbeQueueItem): void {
     if (this.startedFor === item) return;
     this.startedFor = item;
-    // When none comes, the limit on the wait tells.
+    // If no agent starts, the timeout reports it.
     ipc.getCapabilities().catch(() => {});
   }
 

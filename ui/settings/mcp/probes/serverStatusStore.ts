@@ -1,10 +1,10 @@
-// The last outcome of each server's probe, with the entry that it was taken from. It outlives the screens.
+// The last result of each server's probe, with the configuration that was probed. It is kept when the settings close.
 import { create } from 'zustand';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import { classifyProbeResult, type ProbeResultClass } from '@/shared/mcp/probe';
 
 export interface ServerStatusEntry {
-  /** `stableJsonStringify` of the entry that was probed. */
+  /** The configuration that was probed, as returned by `stableJsonStringify`. */
   configKey: string;
   status: ProbeResultClass;
   message: string | null;
@@ -12,7 +12,7 @@ export interface ServerStatusEntry {
   needsAuth: boolean;
 }
 
-/** A map, since a file written by hand may call a server "constructor". */
+/** Uses a map, because a manually edited file may contain a server named "constructor". */
 export const useServerStatusStore = create<{ results: ReadonlyMap<string, ServerStatusEntry> }>()(() => ({
   results: new Map(),
 }));
@@ -24,7 +24,7 @@ export function recordServerStatus(serverId: string, configKey: string, result: 
   useServerStatusStore.setState(({ results }) => ({ results: new Map(results).set(serverId, entry) }));
 }
 
-/** JSON that is the same for records whose keys differ only in their order. */
+/** Returns the same JSON for records that only differ in the order of their keys. */
 export function stableJsonStringify(value: unknown): string {
   if (typeof value === 'bigint') return 'null';
   if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';

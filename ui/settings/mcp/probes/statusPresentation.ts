@@ -1,4 +1,4 @@
-// A server's status in words, and the tone of its dot.
+// Describes a server's status in words, and chooses the tone of its dot.
 import { MALFORMED_MCP_SERVER_PRESENTATION } from '@/shared/mcp/servers';
 import type { ServerStatus, ServerStatusResult } from './useServerStatus';
 
@@ -6,7 +6,7 @@ export interface StatusPresentation {
   label: string;
   detail: string;
   tone: 'configured' | 'probing' | 'connected' | 'needs-auth' | 'error';
-  /** The caption of the button beside it. */
+  /** The label of the button beside the status. */
   cta: string;
 }
 
@@ -31,7 +31,7 @@ const STATIC: Readonly<Record<ServerStatus, StatusPresentation>> = {
 
 export const dotPresentation = (status: ServerStatus | null): StatusPresentation => STATIC[status ?? 'unknown'];
 
-/** How many tools are enabled, where that is not all of them. */
+/** Returns how many tools are enabled, or null if all of them are. */
 const filteredEnabledTools = ({ toolCount, enabledToolCount }: ServerStatusResult): number | null =>
   toolCount === null || enabledToolCount === toolCount ? null : enabledToolCount;
 
@@ -43,7 +43,7 @@ function okPresentation(result: ServerStatusResult): StatusPresentation {
   return { ...STATIC.ok, detail };
 }
 
-/** What went wrong, in the words of whoever found it. */
+/** Returns the original error message. */
 export const failureReason = ({ status, message }: ServerStatusResult): string | undefined =>
   message && (status === 'error' || status === 'malformed' || status === 'needs-auth') ? message : undefined;
 

@@ -1,4 +1,4 @@
-// Whether the harness can reach one saved server: probes it, by itself or when asked, and tells what is known.
+// Whether the agent can reach a saved server. Probes the server automatically or on request.
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { createStore, useStore } from 'zustand';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
@@ -19,7 +19,7 @@ export type ServerStatus = ProbeResultClass | 'unknown' | 'probing' | 'malformed
 
 interface TriggerOptions {
   skipAuth?: boolean;
-  /** Does not show as "probing" over an outcome that is known, but for a failure. */
+  /** Doesn't show "probing" while a result is known, unless that is a failure. */
   background?: boolean;
 }
 
@@ -30,18 +30,18 @@ export interface ServerStatusResult {
   enabledToolCount: number | null;
   message: string | null;
   tools: ServerStatusEntry['tools'];
-  /** For an entry that cannot be probed it reads the file again. */
+  /** Probes the server. If the entry is malformed, this reads the file again instead. */
   trigger(options?: TriggerOptions): void;
   cancel(): void;
 }
 
 interface ServerStatusOptions {
-  /** One probe for each form that the entry takes. */
+  /** Probes the server once for each version of its entry. */
   autoProbe?: boolean;
   autoProbeSkipAuth?: boolean;
   /**
-   * What is known is out of date though the entry may look the same, as after a change of a secret: one more automatic
-   * probe runs, visibly. The caller takes this back in `onAutoProbeStarted`.
+   * Whether the known result is outdated although the entry may look the same, for example after a change of a secret.
+   * Another automatic probe then runs visibly. The caller resets this in `onAutoProbeStarted`.
    */
   outdated?: boolean;
   onAutoProbeStarted?: () => void;
@@ -74,7 +74,7 @@ export function useServerStatus(
   const configKey = useMemo(() => stableJsonStringify(server), [server]);
   const entry = useServerStatusStore(({ results }) => outcomeOf(results.get(id), configKey));
 
-  // A store, so that a second request sees the first before the next drawing.
+  // A store instead of React state, so that a second request sees the first one before the next render.
   const [pending] = useState(() => createStore<PendingProbe | null>(() => null));
   const shownPending = useStore(pending);
 
@@ -84,7 +84,8 @@ export function useServerStatus(
   }
 
   async function probe({ skipAuth, background }: TriggerOptions): Promise<void> {
-    // Also one of an older form of the entry: sent later, it would take today's secrets to yesterday's address.
+    // This also cancels a probe for an older version of the entry. If that were sent later, it would send the current
+    // secrets to the old address.
     if (pending.getState()) cancel();
     if (!probeable) return useHarnessMcpStore.getState().loadConfig();
     const mine = { configKey, manual: !background };
@@ -92,7 +93,7 @@ export function useServerStatus(
     const result = await enqueueProbe(server, id, skipAuth).catch((thrown: unknown) => {
       const error = errorMessage(thrown);
       if (error === PROBE_CANCELLED) return undefined;
-      // A request that failed says nothing about the server's wish for a sign-in.
+      // If the request itself failed, keep what is known about the need to sign in.
       const known = outcomeOf(useServerStatusStore.getState().results.get(id), configKey);
       return { tools: [], needsAuth: known?.needsAuth ?? false, error };
     });
@@ -120,7 +121,7 @@ export function useServerStatus(
     if (autoProbe) probeAutomatically();
   }, [autoProbe, id, configKey, outdated]);
 
-  // A server that failed may be one that never answers: it holds the others up, so its card must offer to cancel.
+  // A server that failed may never answer and hold up the others, so show the probe and let the user cancel it.
   const isKnown = entry !== undefined && entry.status !== 'error';
   const showProbing = shownPending?.configKey === configKey && (shownPending.manual || !isKnown);
   const tools = entry?.tools ?? null;
