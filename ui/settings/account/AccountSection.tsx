@@ -50,7 +50,7 @@ export function AccountSectionPanel() {
   const [confirming, setConfirming] = useState(false);
   const signedIn = status === 'authenticated';
   // The first answer usually takes a few milliseconds. Fade in late, so that "Unknown" doesn't appear until then.
-  const patient = !answered && '*:animate-fade-in-late';
+  const fadeInLate = !answered && '*:animate-fade-in-late';
 
   function askToLogOut() {
     clearLogoutError();
@@ -59,7 +59,7 @@ export function AccountSectionPanel() {
 
   return (
     <>
-      <SettingsCard className={cn('flex flex-col gap-x-6 gap-y-3 @md:flex-row @md:items-center', patient)}>
+      <SettingsCard className={cn('flex flex-col gap-x-6 gap-y-3 @md:flex-row @md:items-center', fadeInLate)}>
         {signedIn && (identity || !identityResolved) ? (
           <Cell caption="Username" text={identity?.email} />
         ) : (
@@ -75,7 +75,7 @@ export function AccountSectionPanel() {
           {signedIn ? 'Log out' : 'Sign in'}
         </Button>
       </SettingsCard>
-      <div className={cn('px-px', patient)}>
+      <div className={cn('px-px', fadeInLate)}>
         <Hint>{STATUS_HINT[status]}</Hint>
       </div>
       <LogoutDialog

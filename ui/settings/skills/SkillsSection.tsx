@@ -94,9 +94,9 @@ function EmptyState({ hasSkills }: { hasSkills: boolean }) {
 export function SkillsSectionPanel() {
   const skills = useSkillsStore((state) => state.skills);
   const searchQuery = useSkillsStore((state) => state.searchQuery);
-  const [doomed, setDoomed] = useState<Pick<SkillSummary, 'dirName' | 'name'>>();
+  const [skillToDelete, setSkillToDelete] = useState<Pick<SkillSummary, 'dirName' | 'name'>>();
   const shown = filterSkills(skills, searchQuery);
-  const askToDelete = useCallback((dirName: string, name: string) => setDoomed({ dirName, name }), []);
+  const askToDelete = useCallback((dirName: string, name: string) => setSkillToDelete({ dirName, name }), []);
 
   useEffect(() => void useSkillsStore.getState().refresh(), []);
 
@@ -104,7 +104,7 @@ export function SkillsSectionPanel() {
     <>
       <SkillsTable skills={shown} onDelete={askToDelete} />
       {shown.length === 0 && <EmptyState hasSkills={skills.length > 0} />}
-      {doomed && <DeleteSkillDialog {...doomed} onClose={() => setDoomed(undefined)} />}
+      {skillToDelete && <DeleteSkillDialog {...skillToDelete} onClose={() => setSkillToDelete(undefined)} />}
     </>
   );
 }

@@ -12,7 +12,7 @@ import { useFocusAfterList } from '@/ui/foundation/useWayToConversation';
 import { useInlineRename } from '../sessions/inlineRename';
 import { LongList } from '../sessions/LongList';
 import { Dot } from '../sessions/marks';
-import { runOrTell } from '../sessions/openSession';
+import { runOrShowError } from '../sessions/openSession';
 import { RenameAction, RenamedRow } from '../sessions/rowActions';
 import {
   ACTIVE_ROW_CLASS,
@@ -100,7 +100,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
 }: ScheduledRunRowProps) {
   const { id, title, scheduledRun } = session;
   const { titleRef, ...rename } = useInlineRename(title, (next) =>
-    runOrTell('renameSession', ipc.renameSession(id, next)),
+    runOrShowError('renameSession', ipc.renameSession(id, next)),
   );
   const name = scheduledRun?.taskName ?? title;
   const tooltip =
@@ -134,7 +134,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
           title="Delete"
           label={`Delete ${title}`}
           tabIndex={tabIndex}
-          onClick={() => runOrTell('deleteSessionTab', ipc.deleteSessionTab(id))}
+          onClick={() => runOrShowError('deleteSessionTab', ipc.deleteSessionTab(id))}
         />
       </RowActions>
     </div>

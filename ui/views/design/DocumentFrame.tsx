@@ -73,19 +73,22 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [isSent, setSent] = useState(false);
   const [isStopped, setStopped] = useState(false);
-  const [isAsked, setAsked] = useState(false);
-  const heard = useRef({ second: 0, count: 0 });
+  const [isAwaitingAnswer, setAwaitingAnswer] = useState(false);
+  const messageCount = useRef({ second: 0, count: 0 });
   const [startTime] = useState(() => performance.now());
 
-  const hear = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
+  const handleMessage = useEffectEvent(({ source, data }: MessageEvent<unknown>) => {
     const own = frame.current?.contentWindow;
     if (!own || !isWithin(source, own)) return;
     const now = performance.now();
     // At first, a removed frame is more likely to have been part of the previous document.
     if (!source && now - startTime < MAX_MESSAGE_DELAY_MS) return;
     const second = Math.floor(now / 1000);
-    heard.current = { second, count: heard.current.second === second ? heard.current.count + 1 : 1 };
-    if (heard.current.count > MAX_MESSAGES_PER_SECOND) {
+    messageCount.current = {
+      second,
+      count: messageCount.current.second === second ? messageCount.current.count + 1 : 1,
+    };
+    if (messageCount.current.count > MAX_MESSAGES_PER_SECOND) {
       // Render immediately: a normal update would have to wait for all queued messages.
       flushSync(() => setStopped(true));
       onDrawn();
@@ -97,10 +100,10 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
     if (isScrollPosition(position)) onScroll(position);
     if ('artifactLink' in data && typeof data.artifactLink === 'string') onLink(data.artifactLink);
     if ('artifactDrawn' in data) onDrawn();
-    if ('artifactAnswers' in data) setAsked(false);
+    if ('artifactAnswers' in data) setAwaitingAnswer(false);
   });
   useEffect(() => {
-    const listener = (event: MessageEvent<unknown>) => hear(event);
+    const listener = (event: MessageEvent<unknown>) => handleMessage(event);
     addEventListener('message', listener);
     return () => removeEventListener('message', listener);
   }, []);
@@ -120,7 +123,7 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
     // The frame is sandboxed, so it has no origin that could be named here.
     frame.current?.contentWindow?.postMessage({ artifactDocument: document.text, scroll: getScroll() }, '*');
     setSent(true);
-    setAsked(true);
+    setAwaitingAnswer(true);
   }
 
   if (isStopped) return <Notice>This artifact was stopped, as it kept the whole window busy.</Notice>;
@@ -137,7 +140,7 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
         className="absolute inset-0 size-full bg-[white]"
       />
       {/* The document's scripts may have opened any address, even the application's own page. */}
-      {isAsked && <Notice>This artifact is busy, or has gone to an address that can't be shown here.</Notice>}
+      {isAwaitingAnswer && <Notice>This artifact is busy, or has gone to an address that can't be shown here.</Notice>}
     </>
   );
 }

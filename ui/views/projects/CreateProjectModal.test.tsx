@@ -3,16 +3,16 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { CreateProjectModal } from './CreateProjectModal';
 
-const told: unknown[] = [];
+const callbacks: unknown[] = [];
 const element = (open: boolean) => (
   <CreateProjectModal
     open={open}
-    onOpenChange={(next) => told.push(next)}
-    onCreated={(id) => told.push(`created ${id}`)}
+    onOpenChange={(next) => callbacks.push(next)}
+    onCreated={(id) => callbacks.push(`created ${id}`)}
   />
 );
 beforeEach(() => {
-  told.length = 0;
+  callbacks.length = 0;
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 afterEach(cleanup);
@@ -42,7 +42,7 @@ it('uses the repository of the last chosen folder, and keeps it if a later choic
   fireEvent.change(nameField(), { target: { value: ' App ' } });
   await submit();
   expect(calls.at(-1)).toEqual(['createProject', { name: 'App', repository: 'team/new', folderPath: '/work/new' }]);
-  expect(told).toEqual(['created app', false]);
+  expect(callbacks).toEqual(['created app', false]);
 });
 
 it('says why a project could not be created and keeps its name, but is empty when it opens again', async () => {
@@ -53,7 +53,7 @@ it('says why a project could not be created and keeps its name, but is empty whe
   fireEvent.change(nameField(), { target: { value: 'App' } });
   await submit();
   expect(screen.getByRole('alert').textContent).toContain('The disk is full.');
-  expect([nameField().value, told]).toEqual(['App', []]);
+  expect([nameField().value, callbacks]).toEqual(['App', []]);
   rerender(element(false));
   rerender(element(true));
   expect([nameField().value, screen.queryByRole('alert')]).toEqual(['', null]);
@@ -68,5 +68,5 @@ it('selects nothing if the dialog is closed while the project is being created',
   expect(screen.getByRole('button', { name: 'Creating…' }).getAttribute('aria-disabled')).toBe('true');
   rerender(element(false));
   await act(async () => create({ id: 'app' }));
-  expect(told).toEqual([]);
+  expect(callbacks).toEqual([]);
 });

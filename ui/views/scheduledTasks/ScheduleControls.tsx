@@ -4,7 +4,7 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { FIELD } from '@/ui/foundation/kit/menuClasses';
 import { SettingsField } from '@/ui/settings/layout';
-import { DAYS_OF_MONTH, heldWithin, MINUTES, type TaskDraft, type WholeRange } from './taskDraft';
+import { clampToRange, DAYS_OF_MONTH, MINUTES, type TaskDraft, type WholeRange } from './taskDraft';
 
 const FREQUENCIES = [
   { value: 'manual', label: 'Manual' },
@@ -49,7 +49,7 @@ function NumberField({ label, range, value, onChange }: NumberFieldProps) {
         value={typed ?? value}
         onChange={({ target }) => {
           setTyped(target.value);
-          if (target.value !== '') onChange(heldWithin(range, Number(target.value)));
+          if (target.value !== '') onChange(clampToRange(range, Number(target.value)));
         }}
         onBlur={() => setTyped(undefined)}
         className={cn(FIELD, 'w-28')}

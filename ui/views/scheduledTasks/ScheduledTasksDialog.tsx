@@ -61,10 +61,10 @@ function usePanel() {
     };
   }, []);
   // If the last task is deleted elsewhere, the list disappears, and with it the button for a new task.
-  const leadsNowhere = hasNoTasks && panel?.kind === 'view';
+  const hasNothingToView = hasNoTasks && panel?.kind === 'view';
   useLayoutEffect(() => {
-    if (leadsNowhere) showFirstTask();
-  }, [leadsNowhere]);
+    if (hasNothingToView) showFirstTask();
+  }, [hasNothingToView]);
   return isRead ? panel : undefined;
 }
 
@@ -74,10 +74,10 @@ interface TaskListProps {
   now: number;
   selectedId: string | undefined;
   /** Whether a narrow window hides the list, to leave room for the form. */
-  makesRoom: boolean;
+  hiddenIfNarrow: boolean;
 }
 
-function TaskList({ now, selectedId, makesRoom }: TaskListProps) {
+function TaskList({ now, selectedId, hiddenIfNarrow }: TaskListProps) {
   const tasks = useScheduledTasksStore((state) => state.tasks);
   const { stop, listProps } = useRowFocus(
     useMemo(() => tasks.map(({ id }) => id), [tasks]),
@@ -87,7 +87,7 @@ function TaskList({ now, selectedId, makesRoom }: TaskListProps) {
     <div
       className={cn(
         'flex max-h-1/3 shrink-0 flex-col border-b bg-sidebar sm:max-h-none sm:w-68 sm:border-r sm:border-b-0',
-        makesRoom && 'max-sm:hidden',
+        hiddenIfNarrow && 'max-sm:hidden',
       )}
     >
       <div className="p-3 pt-3.5 pr-14 sm:pt-3 sm:pr-3">
@@ -161,7 +161,7 @@ function TasksScreen({ onClose, onRunShown }: { onClose: () => void; onRunShown:
   }
   return (
     <>
-      {tasks.length > 0 && <TaskList now={now} selectedId={task?.id} makesRoom={panel?.kind === 'form'} />}
+      {tasks.length > 0 && <TaskList now={now} selectedId={task?.id} hiddenIfNarrow={panel?.kind === 'form'} />}
       <div className="flex min-h-0 min-w-0 flex-1 flex-col">
         {panel?.kind === 'form' && (
           <TaskFormPanel

@@ -14,7 +14,7 @@ import { PanelBody, PanelFooter, PanelHeader } from './panelLayout';
 import { ScheduleControls } from './ScheduleControls';
 import { draftToInput, EMPTY_DRAFT, type TaskDraft, taskToDraft } from './taskDraft';
 import { defaultModelLabel } from './taskLabels';
-import { dropDraft, keepDraft, tellProblem, useTasksDialogStore } from './tasksDialogStore';
+import { dropDraft, keepDraft, showProblem, useTasksDialogStore } from './tasksDialogStore';
 
 interface TaskFormPanelProps {
   /** Undefined for a new task. */
@@ -87,7 +87,7 @@ export function TaskFormPanel({ task, draftId, defaultModelId, onSaved, onCancel
       if (useTasksDialogStore.getState().panel === panel) onSaved(saved);
     } catch (error) {
       console.error('[scheduledTasks] save failed:', withoutWords(error));
-      tellProblem(panel, 'change', 'Could not save the task. Try again.');
+      showProblem(panel, 'change', 'Could not save the task. Try again.');
     } finally {
       useTasksDialogStore.setState({ saving: false });
     }

@@ -7,7 +7,7 @@ import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
 import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { settleShell } from '../shell/settleShell';
-import { dropDraft, showFirstTask, tellProblem, useTasksDialogStore } from './tasksDialogStore';
+import { dropDraft, showFirstTask, showProblem, useTasksDialogStore } from './tasksDialogStore';
 
 const { getState, setState } = useTasksDialogStore;
 
@@ -18,7 +18,7 @@ export async function toggleTask({ id, enabled }: ScheduledTask): Promise<void> 
     await useScheduledTasksStore.getState().setTaskEnabled(id, !enabled);
   } catch (error) {
     console.error('[scheduledTasks] setTaskEnabled failed:', withoutWords(error));
-    tellProblem(panel, 'change', 'Could not update the task. Try again.');
+    showProblem(panel, 'change', 'Could not update the task. Try again.');
   }
 }
 
@@ -31,7 +31,7 @@ export async function deleteTask(task: ScheduledTask): Promise<void> {
     if (getState().panel === panel) showFirstTask();
   } catch (error) {
     console.error('[scheduledTasks] deleteTask failed:', withoutWords(error));
-    tellProblem(panel, 'change', 'Could not delete the task. Try again.');
+    showProblem(panel, 'change', 'Could not delete the task. Try again.');
   } finally {
     setState({ deleting: undefined });
   }
@@ -44,7 +44,7 @@ export async function runTaskNow({ id }: ScheduledTask, onShown: () => void): Pr
   setState({ startingRun: true, problem: undefined });
   const failed = (text: string) => (error: unknown) => {
     console.error('[scheduledTasks] run now failed:', withoutWords(error));
-    tellProblem(panel, 'run', text);
+    showProblem(panel, 'run', text);
   };
   try {
     const { sessionId } = await ipc.runScheduledTaskNow(id);

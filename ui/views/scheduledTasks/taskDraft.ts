@@ -42,7 +42,7 @@ export const MINUTES: WholeRange = { min: 0, max: 59 };
 export const DAYS_OF_MONTH: WholeRange = { min: 1, max: 31 };
 
 /** Rounds to the nearest whole number in the range. */
-export const heldWithin = ({ min, max }: WholeRange, value: number): number =>
+export const clampToRange = ({ min, max }: WholeRange, value: number): number =>
   Math.min(max, Math.max(min, Math.round(value)));
 
 export function draftSchedule({ frequency, minute, time, weekdays, dayOfMonth }: TaskDraft): TaskSchedule {
@@ -50,14 +50,14 @@ export function draftSchedule({ frequency, minute, time, weekdays, dayOfMonth }:
     case 'manual':
       return { frequency };
     case 'hourly':
-      return { frequency, minute: heldWithin(MINUTES, minute) };
+      return { frequency, minute: clampToRange(MINUTES, minute) };
     case 'daily':
     case 'weekdays':
       return { frequency, time };
     case 'weekly':
       return { frequency, time, weekdays: weekdays.length > 0 ? weekdays : EMPTY_DRAFT.weekdays };
     case 'monthly':
-      return { frequency, time, dayOfMonth: heldWithin(DAYS_OF_MONTH, dayOfMonth) };
+      return { frequency, time, dayOfMonth: clampToRange(DAYS_OF_MONTH, dayOfMonth) };
   }
 }
 

@@ -70,7 +70,7 @@ export function leavePanel(): void {
 }
 
 /** Shows an error on the panel where it occurred, or as a notice if that panel is closed. */
-export function tellProblem(panel: Panel | undefined, of: 'run' | 'change', text: string): void {
+export function showProblem(panel: Panel | undefined, of: 'run' | 'change', text: string): void {
   if (getState().panel === panel) setState({ problem: { of, text } });
   else showToast('error', text);
 }

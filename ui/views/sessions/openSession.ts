@@ -13,7 +13,7 @@ export function run(name: string, request: Promise<unknown>): void {
 }
 
 /** Like `run`, but also shows the error. Without it, the user wouldn't know why a change in a list had no effect. */
-export const runOrTell = (name: string, request: Promise<unknown>): void =>
+export const runOrShowError = (name: string, request: Promise<unknown>): void =>
   run(
     name,
     request.catch((error: unknown) => {
@@ -22,7 +22,7 @@ export const runOrTell = (name: string, request: Promise<unknown>): void =>
     }),
   );
 
-function tellOpenError(error: unknown): void {
+function showOpenError(error: unknown): void {
   console.error('[openSession] failed:', withoutWords(error));
   showToast('error', error instanceof Error ? error.message : 'The conversation could not be opened.');
 }
@@ -37,10 +37,10 @@ export async function openSession(
     scope,
     sessionId,
     () => ipc[operation](sessionId, authoritativeDraft(sessionId)),
-    tellOpenError,
+    showOpenError,
   );
 }
 
 /** For a session that is already selected: the main process opens it and sends its conversation. */
 export const loadConversation = (sessionId: string): Promise<void> =>
-  whileOpening(sessionId, () => ipc.openSession(sessionId, authoritativeDraft(sessionId))).catch(tellOpenError);
+  whileOpening(sessionId, () => ipc.openSession(sessionId, authoritativeDraft(sessionId))).catch(showOpenError);
