@@ -5,7 +5,6 @@ import type { DrawnView } from './drawnView';
 
 /** One image is fetched while another is being drawn. */
 const AT_A_TIME = 2;
-const PNG_START = 0x89;
 
 export function showPictures(view: DrawnView, port: Port): void {
   let last = 0;
@@ -14,7 +13,8 @@ export function showPictures(view: DrawnView, port: Port): void {
     for (;;) {
       const { head, bytes } = await port.fetchBody(view.place.pictures);
       const { number, ...size } = head as PictureHead;
-      const image = await decode(bytes[0]!).catch(() => undefined);
+      // Decodes on another thread. An `ImageDecoder` is faster, but a canvas needs 5 ms to draw one of its frames.
+      const image = await createImageBitmap(new Blob(bytes)).catch(() => undefined);
       // A later image may have been faster.
       if (image && number > last) {
         last = number;
@@ -28,25 +28,16 @@ export function showPictures(view: DrawnView, port: Port): void {
   for (let count = 0; count < AT_A_TIME; count += 1) follow().catch(() => {});
 }
 
-/** Ten times as fast as `createImageBitmap`. */
-async function decode(data: Uint8Array<ArrayBuffer>): Promise<VideoFrame> {
-  const decoder = new ImageDecoder({ data, type: data[0] === PNG_START ? 'image/png' : 'image/jpeg' });
-  const { image } = await decoder.decode();
-  decoder.close();
-  return image;
-}
-
 function draw(
   canvas: HTMLCanvasElement,
-  image: VideoFrame,
+  image: ImageBitmap,
   { width, height }: { width: number; height: number },
 ): void {
-  const { displayWidth, displayHeight } = image;
   // After a resize, a few images with the old size still arrive, distorted to the new one.
-  if (Math.abs((displayWidth / displayHeight) * (height / width) - 1) >= 0.01) return;
+  if (Math.abs((image.width / image.height) * (height / width) - 1) >= 0.01) return;
   // Setting the size clears the canvas, even if it stays the same.
-  if (canvas.width !== displayWidth) canvas.width = displayWidth;
-  if (canvas.height !== displayHeight) canvas.height = displayHeight;
+  if (canvas.width !== image.width) canvas.width = image.width;
+  if (canvas.height !== image.height) canvas.height = image.height;
   canvas.style.setProperty('--drawn-width', `${width}px`);
   canvas.style.setProperty('--drawn-height', `${height}px`);
   canvas.getContext('2d', { alpha: false })!.drawImage(image, 0, 0);
