@@ -4,6 +4,7 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { lazy, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { isDevBuild } from './foundation/devBuild';
+import { fetchParts } from './foundation/kit/afterFirstScreen';
 import { hydrateWorkPanelTabs } from './foundation/panel/workPanelStores';
 import { queryClient } from './foundation/queryClient';
 import { settleLeftFirstPrompts } from './foundation/session/leftFirstPrompts';
@@ -40,3 +41,6 @@ createRoot(element).render(
 );
 
 startIdentity();
+
+// The composer takes the focus as soon as it is drawn, and with that the first screen is complete.
+document.addEventListener('focusin', () => requestIdleCallback(() => void fetchParts()), { once: true });

@@ -11,10 +11,9 @@ import { useHasSubagentResumeInvocations } from '@/ui/foundation/session/useSuba
 import { useSessionEntry } from '@/ui/foundation/stores/sessionDataStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
-import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
 import { MissedRunsBanner } from '@/ui/timeline/banners/MissedRunsBanner';
-import { AgentPane } from '@/ui/timeline/subagents/AgentPane';
 import { AgentTabs } from '@/ui/timeline/subagents/AgentTabs';
+import { AgentPane, AgentTimelineView } from '../sessions/conversation';
 import { NewSessionScreen } from '../sessions/NewSessionScreen';
 import { SidebarExpandButton } from '../sessions/sidebarControls';
 import { WorkPanelSplit } from '../sessions/WorkPanelSplit';

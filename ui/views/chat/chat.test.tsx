@@ -1,9 +1,10 @@
 // Tests the chat mode with a main process whose replies each test controls.
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { Profiler } from 'react';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { SessionMeta } from '@/shared/types/session';
 import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
+import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useChatSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { newSessionDraft } from '@/ui/foundation/session/testing/testSession';
@@ -19,6 +20,7 @@ let calls: unknown[][];
 const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
 
 const INITIAL = store.getState();
+beforeAll(fetchParts);
 beforeEach(() => {
   store.setState(INITIAL, true);
   useSessionDataStore.setState(useSessionDataStore.getInitialState(), true);

@@ -12,10 +12,9 @@ import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
 import type { TerminalTabProps } from '@/ui/panels/terminal/TerminalTab';
-import { AgentTimelineView } from '@/ui/timeline/AgentTimelineView';
 import { StartingConversationPlaceholder, useIsStartingConversation } from '@/ui/timeline/StartingConversation';
-import { AgentPane } from '@/ui/timeline/subagents/AgentPane';
 import { AgentTabs } from '@/ui/timeline/subagents/AgentTabs';
+import { AgentPane, AgentTimelineView } from '../sessions/conversation';
 import { type InterfaceSwitch, useInterfaceSwitch } from './useInterfaceSwitch';
 
 const TerminalTab = lazy(() =>

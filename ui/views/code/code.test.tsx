@@ -1,11 +1,12 @@
 // Tests the code mode with a main process whose replies each test controls.
 import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import { Profiler } from 'react';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { StoreApi } from 'zustand';
 import type { Project } from '@/shared/types/project';
 import type { SessionMeta } from '@/shared/types/session';
 import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
+import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
@@ -22,6 +23,7 @@ let answers: Record<string, (...args: never[]) => unknown>;
 let calls: ReturnType<typeof stubBridge>;
 const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
 
+beforeAll(fetchParts);
 beforeEach(() => {
   reset(store);
   reset(useProjectStore);

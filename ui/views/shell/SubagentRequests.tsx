@@ -4,8 +4,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { approvalKey } from '@/ui/foundation/session/prompts';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { occupyCorner } from '@/ui/timeline/layout/cornerRoom';
-import { PermissionPrompt } from '@/ui/timeline/PermissionPrompt';
-import { Elicitation } from '@/ui/timeline/questions/Elicitation';
+import { Elicitation, PermissionPrompt } from '../sessions/conversation';
 
 export function SubagentRequests() {
   const approvals = useSubagentStore((state) => state.pendingApprovals);
