@@ -10,6 +10,27 @@ export const Dialog = (props: ComponentProps<typeof Primitive.Root>) => (
   <Primitive.Root data-slot="dialog" {...props} />
 );
 
+export const DialogPortal = Primitive.Portal;
+
+/**
+ * Doesn't use the library's overlay: that one restyles the whole page to keep the body from scrolling, and ours never
+ * scrolls.
+ */
+export const DialogOverlay = ({ className, ...props }: ComponentProps<'div'>) => (
+  <div
+    data-slot="dialog-overlay"
+    className={cn(
+      'app-no-drag pointer-events-auto fixed inset-0 z-50 bg-overlay',
+      // The panel may be removed before the overlay has faded out.
+      'animate-fade-out has-[+[data-state=open]]:animate-fade-in',
+      className,
+    )}
+    // Pressing the backdrop must not take the focus from a field in the dialog.
+    onMouseDown={(event) => event.preventDefault()}
+    {...props}
+  />
+);
+
 interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
   testId?: string;
   /** A press outside the panel doesn't close the dialog; Escape still does. */
@@ -46,19 +67,8 @@ export function DialogContent({
   const listAround = useRef<Element>(null);
   const openedAt = useRef(0);
   return (
-    <Primitive.Portal>
-      {/* Not the primitive's: that one restyles the whole page to lock the scrolling of the body, which never scrolls. */}
-      <div
-        data-slot="dialog-overlay"
-        className={cn(
-          'app-no-drag pointer-events-auto fixed inset-0 z-50 bg-overlay',
-          // Often the panel is gone first.
-          'animate-fade-out has-[+[data-state=open]]:animate-fade-in',
-          overlayClassName,
-        )}
-        // A press beside the panel takes no focus from the field in it.
-        onMouseDown={(event) => event.preventDefault()}
-      />
+    <DialogPortal>
+      <DialogOverlay className={overlayClassName} />
       <Primitive.Content
         data-slot="dialog-content"
         data-testid={testId}
@@ -104,7 +114,7 @@ export function DialogContent({
         <BrowserOverlayGuard />
         {children}
       </Primitive.Content>
-    </Primitive.Portal>
+    </DialogPortal>
   );
 }
 
