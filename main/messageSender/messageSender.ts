@@ -245,7 +245,7 @@ export class MessageSender {
    * calls that are still running are stored as failed.
    */
   async saveStreamContexts(quitting = false): Promise<void> {
-    if (quitting) this.composersGone();
+    if (quitting) this.markComposersGone();
     const turns = [...this.streamContexts.values()];
     await Promise.all(
       turns.map((turn) => persistRunningTurn(this.deps.sessionManager, turn, quitting ? 'cut off' : undefined)),
@@ -253,7 +253,7 @@ export class MessageSender {
   }
 
   /** Called when the page that sent the running prompts is gone: no composer is left to take an unsent prompt back. */
-  composersGone(): void {
+  markComposersGone(): void {
     for (const send of this.pendingSends.values()) send.isComposerGone = true;
   }
 

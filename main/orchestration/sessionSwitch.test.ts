@@ -30,7 +30,7 @@ let answer: (log: string) => void;
 const messageSender = {
   streamingSessionIds: [],
   startingSessionIds: [],
-  composersGone: () => {},
+  markComposersGone: () => {},
   isBusy: () => false,
   isStreaming: () => false,
   saveStreamContexts: async () => {},

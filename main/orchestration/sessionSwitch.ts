@@ -40,7 +40,7 @@ export interface LiveTurns {
   /** Saves what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
   /** Called when the page is gone that would have taken an unsent prompt back. */
-  composersGone(): void;
+  markComposersGone(): void;
 }
 
 export interface SessionSwitchDeps extends SessionListServices {
@@ -347,7 +347,7 @@ export class SessionSwitchService {
   pageReplaced(): void {
     this.isPageNew = true;
     this.pageCount++;
-    this.deps.messageSender.composersGone();
+    this.deps.messageSender.markComposersGone();
     this.incomplete.clear();
     this.longConversations.clear();
   }

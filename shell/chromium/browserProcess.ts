@@ -7,7 +7,7 @@ import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { Connection } from './connection';
-import { provideStartRoom } from './startRoom';
+import { provideReservedSpace } from './reservedSpace';
 
 const run = promisify(execFile);
 
@@ -54,7 +54,7 @@ export class BrowserProcess {
     // the profile. Only one instance of the application can start browsers here, so the lock is never still in use.
     rmSync(profileLock(options.profileDir), { force: true });
     prepareProfile(options.profileDir);
-    provideStartRoom(options.profileDir);
+    provideReservedSpace(options.profileDir);
     return new BrowserProcess(options);
   }
 

@@ -10,7 +10,7 @@ const START_BYTES = 256 * 1024;
 /** Enough for several starts. */
 const HELD_BYTES = 4 * START_BYTES;
 
-export function provideStartRoom(profileDir: string): void {
+export function provideReservedSpace(profileDir: string): void {
   const file = join(profileDir, 'room for a start');
   try {
     const held = fs.statSync(file, { throwIfNoEntry: false })?.size ?? 0;

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { useTempDir } from '@/test/support/tempDir';
-import { provideStartRoom } from './startRoom';
+import { provideReservedSpace } from './reservedSpace';
 
 const dir = useTempDir();
 afterEach(() => vi.restoreAllMocks());
@@ -13,7 +13,7 @@ const held = () => fs.readdirSync(dir()).reduce((size, name) => size + fs.statSy
 
 function start(freeBytes: number): void {
   vi.spyOn(fs, 'statfsSync').mockReturnValue({ bavail: freeBytes / KB, bsize: KB } as fs.StatsFs);
-  provideStartRoom(dir());
+  provideReservedSpace(dir());
 }
 
 it('frees a part of the reserved space for every start on a full disk, and reserves it again when there is space', async () => {
