@@ -78,13 +78,58 @@ const providePdfFolders = (): Plugin => ({
   },
 });
 
+interface Modules {
+  getModuleInfo(id: string): { importers: string[] } | null;
+}
+
+/** Whether a page loads a module at its start. */
+function isLoadedBy(page: string, id: string, modules: Modules, seen = new Set<string>()): boolean {
+  if (id === page) return true;
+  if (seen.has(id)) return false;
+  seen.add(id);
+  return modules.getModuleInfo(id)?.importers.some((importer) => isLoadedBy(page, importer, modules, seen)) ?? false;
+}
+
+/** What the start needs comes in several files, which the window compiles side by side, each as soon as it is there. */
+const START_FILES = [
+  {
+    // In a file with other parts of the application, these would bring all of it into the frame.
+    name: (id: string, modules: Modules) =>
+      [PAGE, DIAGRAM_FRAME].every((page) => isLoadedBy(page, id, modules)) ? 'common' : null,
+  },
+  { name: 'react', test: /node_modules\/(react|react-dom|scheduler)\// },
+  { name: 'lexical', test: /node_modules\/(@lexical|lexical)\// },
+  { name: 'libraries', test: /node_modules\/(?!.*mermaid)/ },
+  { name: 'application', test: /^(?!.*mermaid)/ },
+];
+
+/** The first paint waits for the style sheet alone, so that is fetched before the scripts. */
+const stylesFirst = (): Plugin => ({
+  name: 'styles-first',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (html) => html.replace(/(<script type="module"[^]*?)(<link rel="stylesheet".*?>\n\s*)/, '$2$1'),
+  },
+});
+
 export default defineConfig({
   root: `${root}/ui`,
-  plugins: [react(), tailwindcss(), preloadFonts(), slimEmojis(), serveSandboxedFrame(), providePdfFolders()],
+  plugins: [
+    react(),
+    tailwindcss(),
+    preloadFonts(),
+    stylesFirst(),
+    slimEmojis(),
+    serveSandboxedFrame(),
+    providePdfFolders(),
+  ],
   resolve: { alias: { '@': root } },
   server: { fs: { allow: [root] } },
   build: {
-    rolldownOptions: { input: { index: PAGE, 'mermaid-frame': DIAGRAM_FRAME } },
+    rolldownOptions: {
+      input: { index: PAGE, 'mermaid-frame': DIAGRAM_FRAME },
+      output: { codeSplitting: { groups: START_FILES.map((group) => ({ ...group, tags: ['$initial'] })) } },
+    },
     // The window always uses a current Chromium.
     target: 'chrome120',
     modulePreload: { polyfill: false },
