@@ -36,7 +36,7 @@ export function benchSettings(): Promise<Measurement> {
     // Wait for the work that a start leaves behind.
     await delay(2000);
     // The settings are loaded when the pointer reaches the button.
-    await page.locator(SETTINGS_BUTTON).hover();
+    await page.locator(SETTINGS_BUTTON).dispatchEvent('pointerover');
     const settings = await timeOpenings(page, SETTINGS_BUTTON, '[name="settings-default-mode"]:checked:enabled');
 
     const application = await page.locator('#root').innerHTML();
