@@ -90,25 +90,27 @@ export async function copyFiles(target, harness) {
   ]);
 }
 
-/** Collects the licences and notices of everything that the finished bundles contain, and of Node.js, in one file. */
+/** Writes the licences and notices of everything in the finished bundles, and of Node.js, into one file. */
 export async function writeNotices(target) {
-  /** The names of those who have the same text. */
-  const owners = new Map([[await readFile(nodeLicence, 'utf8'), new Set(['Node.js'])]]);
-  const add = (text, name) => owners.set(text.trim(), (owners.get(text.trim()) ?? new Set()).add(name));
-  // Fonts and styles are missing from Vite's lists, but come from direct dependencies.
-  const names = new Set(Object.keys(JSON.parse(readFileSync(path.join(root, 'package.json'), 'utf8')).dependencies));
+  const notices = new Set();
+  const add = (name, text) => notices.add(`${name}\n\n${text.trim()}\n`);
+  add('Node.js', await readFile(nodeLicence, 'utf8'));
+  // Vite doesn't list packages that only contribute fonts or styles. All of those are direct dependencies.
+  const names = new Set(Object.keys(JSON.parse(await readFile(path.join(root, 'package.json'), 'utf8')).dependencies));
   for (const bundle of await readdir(path.join(target, 'dist'))) {
     const list = path.join(target, 'dist', bundle, LICENCE_LIST);
     for (const { name, text } of JSON.parse(await readFile(list, 'utf8'))) {
       names.add(name);
-      add(text, name);
+      add(name, text);
     }
     await rm(list);
   }
-  // Some packages contain others, and list them in a file of their own.
-  for (const folder of [...names].map((name) => findPackage(name, root)).filter(Boolean))
-    for (const file of (await readdir(folder)).filter((name) => /^(?:licen[cs]e|notice|third.?party)/i.test(name)))
-      add(await readFile(path.join(folder, file), 'utf8'), path.relative(path.join(root, 'node_modules'), folder));
-  const sections = [...owners].map(([text, names]) => `${[...names].join(', ')}\n\n${text}\n`);
-  await writeFile(path.join(target, 'licences.txt'), sections.join(`\n${'-'.repeat(80)}\n\n`));
+  // Some packages contain code of others, whose notices are in a separate file.
+  for (const name of names) {
+    const folder = findPackage(name, root);
+    const files = folder ? await readdir(folder) : [];
+    for (const file of files.filter((file) => /^(?:licen[cs]e|notice|third.?party)/i.test(file)))
+      add(name, await readFile(path.join(folder, file), 'utf8'));
+  }
+  await writeFile(path.join(target, 'licences.txt'), [...notices].join(`\n${'-'.repeat(80)}\n\n`));
 }
