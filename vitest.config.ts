@@ -54,7 +54,7 @@ export default defineConfig({
           // Each worker loads the libraries once and gives each file a new context. That takes half as
           // long as a new process.
           pool: 'vmForks',
-          setupFiles: 'test/support/patience.ts',
+          setupFiles: 'test/support/testingLibraryTimeout.ts',
         },
       },
       {

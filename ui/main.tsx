@@ -7,7 +7,7 @@ import { isDevBuild } from './foundation/devBuild';
 import { fetchParts } from './foundation/kit/afterFirstScreen';
 import { hydrateWorkPanelTabs } from './foundation/panel/workPanelStores';
 import { queryClient } from './foundation/queryClient';
-import { settleLeftFirstPrompts } from './foundation/session/leftFirstPrompts';
+import { recoverFirstPrompts } from './foundation/session/recoverFirstPrompts';
 import { initAnalyticsClient } from './foundation/telemetry/analytics';
 import { initRendererAnalytics } from './foundation/telemetry/capture/appCapture';
 import { startIdentity } from './foundation/telemetry/identity';
@@ -23,7 +23,7 @@ initRendererAnalytics();
 initAnalyticsClient();
 
 void hydrateWorkPanelTabs();
-settleLeftFirstPrompts();
+recoverFirstPrompts();
 
 const element = document.getElementById('root');
 if (!element) throw new Error('Root element #root not found');

@@ -11,7 +11,7 @@ import { useLaunch } from './useLaunch';
 import { button, replyTo, send } from './conversation';
 
 /** On two busy cores, packaging and updating take longer than the time limit of other tests. */
-const PATIENCE_MS = 240_000;
+const TIMEOUT_MS = 240_000;
 
 const dir = useTempDir();
 const shared = useSharedTempDir();
@@ -23,7 +23,7 @@ beforeAll(async () => {
   // The first tests run without an update.
   feed.setScript({ '*': { status: 404 } });
   installation = await installOlderVersion(shared(), feed.url);
-}, PATIENCE_MS);
+}, TIMEOUT_MS);
 afterAll(() => feed.stop());
 
 const launch = useLaunch();
@@ -85,7 +85,7 @@ test('reports a missing agent, and starts from a folder with any name', async ()
   expect(entry).toContain(`\nExec="${inEntry}/vexel-tavrin" %u\n`);
 });
 
-test('downloads the next version in the background, and starts it on request', { timeout: PATIENCE_MS }, async () => {
+test('downloads the next version in the background, and starts it on request', { timeout: TIMEOUT_MS }, async () => {
   const app = await start(installation.launcher);
   await send(app.page, 'Hello');
   await replyTo(app.page, 'Hello').waitFor();

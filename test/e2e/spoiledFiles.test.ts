@@ -6,7 +6,7 @@ import type { ChatMessage } from '@/shared/types/transcript';
 import { LOG_LINES } from '@/test/doubles/harness/samples';
 import { spoil, wrongValues } from '@/test/doubles/harness/spoil';
 import { beginChats, tabs, useChats } from './conversation';
-import { expectToGoOn, patience, seed, startWatched } from './spoiling';
+import { expectToContinue, hangTimeout, seed, startWatched } from './spoiling';
 
 const { start } = useChats();
 
@@ -43,7 +43,7 @@ const STORED: ChatMessage[] = [
   },
 ];
 
-it('opens chats whose log or record is damaged at every place', patience, async () => {
+it('opens chats whose log or record is damaged at every place', hangTimeout, async () => {
   const values = wrongValues(seed);
   const first = await start();
   await beginChats(first.page, 'Log', 'Record');
@@ -65,7 +65,7 @@ it('opens chats whose log or record is damaged at every place', patience, async 
   );
 
   const second = await startWatched(start);
-  await expectToGoOn(second, 'You wrote: “Record”.');
+  await expectToContinue(second, 'You wrote: “Record”.');
   await tabs(second.page).filter({ hasText: 'Log' }).click();
-  await expectToGoOn(second, 'You wrote: “Log”.');
+  await expectToContinue(second, 'You wrote: “Log”.');
 });

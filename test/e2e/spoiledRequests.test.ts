@@ -4,11 +4,11 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import { REQUESTS } from '@/test/doubles/harness/samples';
 import { spoil, wrongValues } from '@/test/doubles/harness/spoil';
 import { send, stopButton, turnEnded, useChats } from './conversation';
-import { expectReply, expectToGoOn, framed, patience, seed, startWatched } from './spoiling';
+import { expectReply, expectToContinue, framed, hangTimeout, seed, startWatched } from './spoiling';
 
 const { dir, start } = useChats();
 
-it('answers every request, whichever place of it is invalid', patience, async () => {
+it('answers every request, whichever place of it is invalid', hangTimeout, async () => {
   const values = wrongValues(seed);
   const requests = REQUESTS.flatMap(([method, params]) =>
     spoil({ params }, values).map((text, index) => ({ id: `${method} ${index}`, method, text })),
@@ -33,7 +33,7 @@ it('answers every request, whichever place of it is invalid', patience, async ()
   await expectReply(page, 'Still there?');
   await app.expectWhole('Still there?');
   await app.quit();
-  await expectToGoOn(await startWatched(start), 'You wrote: “Still there?”.');
+  await expectToContinue(await startWatched(start), 'You wrote: “Still there?”.');
 });
 
 it('says that a chat could not start if the agent returns no session id', async () => {

@@ -6,11 +6,11 @@ import { NOTIFICATIONS } from '@/test/doubles/harness/samples';
 import { spoil, wrongValues } from '@/test/doubles/harness/spoil';
 import type { Step } from '@/test/doubles/harness/steps';
 import { send, turnEnded, useChats } from './conversation';
-import { expectReply, expectToGoOn, framed, patience, seed, startWatched } from './spoiling';
+import { expectReply, expectToContinue, framed, hangTimeout, seed, startWatched } from './spoiling';
 
 const { dir, start } = useChats();
 
-it('accepts every notification, whichever place of it is invalid', patience, async () => {
+it('accepts every notification, whichever place of it is invalid', hangTimeout, async () => {
   const values = wrongValues(seed);
   const rounds = [
     ...NOTIFICATIONS.map(([method, params]) => spoil({ params }, values).map((text) => framed({ method }, text))),
@@ -38,5 +38,5 @@ it('accepts every notification, whichever place of it is invalid', patience, asy
   // Without the log, the turn must come from the record.
   expect(app.sessions()[0]?.messages.length).toBeGreaterThan(100);
   writeFileSync(app.logOf(app.sessions()[0]!.title), '');
-  await expectToGoOn(await startWatched(start), 'You wrote: “Still there?”.');
+  await expectToContinue(await startWatched(start), 'You wrote: “Still there?”.');
 });

@@ -7,7 +7,7 @@ type Start = ReturnType<typeof useChats>['start'];
 
 export const seed = process.env.VEXEL_TEST_SPOIL === 'all' ? undefined : Number(process.env.VEXEL_TEST_SEED ?? 1);
 /** Only ends tests that hang, even on a machine that is busy with other tests. */
-export const patience = { timeout: seed === undefined ? 600_000 : 180_000 };
+export const hangTimeout = { timeout: seed === undefined ? 600_000 : 180_000 };
 
 /** Starts the application. `expectWhole` fails if the page has caught or thrown any error, even in a single row. */
 export async function startWatched(start: Start) {
@@ -17,7 +17,7 @@ export async function startWatched(start: Start) {
   app.page.on('console', (line) => /caught:|failed:/.test(line.text()) && errors.push(line.text().slice(0, 300)));
   /** Waits until the page shows this text, and then checks for errors. */
   async function expectWhole(text: string) {
-    await app.page.getByText(text).or(app.page.getByTestId('error-boundary')).first().waitFor(patience);
+    await app.page.getByText(text).or(app.page.getByTestId('error-boundary')).first().waitFor(hangTimeout);
     expect([...new Set(errors)], text).toEqual([]);
     expect(await app.page.getByText(/^(Something went wrong|This part could not be shown\.)$/).count()).toBe(0);
     expect(app.output().match(/(uncaught|unhandled ?rej|session update failed|RangeError).*/i)?.[0]).toBeUndefined();
@@ -27,7 +27,7 @@ export async function startWatched(start: Start) {
 
 export async function expectReply(page: Page, prompt: string) {
   await send(page, prompt);
-  await replyTo(page, prompt).waitFor(patience);
+  await replyTo(page, prompt).waitFor(hangTimeout);
   await turnEnded(page);
 }
 
@@ -46,7 +46,7 @@ async function drawEveryRow(page: Page) {
 }
 
 /** Checks that the open chat shows this text and accepts another prompt. */
-export async function expectToGoOn({ page, expectWhole }: Awaited<ReturnType<typeof startWatched>>, text: string) {
+export async function expectToContinue({ page, expectWhole }: Awaited<ReturnType<typeof startWatched>>, text: string) {
   await expectWhole(text);
   await expectReply(page, 'After the restart');
   await drawEveryRow(page);

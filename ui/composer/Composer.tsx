@@ -20,7 +20,7 @@ import {
 import type { FileAttachment } from '@/shared/types/attachment';
 import { isSupportedImagePath, partitionAttachments } from '@/shared/utils/attachments';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
@@ -149,7 +149,7 @@ export function Composer(props: ComposerProps) {
       attachFiles(files).then(
         () => announce(`Attached ${files.map(({ name }) => showDirectionMarks(name)).join(', ')}`),
         (error: unknown) => {
-          console.error('[Composer] failed to attach files:', withoutWords(error));
+          console.error('[Composer] failed to attach files:', loggableError(error));
           showToast('error', error instanceof Error ? error.message : 'Could not attach the file.');
         },
       );
@@ -234,7 +234,7 @@ export function Composer(props: ComposerProps) {
     attachFiles([file]).then(
       () => showToast('info', `Pasted text (${text.length.toLocaleString('en-US')} chars) was added as an attachment.`),
       (error: unknown) => {
-        console.error('[Composer] failed to attach pasted text:', withoutWords(error));
+        console.error('[Composer] failed to attach pasted text:', loggableError(error));
         showToast('error', 'Could not attach the pasted text. Save it to a file and attach it with +.');
       },
     );

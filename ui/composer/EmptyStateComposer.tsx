@@ -5,7 +5,7 @@ import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/session';
 import { useOpenFile } from '@/ui/components/workspace/openFile';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
-import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
+import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { announceWhenSeen } from '@/ui/foundation/kit/StatusRegion';
 import { firstPromptId, newSessionDraftId } from '@/ui/foundation/session/drafts';
@@ -128,7 +128,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         baseRef: codeFolder && (draft?.choices?.branch ?? gitStart?.baseRef ?? CHECKED_OUT),
       });
     } catch (error) {
-      console.error('Failed to submit', withoutWords(error));
+      console.error('Failed to submit', loggableError(error));
       moveDraft(sentId, draftId);
       showToast('error', errorMessage(error));
     } finally {

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useState } from 'react';
 import { useShallow } from 'zustand/shallow';
 import type { AvailableCommand } from '@/shared/types/capabilities';
 import { isRemoteSession, type SessionScope } from '@/shared/types/session';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
@@ -98,7 +98,7 @@ export function usePrewarmCommandDiscovery(
       .then(({ cwd }) => isCurrent && setPredicted({ key, cwd }))
       .catch(
         // The user can write a prompt without suggestions.
-        (error: unknown) => console.warn('[availableCommands] command discovery failed:', withoutWords(error)),
+        (error: unknown) => console.warn('[availableCommands] command discovery failed:', loggableError(error)),
       );
     return () => void (isCurrent = false);
   }, [key, scope, projectId, isWorktree]);

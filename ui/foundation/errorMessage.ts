@@ -21,7 +21,7 @@ export const isIpcError = (error: unknown): error is IpcError =>
  * A failure in the form that may be logged to the console. Console output can end up in crash reports, so it must not
  * contain the failure's message: that may quote a title, a prompt or unparsable text.
  */
-export function withoutWords(error: unknown): unknown {
+export function loggableError(error: unknown): unknown {
   if (isIpcError(error)) return error.code;
   return error instanceof SyntaxError ? error.name : error;
 }

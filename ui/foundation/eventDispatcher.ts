@@ -5,7 +5,7 @@
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
 import type { SubagentNotification } from '@/shared/acp/subagents';
 import type { SessionScope } from '@/shared/types/session';
-import { withoutWords } from './errorMessage';
+import { loggableError } from './errorMessage';
 import { ipc } from './ipc';
 import { announce } from './kit/StatusRegion';
 import { applyCopyToChat } from './panel/copyToChat';
@@ -95,7 +95,7 @@ function guard(type: MainEventType, work: () => void): void {
   try {
     work();
   } catch (error) {
-    console.error(`[eventDispatcher] ${type} failed:`, withoutWords(error));
+    console.error(`[eventDispatcher] ${type} failed:`, loggableError(error));
   }
 }
 
@@ -155,7 +155,7 @@ export function refreshAgentCapabilities(): void {
     },
     (error: unknown) => {
       if (read !== capabilitiesRead) return;
-      console.warn('[eventDispatcher] getAgentCapabilities failed:', withoutWords(error));
+      console.warn('[eventDispatcher] getAgentCapabilities failed:', loggableError(error));
       applyAgentCapabilities(null);
     },
   );

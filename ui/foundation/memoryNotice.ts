@@ -4,7 +4,7 @@ import { isOrgForcedOn } from '@/shared/acp/resources';
 import { MEMORY_RESOURCE_ID } from '@/shared/constants/app';
 import type { SessionScope } from '@/shared/types/session';
 import { resolveChatDefaults } from './configDefaults';
-import { withoutWords } from './errorMessage';
+import { loggableError } from './errorMessage';
 import { ipc } from './ipc';
 import { useSettingsStore } from './stores/settingsStore';
 
@@ -50,7 +50,7 @@ async function readAndShow(generation: number): Promise<void> {
     showNotice(isForced);
   } catch (error) {
     coolDown();
-    console.error('[memoryNotice] failed to resolve notice state:', withoutWords(error));
+    console.error('[memoryNotice] failed to resolve notice state:', loggableError(error));
   }
 }
 

@@ -3,7 +3,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
 import { resolveChatDefaults, resolveCodeDefaults, resolveRemoteWorkspacePreference } from './configDefaults';
-import { withoutWords } from './errorMessage';
+import { loggableError } from './errorMessage';
 import { ipc } from './ipc';
 import { queryClient } from './queryClient';
 
@@ -13,7 +13,7 @@ async function readConfig(): Promise<DesktopConfig> {
   try {
     return await ipc.getConfig();
   } catch (error) {
-    console.error('[useConfig] failed to load config', withoutWords(error));
+    console.error('[useConfig] failed to load config', loggableError(error));
     throw error;
   }
 }

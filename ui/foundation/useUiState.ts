@@ -2,7 +2,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useCallback } from 'react';
 import type { UiState, UiStateKey } from '@/shared/types/uiState';
-import { withoutWords } from './errorMessage';
+import { loggableError } from './errorMessage';
 import { ipc } from './ipc';
 import { queryClient } from './queryClient';
 
@@ -14,7 +14,7 @@ async function read(): Promise<Partial<UiState>> {
   try {
     return await ipc.getUiState();
   } catch (error) {
-    console.error('[useUiState] failed to load state', withoutWords(error));
+    console.error('[useUiState] failed to load state', loggableError(error));
     throw error;
   }
 }
@@ -27,7 +27,7 @@ export function useUiState(key: FlagKey) {
       queryClient.setQueryData<Partial<UiState>>(QUERY_KEY, (state) => ({ ...state, [key]: next }));
       ipc
         .setUiState(key, next)
-        .catch((error: unknown) => console.error('[useUiState] failed to persist key', key, withoutWords(error)));
+        .catch((error: unknown) => console.error('[useUiState] failed to persist key', key, loggableError(error)));
     },
     [key],
   );

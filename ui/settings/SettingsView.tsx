@@ -4,7 +4,7 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { useDevFeature } from '@/ui/foundation/useDevFeature';
-import { useWayToConversation } from '@/ui/foundation/useWayToConversation';
+import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 import { useSettingsForm } from './form/useSettingsForm';
 import type { SectionHeaderProps, SectionPanelProps } from './layout';
 import { useMcpSectionStore } from './mcp/sectionStore';
@@ -58,7 +58,7 @@ function leaveDialogItself(event: FocusEvent): void {
   if (event.target === event.currentTarget && event.target.matches(':focus-visible')) focusActiveSection(event);
 }
 
-const VALUES_PATIENCE_MS = 100;
+const VALUES_TIMEOUT_MS = 100;
 
 /**
  * The values usually arrive within milliseconds. Waiting for them avoids a second rendering, and a first one with the
@@ -68,7 +68,7 @@ function useShown(open: boolean, loaded: boolean): boolean {
   const [overdue, setOverdue] = useState(false);
   useEffect(() => {
     if (!open || loaded) return;
-    const timer = setTimeout(() => setOverdue(true), VALUES_PATIENCE_MS);
+    const timer = setTimeout(() => setOverdue(true), VALUES_TIMEOUT_MS);
     return () => {
       clearTimeout(timer);
       setOverdue(false);
@@ -96,7 +96,7 @@ export function SettingsView({ open, onOpenChange }: SettingsViewProps) {
     if (open && id !== section) setSection(id);
   }, [open, id, section, setSection]);
 
-  const { onCloseAutoFocus } = useWayToConversation(open, () => {
+  const { onCloseAutoFocus } = useExitToConversation(open, () => {
     // Leave the settings open if unsaved changes would be lost.
     if (!form.hasChanges && !useMcpSectionStore.getState().formOpen) onOpenChange(false);
   });

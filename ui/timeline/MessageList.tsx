@@ -38,7 +38,7 @@ export const MessageList = memo(function MessageList({ pinUserMessages }: Messag
 
   if (state === 'loading')
     return (
-      <PaneNotice isLoading className="absolute inset-0">
+      <PaneNotice isDelayed className="absolute inset-0">
         Loading messages…
       </PaneNotice>
     );

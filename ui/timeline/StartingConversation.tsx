@@ -42,7 +42,7 @@ export function StartingConversationPlaceholder({ sessionId }: { sessionId: stri
   const step = progress?.step && (STEP_LABELS[progress.step] ?? progress.step);
   useAnnouncement(step);
   return (
-    <PaneNotice isLoading className="gap-1 bg-background">
+    <PaneNotice isDelayed className="gap-1 bg-background">
       Starting conversation…
       {progress && step && (
         <span className="text-xs tabular-nums">

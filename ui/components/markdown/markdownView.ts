@@ -4,7 +4,7 @@ import type { Element, Nodes, Root } from 'hast';
 import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
 import { cloneElement, createElement, Fragment, type ReactElement, type ReactNode } from 'react';
 import { jsx, jsxs } from 'react/jsx-runtime';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { isSameList } from '@/ui/foundation/isSameList';
 import { limitDiagrams } from './mermaid/claim';
 import type { Part, TreeBlock } from './treeBlocks';
@@ -116,7 +116,7 @@ export class MarkdownView {
     try {
       return this.#drawAll(source, fading);
     } catch (error) {
-      console.warn('[markdown] shown as plain text:', withoutWords(error));
+      console.warn('[markdown] shown as plain text:', loggableError(error));
       this.#undrawable = source;
       return undefined;
     }

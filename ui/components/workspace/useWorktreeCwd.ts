@@ -2,7 +2,7 @@
 import { useEffect, useRef } from 'react';
 import { isRemoteSession, type SessionMeta } from '@/shared/types/session';
 import { localCwd } from '@/shared/utils/sessions';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 
 type PlacedSession = Partial<Pick<SessionMeta, 'cwd' | 'environment' | 'projectId' | 'isWorktree'>>;
@@ -28,7 +28,7 @@ export function useWorktreeCwd(session: PlacedSession | undefined): { cwd: strin
     useProjectStore
       .getState()
       .loadProjects()
-      .catch((error: unknown) => console.error('[useWorktreeCwd] loadProjects failed:', withoutWords(error)));
+      .catch((error: unknown) => console.error('[useWorktreeCwd] loadProjects failed:', loggableError(error)));
   }, [own, hasProjects, isLoading]);
 
   const cwd = own || folder || null;

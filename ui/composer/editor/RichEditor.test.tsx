@@ -11,7 +11,7 @@ import {
 } from 'lexical';
 import { createRef, useState } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { updateInPassing, withTyped } from './hostText';
+import { updateWithoutUndoStep, withTyped } from './hostText';
 import { MAX_INLINE_PASTE_CHARS } from './plainText';
 import { resolvePointAtOffset } from './promptText';
 import { RichEditor, type RichEditorHandle, type RichEditorProps } from './RichEditor';
@@ -83,7 +83,7 @@ it('keeps a selection that the browser has not reported yet when a plugin change
   window.getSelection()!.setBaseAndExtent(text, 0, text, 3);
   // As when React renders in a task of its own: the editor only reads the selection itself outside all events.
   vi.stubGlobal('event', new Event('message'));
-  act(() => updateInPassing(editor, () => $getRoot().getAllTextNodes()[0]!.markDirty()));
+  act(() => updateWithoutUndoStep(editor, () => $getRoot().getAllTextNodes()[0]!.markDirty()));
   expect(editor.read(() => $getSelection()?.getTextContent())).toBe('all');
 });
 

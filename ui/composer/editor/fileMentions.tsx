@@ -3,13 +3,13 @@ import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext
 import { $getRoot, $getSelection, $isRangeSelection, HISTORY_PUSH_TAG, type LexicalEditor } from 'lexical';
 import { memo, useEffect, useRef, useState } from 'react';
 import { fileBaseName, isAbsolutePath } from '@/shared/utils/filePaths';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { $getChips } from './chips/attachmentNodes';
 import { fileIconKey, renderFileIcon } from './chips/icons';
 import { $createInlineObjectNode, type InlineObjectNode } from './chips/InlineObjectNode';
 import { useChipActivation } from './chips/useChipActivation';
-import { updateInPassing } from './hostText';
+import { updateWithoutUndoStep } from './hostText';
 import { $setApartFromWords } from './promptText';
 import { InlineTextTrigger } from './typeahead/InlineTextTrigger';
 import type { Trigger, TriggerMatch } from './typeahead/triggerMatch';
@@ -43,7 +43,7 @@ function useFilePrefix(editor: LexicalEditor, prefix: string): void {
     const old = before.current;
     before.current = prefix;
     if (old === prefix) return;
-    updateInPassing(editor, () => {
+    updateWithoutUndoStep(editor, () => {
       for (const chip of $getChips()) {
         const path = chip.getPayload();
         if (chip.getObjectType() !== 'file' || isAbsolutePath(path) || !path.startsWith(old)) continue;
@@ -77,7 +77,7 @@ function useFoundFiles(query: string | undefined, cwd: string | undefined): read
       const search = ++searches.current;
       ipc.searchFiles(query, cwd).then(
         (paths) => setFound((known) => (known.search > search ? known : { cwd, search, paths })),
-        (error: unknown) => console.warn('[FileMentionPlugin] search failed:', withoutWords(error)),
+        (error: unknown) => console.warn('[FileMentionPlugin] search failed:', loggableError(error)),
       );
     };
     if (query === '') return find();

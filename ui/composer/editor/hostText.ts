@@ -24,11 +24,11 @@ import {
 
 /** Marks updates that set the host's text. */
 export const CONTROLLED_VALUE_TAG = 'controlled-value';
-/** Marks the ones among them that only insert something before the text that the user is writing. */
+/** Also marks those of them that only insert something before the text that the user is writing. */
 export const KEEPS_CARET_TAG = 'keeps-caret';
 
-/** Makes a change that becomes part of the last undo step, without moving the focus or the selection. */
-export function updateInPassing(editor: LexicalEditor, change: () => void): void {
+/** Adds a change to the last undo step, without moving the focus or the selection. */
+export function updateWithoutUndoStep(editor: LexicalEditor, change: () => void): void {
   // First commits what the user has just typed, because that must not get the same tags.
   editor.read(() => {});
   const isFocused = isEditorFocused(editor);

@@ -3,7 +3,7 @@ import { ChevronDown, GitBranch, Globe, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import type { BranchDrift } from '@/shared/types/git';
 import { gitKeys } from '@/ui/components/workspace/queryKeys';
-import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
+import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { ChoiceMark, DropdownMenuItem } from '@/ui/foundation/kit/DropdownMenu';
@@ -28,7 +28,7 @@ function useBranchActions(repoPath: string) {
       console.error('[useBranchActions] gitFetch failed');
       showFailure(result.stderr || 'unknown error');
     } catch (error) {
-      console.error('[useBranchActions] gitFetch threw', withoutWords(error));
+      console.error('[useBranchActions] gitFetch threw', loggableError(error));
       showFailure(errorMessage(error));
     } finally {
       setBusy(false);

@@ -3,7 +3,7 @@ import { useQuery } from '@tanstack/react-query';
 import { TriangleAlert } from 'lucide-react';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import { HOME_PROJECT_ID } from '@/shared/types/project';
-import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
+import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -31,7 +31,7 @@ export function usePathTrust(projectId?: string) {
         await queryClient.cancelQueries({ queryKey });
         queryClient.setQueryData(queryKey, result);
       } catch (error) {
-        console.error('Failed to trust project paths', withoutWords(error));
+        console.error('Failed to trust project paths', loggableError(error));
         showToast('error', errorMessage(error));
       }
     },

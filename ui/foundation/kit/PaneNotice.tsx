@@ -5,18 +5,18 @@ import { announceWhenSeen } from './StatusRegion';
 
 interface PaneNoticeProps extends ComponentProps<'div'> {
   /** Shows the text after a delay, because most content loads sooner and the text would only flash. */
-  isLoading?: boolean;
+  isDelayed?: boolean;
 }
 
 /** An icon may come first and a button last. */
-export const PaneNotice = ({ isLoading, className, ...props }: PaneNoticeProps) => (
+export const PaneNotice = ({ isDelayed, className, ...props }: PaneNoticeProps) => (
   <div
     data-slot="pane-notice"
-    onAnimationStart={isLoading ? announceWhenSeen : undefined}
+    onAnimationStart={isDelayed ? announceWhenSeen : undefined}
     className={cn(
       'flex h-full min-h-0 flex-1 flex-col items-center justify-center gap-3 p-6 text-center text-sm text-pretty',
       'wrap-anywhere text-muted-foreground [&>.lucide]:size-6',
-      isLoading && 'animate-fade-in-late',
+      isDelayed && 'animate-fade-in-late',
       className,
     )}
     {...props}

@@ -1,7 +1,7 @@
 // Actions that the operating system performs: showing a file in its folder, opening it with its program, copying its
 // path.
 import { toast } from 'sonner';
-import { withoutWords } from '../errorMessage';
+import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 import { showToast } from '../toast';
 
@@ -26,7 +26,7 @@ async function runShellAction(run: () => Promise<unknown>, errorMessage: string)
   try {
     await run();
   } catch (error) {
-    console.error('Shell action failed:', withoutWords(error));
+    console.error('Shell action failed:', loggableError(error));
     toast.error(errorMessage);
   }
 }

@@ -6,8 +6,8 @@ import { USER_CONTENT } from '../telemetry/capture/testIds';
 interface RowFocusOptions {
   /** The rows are side by side. */
   horizontal?: boolean;
-  /** The caller scrolls the active row into view itself. */
-  staysPut?: boolean;
+  /** Don't scroll the active row into view, because the caller does that itself. */
+  noAutoScroll?: boolean;
 }
 
 interface Row {
@@ -27,7 +27,7 @@ function placeOf({ id, index }: Row, ids: readonly string[]): number {
 export function useRowFocus(
   ids: readonly string[],
   start?: string,
-  { horizontal = false, staysPut = false }: RowFocusOptions = {},
+  { horizontal = false, noAutoScroll = false }: RowFocusOptions = {},
 ) {
   const listRef = useRef<HTMLDivElement>(null);
   const [chosen, setChosen] = useState<Row>();
@@ -40,10 +40,10 @@ export function useRowFocus(
 
   const listedStart = start !== undefined && ids.includes(start) ? start : undefined;
   useLayoutEffect(() => {
-    if (listedStart === undefined || staysPut) return;
+    if (listedStart === undefined || noAutoScroll) return;
     const rows = listRef.current?.querySelectorAll<HTMLElement>('[data-row]') ?? [];
     [...rows].find((row) => row.dataset.row === listedStart)?.scrollIntoView({ block: 'nearest' });
-  }, [listedStart, staysPut]);
+  }, [listedStart, noAutoScroll]);
 
   useLayoutEffect(() => {
     // An element that is removed while it has the focus doesn't report a blur.

@@ -2,7 +2,7 @@
 // preview registers itself under an id, which the window's context menu reports.
 import type { MainEventOf } from '@/bridge/events';
 import { toAbsolutePath } from '@/shared/utils/filePaths';
-import { errorMessage, withoutWords } from '../errorMessage';
+import { errorMessage, loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 import type { ModeSessionStore } from '../session/sessionStore';
 import { streamStoreOwningSessionId } from '../session/sessionStores';
@@ -49,7 +49,7 @@ export async function copyPreviewToChat(
     // The attachment itself arrives as an event.
     await ipc.readFileForAttachment(sessionId, toAbsolutePath(cwd, filePath), range?.startLine, range?.endLine);
   } catch (error) {
-    console.warn('copyToChat: attach failed', withoutWords(error));
+    console.warn('copyToChat: attach failed', loggableError(error));
     showToast('error', `Copy to chat failed for ${filePath}: ${errorMessage(error)}`);
     return;
   }

@@ -1,7 +1,7 @@
 // The work panel stores of all modes, how components access the one for their mode, and operations on all of them.
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
-import { withoutWords } from '../errorMessage';
+import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 import { useAgentTabStore } from './agentTabStore';
 import { createWorkPanelStore, type WorkPanelState, type WorkPanelStore } from './workPanelStore';
@@ -49,7 +49,7 @@ export function hydrateWorkPanelTabs(): Promise<void> {
       }
     },
     (error: unknown) => {
-      console.error('[workPanelSurfaces] work tab hydration failed', withoutWords(error));
+      console.error('[workPanelSurfaces] work tab hydration failed', loggableError(error));
       for (const store of [useAgentTabStore, ...allWorkPanelStores]) store.getState().hydrate(undefined);
     },
   );

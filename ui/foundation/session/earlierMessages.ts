@@ -1,7 +1,7 @@
 // Loads the beginning of a long conversation, because the main process initially sends only the end.
 import type { MainEventOf } from '@/bridge/events';
 import type { TranscriptItem } from '@/shared/types/transcript';
-import { withoutWords } from '../errorMessage';
+import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 import { showToast } from '../toast';
 import { withEarlierMessages } from './loadedTranscript';
@@ -28,7 +28,7 @@ async function readEarlier(earlierId: string, isWanted: () => boolean): Promise<
 }
 
 function report(error: unknown): void {
-  console.error('[session] the beginning of a conversation could not be read:', withoutWords(error));
+  console.error('[session] the beginning of a conversation could not be read:', loggableError(error));
   showToast('error', 'The beginning of this conversation could not be loaded. Open it again to see all of it.');
 }
 

@@ -2,7 +2,7 @@
 // session's record, so that it survives a restart.
 import type { StoreApi } from 'zustand';
 import type { QueuedMessage } from '@/shared/types/session';
-import { withoutWords } from '../errorMessage';
+import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 import { markDraftAuthoritative } from './drafts';
 import { updateKnownSession } from './sessionRecord';
@@ -27,7 +27,7 @@ export function persistQueue(sessionId: string, queue: readonly QueuedMessage[])
     await ipc.updateQueuedMessages(sessionId, [...queue]);
     if (ownQueues.get(sessionId) === queue) keepUnwritten('queue', sessionId, []);
   };
-  write().catch((error: unknown) => console.error('[messageQueue] queue persist failed:', withoutWords(error)));
+  write().catch((error: unknown) => console.error('[messageQueue] queue persist failed:', loggableError(error)));
 }
 
 const clamped = (index: number, { length }: readonly unknown[]): number => Math.min(Math.max(index, 0), length);

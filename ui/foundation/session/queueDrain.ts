@@ -3,7 +3,7 @@ import type { MainEventOf } from '@/bridge/events';
 import type { SendOutcome } from '@/shared/types/message';
 import type { QueuedMessage } from '@/shared/types/session';
 import { isInTerminal } from '@/shared/utils/sessions';
-import { withoutWords } from '../errorMessage';
+import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 import { useSessionConfigStore, type ModelTurnPair } from '../stores/sessionConfigStore';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
@@ -155,11 +155,11 @@ async function drainSend(
   } catch (error) {
     if (pair && outcome === undefined && !holdsDrainWindow(sessionId, token)) {
       // The turn had already begun, so sending the prompt again would run it twice.
-      console.error(`[queueDrain] no answer to the send of session ${sessionId}:`, withoutWords(error));
+      console.error(`[queueDrain] no answer to the send of session ${sessionId}:`, loggableError(error));
       change(store, sessionId, { awaitingResponse: false });
       return 'delivered';
     }
-    console.error(`[queueDrain] drained send failed for ${sessionId}; requeuing at head:`, withoutWords(error));
+    console.error(`[queueDrain] drained send failed for ${sessionId}; requeuing at head:`, loggableError(error));
     withdraw();
   }
   requeueHead(store, sessionId, message);

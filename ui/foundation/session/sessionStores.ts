@@ -1,6 +1,6 @@
 // Finds the session store of a mode or of a session, and changes the selection in it.
 import type { SessionScope } from '@/shared/types/session';
-import { withoutWords } from '../errorMessage';
+import { loggableError } from '../errorMessage';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { useSessionUiStore } from '../stores/sessionUiStore';
 import { whileOpening } from './openRequests';
@@ -52,7 +52,7 @@ export async function openCommittedSession(
   scope: SessionScope,
   sessionId: string,
   dispatch: () => Promise<unknown>,
-  onOpenError: (error: unknown) => void = (error) => console.error('Session open failed:', withoutWords(error)),
+  onOpenError: (error: unknown) => void = (error) => console.error('Session open failed:', loggableError(error)),
 ): Promise<void> {
   const prev = currentSelection(scope);
   commitActiveSession(scope, sessionId);

@@ -4,7 +4,7 @@ import { create } from 'zustand';
 import type { AuthMethodInfo, AuthStatus } from '@/shared/acp/results';
 import { AUTH_METHOD_AGENT } from '@/shared/acp/vendor';
 import type { Organization } from '@/shared/types/account';
-import { errorMessage, isIpcError, withoutWords } from '../errorMessage';
+import { errorMessage, isIpcError, loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 import { forEachSessionStreamStore } from '../session/sessionStores';
 
@@ -67,7 +67,7 @@ function cancelAbandonedSsoFlow(requestId: string | undefined): void {
   if (!requestId) return;
   ipc
     .ssoCancel(requestId)
-    .catch((error: unknown) => console.debug('ssoCancel best-effort failed', withoutWords(error)));
+    .catch((error: unknown) => console.debug('ssoCancel best-effort failed', loggableError(error)));
 }
 
 const SIGN_IN_REFUSED =

@@ -2,7 +2,7 @@
 import { create } from 'zustand';
 import type { MainEvent } from '@/bridge/events';
 import type { CreateProjectInput, Project } from '@/shared/types/project';
-import { withoutWords } from '../errorMessage';
+import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 
 /** The project for everything that belongs to no other project. */
@@ -81,6 +81,6 @@ export const useProjectStore = create<ProjectState>()((set, get) => ({
     if (event.type !== 'projectsChanged') return;
     get()
       .loadProjects()
-      .catch((error: unknown) => console.error('[projectStore] loadProjects failed:', withoutWords(error)));
+      .catch((error: unknown) => console.error('[projectStore] loadProjects failed:', loggableError(error)));
   },
 }));

@@ -5,7 +5,7 @@ import { shallow } from 'zustand/shallow';
 import type { MainEvent } from '@/bridge/events';
 import type { ClearArchiveOptions, CreateSessionInput, SessionPatch } from '@/bridge/operations';
 import type { SessionScope, SessionMeta } from '@/shared/types/session';
-import { errorMessage, withoutWords } from '../errorMessage';
+import { errorMessage, loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 import { forgetGoneSessions } from './goneSessions';
 import { changesOf, keepEqual } from './storeUpdates';
@@ -76,7 +76,7 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => {
           { isListed: true, listError: undefined },
         );
       } catch (error) {
-        console.error('[sessionDataStore] loadSessions failed:', withoutWords(error));
+        console.error('[sessionDataStore] loadSessions failed:', loggableError(error));
         set({ listError: errorMessage(error) });
       }
     },

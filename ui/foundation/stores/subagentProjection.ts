@@ -235,7 +235,7 @@ export const isSubagentWorking = (child: SubagentChild | undefined): boolean =>
  * Whether the page knows the child's whole conversation, which always begins with a prompt. If the page was loaded or
  * first heard of the child midway, only the rest is known, and the child's log contains all of it.
  */
-export const isToldFromStart = (child: SubagentChild | undefined): boolean => {
+export const hasWholeConversation = (child: SubagentChild | undefined): boolean => {
   const kind = child?.notifications.all[0]?.update.sessionUpdate;
   return kind === SESSION_UPDATE.sessionMessage || kind === SESSION_UPDATE.userMessageChunk;
 };

@@ -50,4 +50,4 @@ export const downloadPercent = ({ downloadProgress = 0 }: UpdateStatus): number 
 type UpdateOperation = 'checkForUpdates' | 'downloadUpdate' | 'cancelUpdateDownload' | 'installUpdate';
 
 /** Resolves when the updater has finished. Failures are reported by an event. */
-export const askUpdater = (operation: UpdateOperation): Promise<void> => ipc[operation]().catch(() => {});
+export const runUpdateOperation = (operation: UpdateOperation): Promise<void> => ipc[operation]().catch(() => {});

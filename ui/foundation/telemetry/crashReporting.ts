@@ -14,7 +14,7 @@ export type CrashClient = typeof CrashClientModule;
 const client = new LateClient<CrashClient>();
 
 /** An error from the main process has a message for the user. The report contains only the error's code instead. */
-function withoutItsWords(event: ErrorEvent, thrown: unknown): ErrorEvent {
+function withoutMessage(event: ErrorEvent, thrown: unknown): ErrorEvent {
   if (!isIpcError(thrown)) return event;
   for (const exception of event.exception?.values ?? [])
     if (exception.value?.includes(thrown.message)) exception.value = thrown.code;
@@ -30,7 +30,7 @@ export function initRendererCrashReporting(): void {
     loaded.startCrashClient({
       earlyRecords: takeRecords(),
       consoleLevels: [...CONSOLE_LEVELS],
-      beforeSend: (event, { originalException }) => beforeSend(withoutItsWords(event, originalException)),
+      beforeSend: (event, { originalException }) => beforeSend(withoutMessage(event, originalException)),
       maxValueLength: MAX_ERROR_LENGTH,
       send: ipc.sendCrashEnvelope,
     });

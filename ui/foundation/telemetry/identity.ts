@@ -1,5 +1,5 @@
 // The identity in crash reports and usage counts: the signed-in account, or otherwise this installation.
-import { withoutWords } from '../errorMessage';
+import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 import { useAuthStore } from '../stores/authStore';
 import { forgetAnalyticsUser, identifyAnalyticsUser, registerAnalyticsAppContext } from './analytics';
@@ -15,7 +15,7 @@ export async function resolveAndIdentifyUser(): Promise<void> {
   if (!crashReports && !analytics?.capture) return;
 
   const profile = await ipc.getUserProfile().catch((error: unknown) => {
-    console.error('[analytics] failed to fetch analytics identity', withoutWords(error));
+    console.error('[analytics] failed to fetch analytics identity', loggableError(error));
     return undefined;
   });
   if (request !== latestRequest) return;
@@ -32,7 +32,7 @@ export async function resolveAndIdentifyUser(): Promise<void> {
 }
 
 const reportFailure = (what: string) => (error: unknown) => {
-  console.error(`[analytics] ${what}`, withoutWords(error));
+  console.error(`[analytics] ${what}`, loggableError(error));
   reportError(error);
 };
 

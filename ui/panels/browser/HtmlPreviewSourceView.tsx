@@ -15,7 +15,7 @@ export function HtmlPreviewSourceView({ cwd, sourcePath, sessionId }: HtmlPrevie
   const wrap = useFilePreferencesStore(({ wrapPreferences }) =>
     selectWrapForFile(wrapPreferences, sessionId, sourcePath, false),
   );
-  if (loading) return <PaneNotice isLoading>Loading…</PaneNotice>;
+  if (loading) return <PaneNotice isDelayed>Loading…</PaneNotice>;
   if (!content) return <PaneNotice>This file has no readable text source.</PaneNotice>;
   return <CodeViewer value={content} filePath={sourcePath} sessionId={sessionId} wordWrap={wrap} />;
 }

@@ -87,7 +87,7 @@ function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesD
   return (
     <div style={{ height: box.height }} className="[content-visibility:auto]">
       {original === null || modified === null ? (
-        <PaneNotice isLoading>Loading diff…</PaneNotice>
+        <PaneNotice isDelayed>Loading diff…</PaneNotice>
       ) : (
         <CodeDiffViewer
           ref={viewer}

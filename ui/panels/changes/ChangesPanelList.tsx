@@ -37,7 +37,7 @@ function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
     <div className="flex min-h-0 flex-1 flex-col">
       {gap && <GapNotice message={gap} />}
       {message ? (
-        !gap && <PaneNotice isLoading={loading || isRepo === null}>{message}</PaneNotice>
+        !gap && <PaneNotice isDelayed={loading || isRepo === null}>{message}</PaneNotice>
       ) : (
         <div {...listProps} className="min-h-0 flex-1 overflow-y-auto p-1">
           <ul>

@@ -27,7 +27,7 @@ export function ChangesView(props: ChangesViewProps) {
       {cwd ? (
         <FolderChanges key={`${props.sessionId} ${cwd}`} {...props} cwd={cwd} />
       ) : (
-        <PaneNotice isLoading={loading}>
+        <PaneNotice isDelayed={loading}>
           {loading ? 'Loading…' : 'No repo root — start a conversation in this session first'}
         </PaneNotice>
       )}
@@ -88,7 +88,7 @@ function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewPr
           onExpansionChange={onExpansionChange}
         />
       ) : (
-        !gap && <PaneNotice isLoading={loading}>{loading ? 'Loading…' : 'No changes in this view.'}</PaneNotice>
+        !gap && <PaneNotice isDelayed={loading}>{loading ? 'Loading…' : 'No changes in this view.'}</PaneNotice>
       )}
     </>
   );

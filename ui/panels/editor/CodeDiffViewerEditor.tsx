@@ -215,7 +215,7 @@ function DiffEditor({
   return (
     <div className="relative h-full w-full">
       <div ref={container} data-empty-side={empty} className="peer h-full w-full" />
-      <PaneNotice isLoading className="absolute inset-0 hidden peer-data-comparing:flex">
+      <PaneNotice isDelayed className="absolute inset-0 hidden peer-data-comparing:flex">
         Loading diff…
       </PaneNotice>
     </div>

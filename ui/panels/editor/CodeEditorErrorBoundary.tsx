@@ -1,6 +1,6 @@
 // Shows simpler content if the code editor or a preview fails.
 import { Component, type ErrorInfo, Fragment, type ReactNode } from 'react';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { Button } from '@/ui/foundation/kit/Button';
 import { reportError } from '@/ui/foundation/telemetry/crashReporting';
 
@@ -29,7 +29,7 @@ export class CodeEditorErrorBoundary extends Component<Props, State> {
   }
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
-    console.error('[CodeEditor] The editor failed to render', withoutWords(error), componentStack);
+    console.error('[CodeEditor] The editor failed to render', loggableError(error), componentStack);
     reportError(error, { component_stack: componentStack ?? null }, { failure: 'editor-boundary' });
   }
 

@@ -97,7 +97,7 @@ export function FileTreeView({ cwd, sessionId, selectedPath, onSelect, onOpen }:
   const { rows, isComplete } = useTreeRows(cwd, sessionId);
   const paths = useMemo(() => rows.map(({ path }) => path), [rows]);
   const selectedIndex = selectedPath === undefined ? -1 : paths.indexOf(selectedPath);
-  const { stopIndex, focusRow, listProps } = useRowFocus(paths, selectedPath, { staysPut: true });
+  const { stopIndex, focusRow, listProps } = useRowFocus(paths, selectedPath, { noAutoScroll: true });
   const rootRef = useRef<HTMLDivElement>(null);
 
   /**

@@ -78,7 +78,7 @@ export function FilesDrawerBody({ session, sessionId, dockFits }: FilesDrawerBod
       {cwd ? (
         <FilesOrChanges sessionId={sessionId} cwd={cwd} />
       ) : (
-        <PaneNotice isLoading={loading}>
+        <PaneNotice isDelayed={loading}>
           {loading ? 'Loading…' : 'No repo root — start a conversation in this session first'}
         </PaneNotice>
       )}

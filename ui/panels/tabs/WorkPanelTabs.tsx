@@ -3,7 +3,7 @@ import { Plus } from 'lucide-react';
 import { useId, useLayoutEffect, useRef } from 'react';
 import { browserViewId } from '@/shared/types/browserViews';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
-import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
+import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
@@ -29,7 +29,7 @@ async function closeTerminal(tabKey: string, { id, kind }: WorkTabInstance): Pro
     await createTerminalLifecycle(tabKey, terminalPtyKey(tabKey, id), terminalTargetForKind(kind)).close();
     return true;
   } catch (error) {
-    console.error('[WorkPanelTabs] terminalClose failed:', withoutWords(error));
+    console.error('[WorkPanelTabs] terminalClose failed:', loggableError(error));
     showToast('error', `The terminal could not be closed: ${errorMessage(error)}`);
     return false;
   }
@@ -58,7 +58,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
   const { stop, listProps } = useRowFocus(
     instances.map(({ id }) => id),
     activeTabId,
-    { horizontal: true, staysPut: true },
+    { horizontal: true, noAutoScroll: true },
   );
 
   /** Closing a tab removes the element that had the focus. */

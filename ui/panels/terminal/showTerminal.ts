@@ -2,7 +2,7 @@
 // because a program can print faster than React could render.
 import type { Terminal } from '@xterm/xterm';
 import type { PermissionMode } from '@/shared/types/session';
-import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
+import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { usePtyStore } from '@/ui/foundation/stores/ptyStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
@@ -122,7 +122,7 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
       lifecycle.resize(terminal);
     } catch (error) {
       const isCli = lifecycle.kind === 'cli';
-      if (isCli) console.error('[TerminalTab] ptyCreateCli failed:', withoutWords(error));
+      if (isCli) console.error('[TerminalTab] ptyCreateCli failed:', loggableError(error));
       if (!signal.aborted) onError(`${isCli ? 'Failed to start CLI terminal. ' : ''}${errorMessage(error)}`);
     }
   };

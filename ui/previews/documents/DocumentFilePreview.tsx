@@ -51,6 +51,6 @@ export function DocumentFilePreview(props: DocumentFilePreviewProps) {
   if (shown === 'failed' || (base64 === null && !loading)) {
     return <DocumentUnavailableNotice onOpenExternal={onOpenExternal} />;
   }
-  if (!shown) return <PaneNotice isLoading>Converting document…</PaneNotice>;
+  if (!shown) return <PaneNotice isDelayed>Converting document…</PaneNotice>;
   return <MarkdownFilePreview {...shown} {...{ cwd, filePath, inactive, wrap }} />;
 }

@@ -124,7 +124,7 @@ export function PdfFilePreview({ cwd, filePath, inactive, onOpenExternal }: File
           </div>
         </PagesFrame>
       ) : (
-        <PaneNotice isLoading>Loading PDF…</PaneNotice>
+        <PaneNotice isDelayed>Loading PDF…</PaneNotice>
       )}
     </PagedPreview>
   );

@@ -77,7 +77,7 @@ export function PptxSlideView({ deck, slide, mode, scale, ...callbacks }: PptxSl
           (!deck || mode === 'paged') && 'grid place-content-center-safe overflow-auto [scrollbar-gutter:stable]',
         )}
       >
-        {!deck && <PaneNotice isLoading>Loading slides…</PaneNotice>}
+        {!deck && <PaneNotice isDelayed>Loading slides…</PaneNotice>}
       </div>
     </PagesFrame>
   );

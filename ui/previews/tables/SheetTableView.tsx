@@ -32,7 +32,7 @@ export function SheetTableView({ cwd, filePath, inactive, onOpenExternal }: Omit
   const workbook = useWorkbook(base64);
   if (loading) return <DataTable model={NO_TABLE} />;
   if (!base64 || workbook === null) return <DocumentUnavailableNotice onOpenExternal={onOpenExternal} />;
-  if (!workbook) return <PaneNotice isLoading>Parsing workbook…</PaneNotice>;
+  if (!workbook) return <PaneNotice isDelayed>Parsing workbook…</PaneNotice>;
   return <Worksheets workbook={workbook} />;
 }
 

@@ -1,7 +1,7 @@
 // Follows the sign-in status that the agent reports while the "Account" section is shown, and logs out.
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AuthStatus } from '@/shared/acp/results';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAuthStore } from '@/ui/foundation/stores/authStore';
 
@@ -23,7 +23,7 @@ export function useAuthStatus() {
         setStatus((await ipc.getAuthStatus()).status);
         own.logoutConfirmed = false;
       } catch (error) {
-        console.error('[useAuthStatus] failed to load auth status', withoutWords(error));
+        console.error('[useAuthStatus] failed to load auth status', loggableError(error));
         if (!own.logoutConfirmed) setStatus('unknown');
       }
     }
@@ -55,7 +55,7 @@ export function useAuthStatus() {
       void refresh();
       return true;
     } catch (error) {
-      console.error('[useAuthStatus] logout failed', withoutWords(error));
+      console.error('[useAuthStatus] logout failed', loggableError(error));
       setLogoutError((error instanceof Error && error.message) || 'Log out failed.');
       return false;
     } finally {

@@ -54,7 +54,7 @@ export function McpSectionHeader({ onClose }: SectionHeaderProps) {
 
 function EmptyStates() {
   const { loading, view, error, loadConfig } = useHarnessMcpStore();
-  if (loading) return <PaneNotice isLoading>Loading configuration…</PaneNotice>;
+  if (loading) return <PaneNotice isDelayed>Loading configuration…</PaneNotice>;
   if (view?.error) return null;
   // It is unknown whether there are servers, and none could be added.
   if (!view && error) {

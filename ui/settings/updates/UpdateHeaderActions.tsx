@@ -5,7 +5,7 @@ import type { UpdateStatus } from '@/shared/types/updates';
 import { Button } from '@/ui/foundation/kit/Button';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
-import { askUpdater, useUpdateStore } from '@/ui/foundation/stores/updateStore';
+import { runUpdateOperation, useUpdateStore } from '@/ui/foundation/stores/updateStore';
 import type { MoveState } from './moveApplication';
 
 interface Action {
@@ -49,7 +49,7 @@ function ActionButton({ label, name, isOptional, run, ref }: Action & { ref: Ref
   async function act(): Promise<void> {
     if (!run) return;
     setPending(true);
-    await askUpdater(run.operation);
+    await runUpdateOperation(run.operation);
     setPending(false);
   }
   return (
@@ -82,7 +82,7 @@ export function UpdateHeaderActions({ autoDownload, moveState, onMove }: MovePro
   function cancelDownload(): void {
     // This button disappears with the download, so move the focus away first.
     actionButton.current?.focus();
-    void askUpdater('cancelUpdateDownload');
+    void runUpdateOperation('cancelUpdateDownload');
   }
 
   return (

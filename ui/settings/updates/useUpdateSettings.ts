@@ -2,12 +2,12 @@
 import { useEffect, useState } from 'react';
 import { resolveUpdateSettings } from '@/shared/constants/preferences';
 import { ipc } from '@/ui/foundation/ipc';
-import { askUpdater, useUpdateStore } from '@/ui/foundation/stores/updateStore';
+import { runUpdateOperation, useUpdateStore } from '@/ui/foundation/stores/updateStore';
 import { saveConfig, useConfig } from '@/ui/foundation/useConfig';
 
 /** The updater only reads the setting when it finds an update. An earlier update would wait for its next check. */
 function downloadWaiting(): void {
-  if (useUpdateStore.getState().state.status === 'available') void askUpdater('downloadUpdate');
+  if (useUpdateStore.getState().state.status === 'available') void runUpdateOperation('downloadUpdate');
 }
 
 export function useUpdateSettings() {

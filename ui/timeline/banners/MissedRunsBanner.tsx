@@ -2,7 +2,7 @@
 import { CalendarClock } from 'lucide-react';
 import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import type { MissedRunEntry } from '@/shared/types/scheduledTask';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { Badge } from '@/ui/foundation/kit/Badge';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -25,7 +25,7 @@ function MissedRun({ taskId, taskName, missedAt }: MissedRunEntry) {
       await ipc.resolveMissedRun(taskId, action);
       setState('idle');
     } catch (error) {
-      console.error('[MissedRunsBanner] failed to resolve missed run', withoutWords(error));
+      console.error('[MissedRunsBanner] failed to resolve missed run', loggableError(error));
       setState('failed');
     }
   }
@@ -66,7 +66,7 @@ export function MissedRunsBanner() {
   const loadEntries = useMissedRunsStore((state) => state.loadEntries);
   useEffect(() => {
     loadEntries().catch((error: unknown) =>
-      console.error('[MissedRunsBanner] failed to load missed-run entries', withoutWords(error)),
+      console.error('[MissedRunsBanner] failed to load missed-run entries', loggableError(error)),
     );
   }, [loadEntries]);
 

@@ -1,7 +1,7 @@
 // Sends a prompt that starts a turn, and returns it to the composer if no turn starts.
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { SendContext, SendOutcome } from '@/shared/types/message';
-import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
+import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from '@/ui/foundation/session/drainWindows';
 import { buildMessageInput } from '@/ui/foundation/session/messageInput';
@@ -61,7 +61,7 @@ export async function sendPrompt({
   if (!hasBegun) closeDrainWindow(sessionId);
 
   if (outcome === undefined) {
-    console.error(`[composer] sending to session ${sessionId} failed:`, withoutWords(failure));
+    console.error(`[composer] sending to session ${sessionId} failed:`, loggableError(failure));
     if (!hasBegun) giveBack();
     // No event will report the end of this turn, so report it here, unless the next turn is already starting.
     if (!isDraining(sessionId)) applyEvent({ type: 'error', sessionId, text: errorMessage(failure) });

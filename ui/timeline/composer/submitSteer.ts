@@ -2,7 +2,7 @@
 // attachments.
 import type { QueuedMessage } from '@/shared/types/session';
 import { sameSteerText } from '@/shared/utils/imageReferences';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { keepUnwritten } from '@/ui/foundation/session/unwritten';
@@ -26,7 +26,7 @@ export async function submitSteer({ store, sessionId, prompt, onInjected, onFail
   try {
     ({ status } = await ipc.steer(sessionId, prompt, []));
   } catch (error) {
-    console.error('[steerSubmit] steer failed:', withoutWords(error));
+    console.error('[steerSubmit] steer failed:', loggableError(error));
   }
   if (status !== 'injected') {
     dropSteerSubmit(sessionId, prompt);

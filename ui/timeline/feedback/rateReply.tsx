@@ -1,7 +1,7 @@
 // Sends a rating to the agent and tells the user whether it was saved.
 import { CircleCheck } from 'lucide-react';
 import { toast } from 'sonner';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { ToastCard, ToastCardBody } from '@/ui/foundation/kit/ToastCard';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
@@ -35,7 +35,7 @@ export async function rateReply(
   try {
     await ipc.submitFeedback(activeSessionId, sentiment, reason);
   } catch (error) {
-    console.error('[feedback] failed to save rating:', withoutWords(error));
+    console.error('[feedback] failed to save rating:', loggableError(error));
     toast.error(ERROR_TOAST_TEXT, { id: ERROR_TOAST_TEXT });
     return false;
   }

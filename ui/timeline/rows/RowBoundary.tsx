@@ -1,6 +1,6 @@
 // Limits a rendering error to one part of the conversation, so that everything else stays on screen.
 import { Component, type ErrorInfo, type ReactNode } from 'react';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 
 export class RowBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
   override state = { failed: false };
@@ -8,7 +8,7 @@ export class RowBoundary extends Component<{ children: ReactNode }, { failed: bo
   static getDerivedStateFromError = () => ({ failed: true });
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
-    console.error('RowBoundary caught:', withoutWords(error), componentStack);
+    console.error('RowBoundary caught:', loggableError(error), componentStack);
   }
 
   override render() {

@@ -11,7 +11,7 @@ import { useSessionRow, useSessionStoreRef } from '@/ui/foundation/session/modeS
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import { subagentTimelineId } from '@/ui/foundation/session/timelineRows';
 import type { ToolCallState } from '@/ui/foundation/session/types';
-import { isSubagentWorking, isToldFromStart } from '@/ui/foundation/stores/subagentProjection';
+import { isSubagentWorking, hasWholeConversation } from '@/ui/foundation/stores/subagentProjection';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { useActiveSession } from '../activeSession';
 import { nativeStatus, statusDetail, type NativeStatus } from './subagentStatus';
@@ -113,14 +113,14 @@ export function NativeSubagentRow({ toolCallId, toolCall }: InvocationRowProps) 
   const parentId = useStore(useSessionStoreRef(), (state) => state.activeSessionId ?? '');
   const association = useSubagentStore(({ parents }) => parents[parentId]?.children[id]?.association);
   const isWorking = useSubagentStore(({ parents }) => isSubagentWorking(parents[parentId]?.children[id]));
-  const isTold = useSubagentStore(({ parents }) => isToldFromStart(parents[parentId]?.children[id]));
+  const isWhole = useSubagentStore(({ parents }) => hasWholeConversation(parents[parentId]?.children[id]));
   const isParentLive = useActiveSession((session) => session !== undefined && isTurnLive(session));
   if (!call || !id) return null;
 
   // The subagent may continue after the call that started it has ended.
   const status = isWorking ? 'running' : nativeStatus(call.status);
   const isOver = record && record.status !== 'running';
-  if (record && (!isTold || (isOver && !isWorking))) {
+  if (record && (!isWhole || (isOver && !isWorking))) {
     // The record may still say "running": if the agent was killed, the end was never recorded, and if the subagent has
     // only just ended, the page's copy of the record is outdated.
     const isRecordTrue = !isWorking && (isOver || (isParentLive && !association));

@@ -99,7 +99,7 @@ function RecordedSubagent({ path }: { path: string | undefined }) {
   const items = useTranscript(path);
   const session = useMemo(() => items && projectTranscriptState(emptySession('subagent'), items), [items]);
   if (!path) return <PaneNotice>No transcript for this subagent.</PaneNotice>;
-  if (items === undefined) return <PaneNotice isLoading>Loading transcript…</PaneNotice>;
+  if (items === undefined) return <PaneNotice isDelayed>Loading transcript…</PaneNotice>;
   if (!session) return <PaneNotice>Could not read this subagent's transcript.</PaneNotice>;
   if (session.timeline.length === 0) return <PaneNotice>This subagent has not produced any output yet.</PaneNotice>;
   return <TranscriptBody session={session} />;

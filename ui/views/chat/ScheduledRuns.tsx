@@ -8,7 +8,7 @@ import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
-import { useFocusAfterList } from '@/ui/foundation/useWayToConversation';
+import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
 import { useInlineRename } from '../sessions/inlineRename';
 import { LongList } from '../sessions/LongList';
 import { Dot } from '../sessions/marks';

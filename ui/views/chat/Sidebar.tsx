@@ -6,7 +6,7 @@ import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { SIDEBAR_TESTID } from '@/ui/foundation/telemetry/capture/testIds';
-import { useFocusAfterList } from '@/ui/foundation/useWayToConversation';
+import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
 import { ScheduledRunsSection } from './ScheduledRuns';
 import { SessionList } from './SessionList';
 import { Tabs } from './Tabs';

@@ -141,7 +141,7 @@ const AgentTerminal = ({
 );
 
 const LoadingScreen = ({ codeMode }: { codeMode: CodeMode }) => (
-  <PaneNotice isLoading>{codeMode === 'cli' ? 'Starting TUI…' : 'Connecting to chat…'}</PaneNotice>
+  <PaneNotice isDelayed>{codeMode === 'cli' ? 'Starting TUI…' : 'Connecting to chat…'}</PaneNotice>
 );
 
 const ChatHandoffError = ({ error, dismiss, retry }: Pick<InterfaceSwitch, 'error' | 'dismiss' | 'retry'>) => (

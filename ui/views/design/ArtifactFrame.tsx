@@ -43,7 +43,7 @@ export function ArtifactFrame() {
 
 /** Appears after a delay, because most sessions have artifacts that are still loading. */
 const NoArtifact = () => (
-  <PaneNotice isLoading className="gap-1.5">
+  <PaneNotice isDelayed className="gap-1.5">
     <p>No artifact yet. Ask the design agent to build one.</p>
     <p className="text-xs">Artifacts are saved locally for this session and are not part of your git project.</p>
   </PaneNotice>

@@ -147,7 +147,7 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
 
 /** Appears after a delay, because most documents answer immediately. */
 const Notice = ({ children }: { children: string }) => (
-  <PaneNotice isLoading className="absolute inset-0 gap-1.5 bg-background [animation-delay:500ms]">
+  <PaneNotice isDelayed className="absolute inset-0 gap-1.5 bg-background [animation-delay:500ms]">
     <p>{children}</p>
     <p className="text-xs">Refresh starts it anew.</p>
   </PaneNotice>

@@ -6,7 +6,7 @@ import {
   type NotificationSettings,
   resolveNotificationSettings,
 } from '@/shared/constants/preferences';
-import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
+import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
@@ -21,7 +21,7 @@ export function PreferencesStep({ onDone }: { onDone(): void }) {
   useEffect(() => {
     ipc.getConfig().then(
       (config) => setNotifications(resolveNotificationSettings(config)),
-      (error: unknown) => console.error('[onboarding]', withoutWords(error)),
+      (error: unknown) => console.error('[onboarding]', loggableError(error)),
     );
   }, []);
 
@@ -32,7 +32,7 @@ export function PreferencesStep({ onDone }: { onDone(): void }) {
       await ipc.updateConfig({ notifications });
       onDone();
     } catch (error) {
-      console.error('[onboarding]', withoutWords(error));
+      console.error('[onboarding]', loggableError(error));
       setFailure(errorMessage(error));
       setSaving(false);
     }

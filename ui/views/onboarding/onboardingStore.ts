@@ -1,6 +1,6 @@
 // Whether the user has seen the onboarding, and which step of it to show, if any.
 import { create } from 'zustand';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAuthStore } from '@/ui/foundation/stores/authStore';
 
@@ -36,7 +36,7 @@ export const useOnboardingStore = create<OnboardingState>()((set, get) => ({
   markSeen() {
     if (get().seen) return;
     set({ ...SETTLED, seen: true });
-    ipc.setOnboardingFlag().catch((error: unknown) => console.error('[onboardingStore]', withoutWords(error)));
+    ipc.setOnboardingFlag().catch((error: unknown) => console.error('[onboardingStore]', loggableError(error)));
   },
 }));
 

@@ -1,7 +1,7 @@
 // The dialog that creates a project. It asks for a name and the folder in which the project's sessions work.
 import { Folder } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type FormEvent } from 'react';
-import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
+import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { Button } from '@/ui/foundation/kit/Button';
 import {
@@ -126,7 +126,7 @@ function useRepoFolder() {
       if (repository && pick === picks.current) setChosen({ folderPath, repository });
     } catch (error) {
       // The folder is optional, so logging the error is enough.
-      console.error('[CreateProjectModal] choosing a folder failed:', withoutWords(error));
+      console.error('[CreateProjectModal] choosing a folder failed:', loggableError(error));
     }
   }
   return { ...chosen, chooseFolder };

@@ -1,6 +1,6 @@
 // Asks for confirmation before a project is deleted with everything in it. The dialog is open while it is mounted.
 import { useState } from 'react';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { showToast } from '@/ui/foundation/toast';
@@ -21,7 +21,7 @@ export function DeleteProjectDialog({ project, onConfirm, onCancel }: DeleteProj
     try {
       await onConfirm(project.id);
     } catch (error) {
-      console.error('[DeleteProjectDialog] deleting the project failed:', withoutWords(error));
+      console.error('[DeleteProjectDialog] deleting the project failed:', loggableError(error));
       showToast('error', 'Failed to delete project. A session file could not be removed. Please try again.');
       setDeleting(false);
     }

@@ -1,5 +1,5 @@
 // Collects the contents of a report and sends them. Session files are always redacted.
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
@@ -70,7 +70,7 @@ async function collectRedactedSessionAttachments(sessionId: string): Promise<Tex
       const data = await read(sessionId);
       if (data !== null) attachments.push({ filename: `${sessionId}${extension}`, data, contentType });
     } catch (error) {
-      console.warn(`[bugReport] could not attach the ${description}:`, withoutWords(error));
+      console.warn(`[bugReport] could not attach the ${description}:`, loggableError(error));
     }
   }
   return attachments;
@@ -93,7 +93,7 @@ async function collectLogAttachments(): Promise<FeedbackAttachment[]> {
     const files = await ipc.readLogDirFiles();
     return files.map(({ filename, data }) => ({ filename, data, contentType: logContentTypeFor(filename) }));
   } catch (error) {
-    console.warn('[bugReport] could not attach the log files:', withoutWords(error));
+    console.warn('[bugReport] could not attach the log files:', loggableError(error));
     return [];
   }
 }

@@ -1,7 +1,7 @@
 // The screenshot for a report. It is captured while the dialog is hidden, cropped in the editor, and attached.
 import { useState } from 'react';
 import type { PercentCrop } from 'react-image-crop';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import type { ScreenshotEditResult } from './ScreenshotEditor';
 import { captureWindowScreenshot } from './windowScreenshot';
 
@@ -35,7 +35,7 @@ export function useReportScreenshot() {
         const [captured] = await Promise.all([captureWindowScreenshot(), loadScreenshotEditor()]);
         setScreenshot({ stage: 'editing', raw: captured });
       } catch (error) {
-        console.warn('[bugReport] the window could not be captured:', withoutWords(error));
+        console.warn('[bugReport] the window could not be captured:', loggableError(error));
         setScreenshot({ stage: 'idle', captureFailed: true });
       }
     },

@@ -11,7 +11,7 @@ import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksSto
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
-import { useWayToConversation } from '@/ui/foundation/useWayToConversation';
+import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 import { deleteTask, runTaskNow, toggleTask } from './taskActions';
 import { TaskDetailPanel } from './TaskDetailPanel';
 import { TaskFormPanel } from './TaskFormPanel';
@@ -199,7 +199,7 @@ interface ScheduledTasksDialogProps {
 export function ScheduledTasksDialog({ open, onOpenChange }: ScheduledTasksDialogProps) {
   const hasTasks = useScheduledTasksStore(({ tasks }) => tasks.length > 0);
   // Closing the dialog keeps a half-written form for the next time.
-  const { goToConversation, onCloseAutoFocus } = useWayToConversation(open, () => onOpenChange(false));
+  const { goToConversation, onCloseAutoFocus } = useExitToConversation(open, () => onOpenChange(false));
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent

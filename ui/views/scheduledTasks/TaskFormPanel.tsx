@@ -2,7 +2,7 @@
 import type { FormEvent } from 'react';
 import { type ScheduledTask, TASK_MODEL_DEFAULT } from '@/shared/types/scheduledTask';
 import { isPermissionMode } from '@/shared/types/session';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { FIELD } from '@/ui/foundation/kit/menuClasses';
@@ -86,7 +86,7 @@ export function TaskFormPanel({ task, draftId, defaultModelId, onSaved, onCancel
       dropDraft(draftId);
       if (useTasksDialogStore.getState().panel === panel) onSaved(saved);
     } catch (error) {
-      console.error('[scheduledTasks] save failed:', withoutWords(error));
+      console.error('[scheduledTasks] save failed:', loggableError(error));
       showProblem(panel, 'change', 'Could not save the task. Try again.');
     } finally {
       useTasksDialogStore.setState({ saving: false });

@@ -1,6 +1,6 @@
 // The actions for a task, except editing it.
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
@@ -17,7 +17,7 @@ export async function toggleTask({ id, enabled }: ScheduledTask): Promise<void> 
   try {
     await useScheduledTasksStore.getState().setTaskEnabled(id, !enabled);
   } catch (error) {
-    console.error('[scheduledTasks] setTaskEnabled failed:', withoutWords(error));
+    console.error('[scheduledTasks] setTaskEnabled failed:', loggableError(error));
     showProblem(panel, 'change', 'Could not update the task. Try again.');
   }
 }
@@ -30,7 +30,7 @@ export async function deleteTask(task: ScheduledTask): Promise<void> {
     dropDraft(task.id);
     if (getState().panel === panel) showFirstTask();
   } catch (error) {
-    console.error('[scheduledTasks] deleteTask failed:', withoutWords(error));
+    console.error('[scheduledTasks] deleteTask failed:', loggableError(error));
     showProblem(panel, 'change', 'Could not delete the task. Try again.');
   } finally {
     setState({ deleting: undefined });
@@ -43,7 +43,7 @@ export async function runTaskNow({ id }: ScheduledTask, onShown: () => void): Pr
   if (startingRun) return;
   setState({ startingRun: true, problem: undefined });
   const failed = (text: string) => (error: unknown) => {
-    console.error('[scheduledTasks] run now failed:', withoutWords(error));
+    console.error('[scheduledTasks] run now failed:', loggableError(error));
     showProblem(panel, 'run', text);
   };
   try {

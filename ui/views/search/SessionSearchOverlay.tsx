@@ -7,7 +7,7 @@ import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
 import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
-import { useWayToConversation } from '@/ui/foundation/useWayToConversation';
+import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 import { HitRow } from './HitRow';
 import { openSearchHit, type OpenGuards } from './openSearchHit';
 import { useSessionSearch } from './useSessionSearch';
@@ -31,7 +31,7 @@ function useSearchShortcut(): void {
 export function SessionSearchOverlay() {
   useSearchShortcut();
   const open = useUiStore((state) => state.searchOpen);
-  const { onCloseAutoFocus } = useWayToConversation(open, () => setOpen(false));
+  const { onCloseAutoFocus } = useExitToConversation(open, () => setOpen(false));
   const busy = useRef(false);
   const [busyHit, setBusyHit] = useState<string>();
   return (

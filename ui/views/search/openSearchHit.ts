@@ -1,7 +1,7 @@
 // Opens a conversation from the search results in its mode, and scrolls to the hit.
 import type { RefObject } from 'react';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
@@ -9,12 +9,12 @@ import { openCommittedSession, streamStoreForScope } from '@/ui/foundation/sessi
 import { findSessionByAnyId } from '@/ui/foundation/stores/sessionDataStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
-import { leaveDialogs } from '@/ui/foundation/useWayToConversation';
+import { closeDialogs } from '@/ui/foundation/exitToConversation';
 import { settleShell } from '../shell/settleShell';
 import { revealHit } from './revealHit';
 
 function reportOpenFailure(error: unknown): void {
-  console.error('[search] opening a conversation failed:', withoutWords(error));
+  console.error('[search] opening a conversation failed:', loggableError(error));
   showToast('error', (error instanceof Error && error.message) || 'could not open session');
 }
 
@@ -53,7 +53,7 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
       await ipc.openSession(sessionId, authoritativeDraft(sessionId));
       // A subagent's tab would hide the hit.
       useAgentTabStore.getState().setActiveTab(sessionId, '');
-      leaveDialogs();
+      closeDialogs();
       revealHit(hit, getState);
     };
     await openCommittedSession(mode, sessionId, open, reportOpenFailure);

@@ -1,6 +1,6 @@
 // Loads the lists that every mode needs, and shows an error above the view if that fails.
 import { useEffect } from 'react';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { Button } from '@/ui/foundation/kit/Button';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
@@ -8,7 +8,7 @@ import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 /** Only the sessions' error is shown: whatever prevents listing the projects prevents listing the sessions too. */
 function readLists(): void {
   const loading = useProjectStore.getState().loadProjects();
-  loading.catch((error: unknown) => console.error('[sessions] loadProjects failed:', withoutWords(error)));
+  loading.catch((error: unknown) => console.error('[sessions] loadProjects failed:', loggableError(error)));
   void useSessionDataStore.getState().loadSessions();
 }
 

@@ -17,7 +17,7 @@ import { useSessionScope } from '@/ui/foundation/session/modeSession';
 import { EMPTY_SESSIONS } from '@/ui/foundation/stores/sessionLists';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { SIDEBAR_TESTID, USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
-import { useFocusAfterList } from '@/ui/foundation/useWayToConversation';
+import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
 import { ClearArchiveDialog, DeleteSessionDialog } from './ArchiveDialogs';
 import { LongList } from './LongList';
 import { openSession } from './openSession';

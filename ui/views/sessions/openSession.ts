@@ -1,6 +1,6 @@
 // Opens sessions from the sidebars.
 import type { SessionScope } from '@/shared/types/session';
-import { errorMessage, withoutWords } from '@/ui/foundation/errorMessage';
+import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { whileOpening } from '@/ui/foundation/session/openRequests';
@@ -9,7 +9,7 @@ import { showToast } from '@/ui/foundation/toast';
 
 /** Logs a failure. There is no result to handle, because an event from the main process updates the lists. */
 export function run(name: string, request: Promise<unknown>): void {
-  request.catch((error: unknown) => console.error(`[sessions] ${name} failed:`, withoutWords(error)));
+  request.catch((error: unknown) => console.error(`[sessions] ${name} failed:`, loggableError(error)));
 }
 
 /** Like `run`, but also shows the error. Without it, the user wouldn't know why a change in a list had no effect. */
@@ -23,7 +23,7 @@ export const runOrShowError = (name: string, request: Promise<unknown>): void =>
   );
 
 function showOpenError(error: unknown): void {
-  console.error('[openSession] failed:', withoutWords(error));
+  console.error('[openSession] failed:', loggableError(error));
   showToast('error', error instanceof Error ? error.message : 'The conversation could not be opened.');
 }
 

@@ -6,7 +6,7 @@ import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { swapToggle } from '@/ui/foundation/kit/swapToggle';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-import { focusConversation } from '@/ui/foundation/useWayToConversation';
+import { focusConversation } from '@/ui/foundation/exitToConversation';
 
 /** Keeps the focus in the composer on a click, so that the user can go on typing. */
 const leaveFocus = (event: MouseEvent): void => event.preventDefault();

@@ -1,6 +1,6 @@
 // Tells the main process which mode is on screen.
 import { useEffect, useState } from 'react';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 
@@ -12,7 +12,7 @@ export function useRestoredTabs(): boolean {
     // The main process answers with events: the open session's conversation, and the tabs.
     ipc
       .requestTabState(store.getState().scope)
-      .catch((error: unknown) => console.error('[useRestoredTabs] requestTabState failed:', withoutWords(error)))
+      .catch((error: unknown) => console.error('[useRestoredTabs] requestTabState failed:', loggableError(error)))
       .finally(() => setRestored(true));
   }, [store]);
   return isRestored;

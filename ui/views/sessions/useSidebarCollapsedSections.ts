@@ -4,7 +4,7 @@ import { useCallback, useEffect, useState } from 'react';
 import { create } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
 import { isProjectGroupSectionKey, projectGroupSectionKey } from '@/shared/utils/projects';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 
 /** Keys have the form `mode:sectionKey`. */
@@ -19,7 +19,7 @@ function readOnce(): void {
     ({ sidebar }) => useProjectSections.setState((changed) => ({ ...sidebar.collapsedSections, ...changed })),
     (error: unknown) => {
       reading = undefined;
-      console.error('[useSidebarCollapsedSections] failed to load state', withoutWords(error));
+      console.error('[useSidebarCollapsedSections] failed to load state', loggableError(error));
     },
   );
 }
@@ -29,7 +29,7 @@ function store(key: string, value: boolean): void {
   ipc
     .setUiState('sidebar', { collapsedSections: { [key]: value } })
     .catch((error: unknown) =>
-      console.error('[useSidebarCollapsedSections] failed to persist key', withoutWords(error)),
+      console.error('[useSidebarCollapsedSections] failed to persist key', loggableError(error)),
     );
 }
 

@@ -1,7 +1,7 @@
 // Catches errors that a screen throws while rendering. It only offers a reload, because the page's state can't be
 // trusted any more after an error.
 import { Component, type ErrorInfo, type ReactNode } from 'react';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { reportError } from '@/ui/foundation/telemetry/crashReporting';
 import { reloadPage } from './reloadPage';
 import { RootNotice } from './RootNotice';
@@ -17,7 +17,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
   static getDerivedStateFromError = (error: unknown): State => ({ error, failed: true });
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
-    console.error('ErrorBoundary caught:', withoutWords(error), componentStack);
+    console.error('ErrorBoundary caught:', loggableError(error), componentStack);
     reportError(error, { component_stack: componentStack ?? null });
   }
 

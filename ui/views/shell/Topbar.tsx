@@ -21,7 +21,7 @@ const WINDOW_BUTTON_INSETS = {
 function ModeTabs() {
   const activeAppMode = useUiStore((state) => state.activeAppMode);
   const setActiveAppMode = useUiStore((state) => state.setActiveAppMode);
-  const { stop, listProps } = useRowFocus(VISIBLE_APP_MODES, activeAppMode, { horizontal: true, staysPut: true });
+  const { stop, listProps } = useRowFocus(VISIBLE_APP_MODES, activeAppMode, { horizontal: true, noAutoScroll: true });
   return (
     <div
       {...listProps}

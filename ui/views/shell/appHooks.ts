@@ -2,7 +2,7 @@
 import { useEffect } from 'react';
 import type { MainEvent } from '@/bridge/events';
 import { isAppMode } from '@/shared/types/session';
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAuthStore } from '@/ui/foundation/stores/authStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
@@ -65,7 +65,7 @@ export function useDefaultAppMode(): void {
         if (!gone && isAppMode(mode) && VISIBLE_APP_MODES.includes(mode) && activeAppMode === 'chat')
           setActiveAppMode(mode);
       },
-      (error: unknown) => console.error('[useDefaultAppMode]', withoutWords(error)),
+      (error: unknown) => console.error('[useDefaultAppMode]', loggableError(error)),
     );
     return () => {
       gone = true;

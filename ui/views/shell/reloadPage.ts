@@ -1,5 +1,5 @@
 // Reloads the page. It first passes the text in the composer to the main process, which returns it after the reload.
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
@@ -13,7 +13,7 @@ export async function reloadPage(): Promise<void> {
     const waited = new Promise((resolve) => setTimeout(resolve, DRAFT_WAIT_MS));
     if (draft) await Promise.race([ipc.switchTab(activeSessionId, draft), waited]);
   } catch (error) {
-    console.error('[reloadPage] draft not kept:', withoutWords(error));
+    console.error('[reloadPage] draft not kept:', loggableError(error));
   }
   location.reload();
 }

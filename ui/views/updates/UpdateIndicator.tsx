@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
-import { askUpdater, downloadPercent, useUpdateStore } from '@/ui/foundation/stores/updateStore';
+import { runUpdateOperation, downloadPercent, useUpdateStore } from '@/ui/foundation/stores/updateStore';
 
 interface UpdatePillProps {
   /** The accessible name, and the tooltip's text. */
@@ -32,7 +32,10 @@ export function UpdateIndicator() {
   switch (state.status) {
     case 'available':
       return (
-        <UpdatePill title={`Download update (v${state.version})`} onClick={() => void askUpdater('downloadUpdate')}>
+        <UpdatePill
+          title={`Download update (v${state.version})`}
+          onClick={() => void runUpdateOperation('downloadUpdate')}
+        >
           <Download aria-hidden />
           <span className="max-sm:hidden">Download</span>
         </UpdatePill>
@@ -51,7 +54,10 @@ export function UpdateIndicator() {
     }
     case 'downloaded':
       return (
-        <UpdatePill title={`Restart to update to v${state.version}`} onClick={() => void askUpdater('installUpdate')}>
+        <UpdatePill
+          title={`Restart to update to v${state.version}`}
+          onClick={() => void runUpdateOperation('installUpdate')}
+        >
           <RotateCw aria-hidden />
           <span className="max-sm:hidden">Update</span>
         </UpdatePill>

@@ -8,7 +8,7 @@ import { asParams, type Params } from '../rpc';
 import { grantOf, signIn } from './grants';
 
 /** The agent waits for a silent server far longer than the application waits for the agent. */
-const PATIENCE_MS = 600_000;
+const TIMEOUT_MS = 600_000;
 
 export const isUnauthorized = (error: unknown): boolean => error instanceof StreamableHTTPError && error.code === 401;
 
@@ -53,7 +53,7 @@ export async function withClient<T>(
 ): Promise<T> {
   const client = new Client({ name: 'scripted-agent', version: '1.0.0' });
   try {
-    await client.connect(transportTo(name, server), { timeout: PATIENCE_MS });
+    await client.connect(transportTo(name, server), { timeout: TIMEOUT_MS });
     return await work(client);
   } catch (error) {
     const signsIn = maySignIn && isUnauthorized(error) && usesOAuth(server) && !server.bearerToken;

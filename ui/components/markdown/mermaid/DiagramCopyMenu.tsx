@@ -1,5 +1,5 @@
 // The menu in a diagram's corner, for copying the diagram as source, SVG or PNG.
-import { withoutWords } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { CopyCheckIconStack } from '@/ui/foundation/kit/CopyIconButton';
 import {
@@ -19,7 +19,7 @@ async function copyPng(svg: string): Promise<void> {
   try {
     await ipc.copyPng(await rasterizeSvgToPng(svg, { scale: PNG_SCALE, background: readThemeBackground() }));
   } catch (error) {
-    console.error('[mermaid] mermaid copy-png failed', withoutWords(error));
+    console.error('[mermaid] mermaid copy-png failed', loggableError(error));
     throw error;
   }
 }

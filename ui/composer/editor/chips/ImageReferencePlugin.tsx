@@ -15,7 +15,7 @@ import {
 import { useEffect, useLayoutEffect, useState } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { partitionAttachments } from '@/shared/utils/attachments';
-import { CONTROLLED_VALUE_TAG, updateInPassing } from '../hostText';
+import { CONTROLLED_VALUE_TAG, updateWithoutUndoStep } from '../hostText';
 import { getRootTextContent, isEditorFocused, selectAfterNode } from '../promptText';
 import {
   $continueTypedNumber,
@@ -52,7 +52,7 @@ class AttachmentChips {
     const { editor } = this;
     let unregister = () => {};
     // Registering runs the transforms on the existing content, which is the host's text.
-    updateInPassing(this.editor, () => {
+    updateWithoutUndoStep(this.editor, () => {
       $addUpdateTag(CONTROLLED_VALUE_TAG);
       unregister = mergeRegister(
         editor.registerNodeTransform(TextNode, (node) => this.#decorate(node)),
@@ -70,7 +70,7 @@ class AttachmentChips {
   /** Applies a change of the attachments. The images in `newPaths` get a reference. */
   follow(newPaths: readonly string[]): void {
     const isFocused = isEditorFocused(this.editor);
-    updateInPassing(this.editor, () => {
+    updateWithoutUndoStep(this.editor, () => {
       const before = getRootTextContent();
       for (const node of $getRoot().getAllTextNodes()) this.#decorate(node);
       const chips = $getChips();

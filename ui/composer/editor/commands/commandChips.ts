@@ -18,7 +18,7 @@ import {
 } from 'lexical';
 import type { AvailableCommand } from '@/shared/types/capabilities';
 import { $createInlineObjectNode, $isCommandChip, InlineObjectNode } from '../chips/InlineObjectNode';
-import { CONTROLLED_VALUE_TAG, KEEPS_CARET_TAG, updateInPassing } from '../hostText';
+import { CONTROLLED_VALUE_TAG, KEEPS_CARET_TAG, updateWithoutUndoStep } from '../hostText';
 import { getRootTextContent, getSelectionAnchorOffsetInRoot, insertSpaceAfterNodeAndSelect } from '../promptText';
 import { COMMAND_TOKEN_REGEX, findValidCommand, isSkillQuery, type Commands } from './commandTokens';
 
@@ -76,7 +76,7 @@ function $unchipUnknownCommands(commands: Commands): void {
  */
 export function registerCommandChips(editor: LexicalEditor, commands: Commands): () => void {
   let unregister = () => {};
-  updateInPassing(editor, () => {
+  updateWithoutUndoStep(editor, () => {
     $addUpdateTag(CONTROLLED_VALUE_TAG);
     if (!editor.isComposing()) $unchipUnknownCommands(commands);
     $chipLeadingCommand(commands, false);

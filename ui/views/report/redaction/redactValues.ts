@@ -19,7 +19,7 @@ export const mapRecord = (
 /** Matches ordinary keys. Some records use a file's path or the text of a question as the key. */
 const FIELD_NAME = /^[\w$-]+$/;
 
-const withoutWordsAsKeys = (record: Record<string, unknown>): Record<string, unknown> =>
+const withoutTextKeys = (record: Record<string, unknown>): Record<string, unknown> =>
   Object.fromEntries(
     Object.entries(record).map(([key, value], index) => [FIELD_NAME.test(key) ? key : `${REDACTED} ${index}`, value]),
   );
@@ -29,7 +29,7 @@ export function redactStringsDeep(value: unknown, keepKeys: KeepKeys = NO_KEYS):
   if (typeof value === 'string') return ISO_TIMESTAMP.test(value) ? value : REDACTED;
   if (Array.isArray(value)) return value.map((item) => redactStringsDeep(item, keepKeys));
   if (!isRecord(value)) return value;
-  return mapRecord(withoutWordsAsKeys(value), (key, member) =>
+  return mapRecord(withoutTextKeys(value), (key, member) =>
     keepKeys.has(key) ? member : redactStringsDeep(member, keepKeys),
   );
 }

@@ -12,7 +12,7 @@ import { streamStoreForScope } from './sessionStores';
  * Moves each prompt to the composer of its session or, if it has no session, back to the composer where it was typed.
  * Call this at startup: it waits for the list of sessions.
  */
-export function settleLeftFirstPrompts(): void {
+export function recoverFirstPrompts(): void {
   const left = APP_MODES.flatMap((scope) => {
     const store = streamStoreForScope(scope);
     const beginning = firstPromptId(newSessionDraftId(scope, ''));

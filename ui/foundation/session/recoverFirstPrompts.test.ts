@@ -10,8 +10,8 @@ afterEach(() => {
 
 const newPage = async () => {
   vi.resetModules();
-  const { settleLeftFirstPrompts } = await import('./leftFirstPrompts');
-  settleLeftFirstPrompts();
+  const { recoverFirstPrompts } = await import('./recoverFirstPrompts');
+  recoverFirstPrompts();
   const { useCodeSessionStore: store } = await import('./sessionStore');
   const { useSessionDataStore } = await import('../stores/sessionDataStore');
   return {
