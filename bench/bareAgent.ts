@@ -6,7 +6,7 @@ import { SCRIPTED_AGENT } from '@/test/e2e/application';
 /** Sends one request and waits for its response. `onLine` receives the lines that arrive before it. */
 export type Ask = (method: string, params: object, onLine?: (line: string) => void) => Promise<Record<string, unknown>>;
 
-/** Starts and initializes the agent, and ends it after the work. */
+/** Starts and initialises the agent, and ends it when `work` is done. */
 export async function withBareAgent<T>(home: string, work: (ask: Ask) => Promise<T>): Promise<T> {
   const agent = spawn(SCRIPTED_AGENT, ['--mode', 'acp'], {
     env: { PATH: process.env.PATH, HOME: home },

@@ -10,7 +10,7 @@ import { bestOf, inTemporaryFolder, type Measurement, timed } from './measuremen
 import { withNewApplication } from './windows';
 
 const SERVERS = 10;
-/** Time for the work that a start leaves behind. */
+/** The duration of the background work after startup. */
 const SETTLE_MS = 1500;
 
 /** Measures the time from the click on the button to the end of the first frame with this many connected cards. */

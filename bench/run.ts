@@ -76,13 +76,13 @@ const BENCHES: Record<string, () => Promise<Measurement | Measurement[]>> = {
 /** Far more than any measurement needs. */
 const TIME_LIMIT_MS = 150_000;
 
-async function leaveNothing(): Promise<void> {
+async function cleanUp(): Promise<void> {
   await endWindows();
   removeFolders();
 }
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-  process.once(signal, () => void leaveNothing().finally(() => process.exit(1)));
+  process.once(signal, () => void cleanUp().finally(() => process.exit(1)));
 }
 
 const wanted = process.argv.slice(2).map((part) => part.toLowerCase());
@@ -102,7 +102,7 @@ for (const [name, bench] of chosen) {
   } catch (error) {
     console.log(`${name} failed:`, error);
     process.exitCode = 1;
-    await leaveNothing();
+    await cleanUp();
   }
 }
 console.log(`Measured in ${((performance.now() - startedAt) / 60_000).toFixed(1)} min`);

@@ -6,7 +6,7 @@ import { compare, inTemporaryFolder, type Measurement } from './measurement';
 
 const FOLDERS = 100;
 const FILES_EACH = 49;
-const AT_ONCE = 64;
+const BATCH_SIZE = 64;
 
 async function readBare(root: string): Promise<void> {
   const files: string[] = [];
@@ -14,7 +14,7 @@ async function readBare(root: string): Promise<void> {
     for (const { name } of await fs.readdir(`${root}/${folder}`, { withFileTypes: true }))
       files.push(`${root}/${folder}/${name}`);
   }
-  while (files.length > 0) await Promise.all(files.splice(0, AT_ONCE).map((file) => fs.stat(file)));
+  while (files.length > 0) await Promise.all(files.splice(0, BATCH_SIZE).map((file) => fs.stat(file)));
 }
 
 export const benchFileSearch = (): Promise<Measurement> =>

@@ -33,7 +33,7 @@ async function timeOpenings(page: Page, button: string, shown: string): Promise<
 
 export function benchSettings(): Promise<Measurement> {
   return withNewApplication(async ({ page }) => {
-    // Wait for the work that a start leaves behind.
+    // Wait for the background work after startup.
     await delay(2000);
     // The settings are loaded when the pointer reaches the button.
     await page.locator(SETTINGS_BUTTON).dispatchEvent('pointerover');

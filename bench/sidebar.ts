@@ -29,7 +29,7 @@ function timeOpenings(count: number): Promise<{ first: number; later: number }> 
     await storeSessions(dir, count);
     return withApplication(dir, async ({ page }) => {
       await installFrames(page);
-      // Wait for the work that a start leaves behind.
+      // Wait for the background work after startup.
       await delay(2000);
       const tab = (name: string) => page.getByRole('tab', { name, exact: true });
       const times: number[] = [];

@@ -136,7 +136,7 @@ export function benchSlowPeers(): Promise<Measurement> {
 /** Measures a small operation from the page to the main process and back. The baseline is the debugging protocol. */
 export function benchIdle(): Promise<Measurement[]> {
   return withNewApplication(async ({ page, pid }) => {
-    // Wait for the work that a start leaves behind.
+    // Wait for the background work after startup.
     await delay(3000);
     const pings = await page.evaluate<number[]>(`(async () => {
       const times = [];

@@ -40,7 +40,7 @@ export const benchWaiting = (): Promise<Measurement> =>
       withBlankPage(dir, ({ pid: browser }) =>
         withBareNode(async (node) => {
           await page.evaluate(`vexel.createScheduledTask(${JSON.stringify(waitingTask('Waiting'))})`);
-          // Wait for the work that a start leaves behind, including garbage collection, and until the terminal's
+          // Wait for the background work after startup, including garbage collection, and until the terminal's
           // cursor stops blinking.
           await delay(36_000);
           const read = () => [workedBy(application), workedBy(browser) + workedBy(node)] as const;

@@ -42,5 +42,5 @@ createRoot(element).render(
 
 startIdentity();
 
-// The composer takes the focus as soon as it is drawn, and with that the first screen is complete.
+// The first screen is complete when its composer has been drawn and receives the focus.
 document.addEventListener('focusin', () => requestIdleCallback(() => void fetchParts()), { once: true });

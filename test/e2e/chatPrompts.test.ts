@@ -35,7 +35,7 @@ it('sends queued prompts one by one, and keeps them when the application is kill
   expect(await button(page, '1 queued').isVisible()).toBe(true);
 });
 
-it('steers a running turn, and returns guidance that the agent had not accepted before it was stopped', async () => {
+it('steers a running turn, and returns steers that the agent had not picked up before it was stopped', async () => {
   const gate = gateIn(dir());
   const app = await startShared({ prompts: [[{ say: 'Step 1. ' }, { gate: gate.file }]] });
   const { page } = app;

@@ -16,7 +16,7 @@ export function watchConsole(page: Page): () => string[] {
 }
 
 /** Returns the warnings and errors of the main process, from all launches with this data folder. */
-export const loggedTroubles = ({ dataDir }: Pick<Application, 'dataDir'>): string[] =>
+export const loggedProblems = ({ dataDir }: Pick<Application, 'dataDir'>): string[] =>
   readJsonLines<LogRecord>(path.join(dataDir, 'logs/main.log'))
     .filter(({ level }) => level === 'warn' || level === 'error')
     .map((record) => JSON.stringify(record));

@@ -1,4 +1,4 @@
-// Tests the marks for the prompts of a long conversation in the real window. Most of the prompts were
+// Tests the markers for the prompts of a long conversation in the real window. Most of the prompts were
 // never laid out before.
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -40,7 +40,7 @@ const missOf = (page: Page, prompt: number) =>
     return Math.abs(top('[data-prompt-anchor="u${prompt}"]') - top('[aria-label="Conversation"]') - 12);
   })()`);
 
-it('leads to any prompt by mouse and keyboard, marks the visible ones, and disappears without room', async () => {
+it('scrolls to any prompt by mouse and keyboard, highlights the visible ones, and disappears if there is no room', async () => {
   const id = await storeConversation();
   const { page } = await start();
   await page.setViewportSize({ width: 1280, height: 800 });

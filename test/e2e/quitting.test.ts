@@ -20,7 +20,7 @@ function provideStubborn(name: string): string {
   return file;
 }
 const isStarted = (program: string) => expect.poll(() => leftovers(program)).not.toEqual([]);
-const nothingIsLeft = () => expect.poll(() => leftovers(dir())).toEqual([]);
+const noProcessIsLeft = () => expect.poll(() => leftovers(dir())).toEqual([]);
 
 /** In the scene "run" the agent starts the command itself. In "terminal" it asks the application to start it. */
 async function letAgentRun(page: Page, command: string, scene: 'run' | 'terminal' = 'run'): Promise<void> {
@@ -55,7 +55,7 @@ it('exits during a turn, a command, a terminal, a web page and a sign-in', async
   await isStarted(path.join(dir(), 'data/views'));
 
   expect(await app.quit()).toEqual(clean);
-  await nothingIsLeft();
+  await noProcessIsLeft();
 });
 
 it('stops waiting for an agent that does not exit when the user quits a second time', async () => {
@@ -65,17 +65,17 @@ it('stops waiting for an agent that does not exit when the user quits a second t
   // Signals that arrive at almost the same time count as one.
   await delay(1_100);
   expect(await app.quit()).toEqual(clean);
-  await nothingIsLeft();
+  await noProcessIsLeft();
 });
 
-it('exits while the login shell hangs that it asked for the PATH', async () => {
+it('exits even if the login shell, which it asked for the PATH, hangs', async () => {
   const shell = provideStubborn('shell');
   const app = startProcess({ dir: dir(), env: { SHELL: shell } });
   await isStarted(shell);
   await isStarted(path.join(dir(), 'data/window'));
   app.child.kill('SIGTERM');
   expect(await app.ended).toEqual(clean);
-  await nothingIsLeft();
+  await noProcessIsLeft();
 });
 
 it('exits while files are read from a disk that no longer responds', async () => {
@@ -93,7 +93,7 @@ it('exits while files are read from a disk that no longer responds', async () =>
   await replyTo(app.page, 'Hello').waitFor();
   app.process.kill('SIGUSR2');
   expect(await app.quit()).toEqual({ code: null, signal: 'SIGKILL' });
-  await nothingIsLeft();
+  await noProcessIsLeft();
 });
 
 /** Simulates a power failure shortly after the page has stored something. */

@@ -45,7 +45,7 @@ const marked = (page: Page) =>
     ];
   })()`);
 
-const restBelow = (page: Page) =>
+const distanceFromEnd = (page: Page) =>
   page.evaluate<number>(`(() => {
     const { scrollTop, scrollHeight, clientHeight } = document.querySelector('[data-chat-scroller]');
     return scrollHeight - scrollTop - clientHeight;
@@ -67,6 +67,6 @@ it('opens a phrase far up in a conversation that only the agent knew, by keyboar
   await page.keyboard.type('Go on');
   await page.keyboard.press('Enter');
   await expect.poll(() => app.prompts()).toEqual(['Go on']);
-  await expect.poll(() => restBelow(page)).toBeLessThan(2);
+  await expect.poll(() => distanceFromEnd(page)).toBeLessThan(2);
   await expect.poll(app.sessions).toMatchObject([{ acpSessionId: 'foreign-1' }]);
 });

@@ -12,7 +12,7 @@ beforeEach(async () => {
   return () => ingest.stop();
 });
 
-const throwIn = (page: Page, message: string) =>
+const throwError = (page: Page, message: string) =>
   page.evaluate((text) => void setTimeout(() => Promise.reject(new Error(text))), message);
 const errors = () => JSON.stringify(ingest.items('event').map(({ payload }) => payload));
 const counted = () =>
@@ -24,7 +24,7 @@ const clients = (page: Page) =>
 
 it('loads no client and reports nothing without an address', async () => {
   const { page, output } = await start({}, { env: { VEXEL_TEST_CRASH_DSN: 'https://key@elsewhere.example/1' } });
-  await throwIn(page, 'Nobody hears of it');
+  await throwError(page, 'Nobody hears of it');
   const reply = await page.evaluate(() => globalThis.vexel.sendCrashEnvelope(new Uint8Array([123, 125])));
   expect(reply).toEqual({ ok: true, data: 0 });
   await beginChats(page, 'Hello');
@@ -35,7 +35,7 @@ it('loads no client and reports nothing without an address', async () => {
 
 it('reports errors from before the client was loaded, and names the user only while signed in', async () => {
   const { page, output } = await start({ signedIn: false }, { env: ingest.env });
-  await throwIn(page, 'Early, in /home/robin/secret.ts');
+  await throwError(page, 'Early, in /home/robin/secret.ts');
   await expect.poll(errors).toContain('Early, in <path>');
   expect(errors()).not.toContain('user_robin');
 
@@ -45,7 +45,7 @@ it('reports errors from before the client was loaded, and names the user only wh
   await expect.poll(counted).toContain('$identify user_robin');
   await expect.poll(output).toContain('login succeeded');
   await page.evaluate(() => console.warn('Printed in /home/robin/notes.md'));
-  await throwIn(page, 'Signed in');
+  await throwError(page, 'Signed in');
   await expect.poll(errors).toContain('Signed in');
   expect(ingest.items('event').at(-1)!.payload).toMatchObject({
     user: { id: 'user_robin', username: 'Robin Vale' },
@@ -68,7 +68,7 @@ it('reports errors from before the client was loaded, and names the user only wh
 
   await page.evaluate('vexel.logout()');
   await promptField(page).waitFor({ state: 'detached' });
-  await throwIn(page, 'Signed out');
+  await throwError(page, 'Signed out');
   await expect.poll(errors).toContain('Signed out');
   expect(ingest.items('event').at(-1)!.payload).not.toHaveProperty('user.id');
   expect(ingest.items('event').at(-1)!.payload).not.toHaveProperty('contexts.organization');

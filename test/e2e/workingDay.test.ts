@@ -1,6 +1,6 @@
 // Tests a whole day of work in the real window, and the next morning.
 import { expect, it } from 'vitest';
-import { loggedTroubles, watchConsole } from './logs';
+import { loggedProblems, watchConsole } from './logs';
 import { DAY, findEverything, useWorkingDays } from './workingDay';
 
 const { start } = useWorkingDays();
@@ -15,5 +15,5 @@ it('completes a day of work without a warning, and restores everything the next 
   consoles.push(watchConsole(morning.page));
   await findEverything(morning.page);
   expect(await morning.quit()).toEqual({ code: 0, signal: null });
-  expect([...consoles.flatMap((lines) => lines()), ...loggedTroubles(morning)]).toEqual([]);
+  expect([...consoles.flatMap((lines) => lines()), ...loggedProblems(morning)]).toEqual([]);
 }, 300_000);

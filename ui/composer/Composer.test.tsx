@@ -83,7 +83,7 @@ it.each([
   { value: '/compacted', called: ['steer'], compacted: [] },
   { value: ' /compact', called: ['steer'], compacted: [] },
   { value: '/compact', isTaken: false, called: ['steer'], compacted: [] },
-])('recognizes whether $value is a compaction command: $compacted', async ({ value, isTaken = true, ...expected }) => {
+])('recognises whether $value is a compaction command: $compacted', async ({ value, isTaken = true, ...expected }) => {
   const [onCompactCommand, onChange] = [vi.fn(), vi.fn()];
   const { called, press } = compose({ value, onChange, ...(isTaken && { onCompactCommand }) });
   await press({ ctrlKey: true });
@@ -96,7 +96,7 @@ it.each([
   ['/bug  it froze \n', 'it froze'],
   ['/bugs', undefined],
   [' /bug', undefined],
-])('recognizes whether %j is a bug report: %j', async (value, message) => {
+])('recognises whether %j is a bug report: %j', async (value, message) => {
   const onChange = vi.fn();
   const { called, press } = compose({ value, onChange });
   await press({ ctrlKey: true });

@@ -40,7 +40,7 @@ interface ComposerToolbarProps extends ToolbarOptions {
   onFiles(files: File[]): void;
 }
 
-/** Memoized, so that it doesn't render again while the user types. */
+/** Memoised, so that it doesn't render again while the user types. */
 export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerToolbarProps) {
   const { scope, sessionId, disabled, onFiles, model, permissionMode, contextUsage, showContextGauge } = props;
   const picker = useRef<HTMLInputElement>(null);
@@ -140,7 +140,7 @@ interface ComposerSendButtonProps {
   onSubmit?(): void;
 }
 
-/** Memoized, so that it doesn't render again while the user types. */
+/** Memoised, so that it doesn't render again while the user types. */
 export const ComposerSendButton = memo(function ComposerSendButton(props: ComposerSendButtonProps) {
   const { isStreaming, queues, disabled, onAbort, onSubmit } = props;
   const label = queues ? 'Queue message' : 'Send message';

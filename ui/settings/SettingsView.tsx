@@ -1,10 +1,10 @@
 // The settings screen: the sections on the left, and the chosen one's header, panel and footer on the right.
 import { type FocusEvent, Fragment, Suspense, useDeferredValue, useEffect, useLayoutEffect, useState } from 'react';
+import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
 import { useSettingsStore } from '@/ui/foundation/stores/settingsStore';
 import { useDevFeature } from '@/ui/foundation/useDevFeature';
-import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 import { useSettingsForm } from './form/useSettingsForm';
 import type { SectionHeaderProps, SectionPanelProps } from './layout';
 import { useMcpSectionStore } from './mcp/sectionStore';

@@ -10,7 +10,7 @@ import type { AcpRequestHandler } from '@/main/sessionProvider/types';
 import { EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
 import type { Session } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
-import { addressOf, handOutWorkspaceToken } from '@/test/doubles/workspace/shared';
+import { addressOf, issueWorkspaceToken } from '@/test/doubles/workspace/shared';
 import { startWorkspaces, type WorkspaceDouble } from '@/test/doubles/workspace/start';
 import { sessionCallbackSpies } from '@/test/support/sessionCallbackSpies';
 import { useTempDir } from '@/test/support/tempDir';
@@ -41,7 +41,7 @@ const address = () => ({
   workspaceId: 'harbour',
   name: remoteSessionName('s'),
   workspaceUri: addressOf('harbour'),
-  token: handOutWorkspaceToken('harbour'),
+  token: issueWorkspaceToken('harbour'),
 });
 
 async function dial(provider: RemoteAcpProvider) {

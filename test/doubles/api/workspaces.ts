@@ -1,5 +1,5 @@
 // The remote workspaces in the double of the web API: lists them, returns their addresses and tokens, and wakes them.
-import { addressOf, handOutWorkspaceToken, wake, type Workspace, workspaces } from '../workspace/shared';
+import { addressOf, issueWorkspaceToken, wake, type Workspace, workspaces } from '../workspace/shared';
 import { type Answer, type Call, ownOrganization, page, refuse, type Routes, USER } from './routes';
 import { readScript } from './script';
 
@@ -35,6 +35,6 @@ export const WORKSPACE_ROUTES: Routes = {
     const { workspaceId } = JSON.parse(body) as { workspaceId?: string };
     if (!listed().some(({ id }) => id === workspaceId)) return refuse(404, 'No such workspace');
     const expireTime = new Date(Date.now() + 15 * 60_000).toISOString();
-    return [200, { token: handOutWorkspaceToken(workspaceId!), expireTime }];
+    return [200, { token: issueWorkspaceToken(workspaceId!), expireTime }];
   },
 };

@@ -14,17 +14,17 @@ const PARTS_PER_SECOND = 20;
 /** How many requests each setting has been used for. */
 const uses = new Map<string, number>();
 
-function toldFor(name: string): FileScript {
-  const script = readScript();
-  const told = script[name] ?? script['*'] ?? {};
-  const key = name + JSON.stringify(told);
+function scriptFor(name: string): FileScript {
+  const files = readScript();
+  const script = files[name] ?? files['*'] ?? {};
+  const key = name + JSON.stringify(script);
   const used = (uses.get(key) ?? 0) + 1;
   uses.set(key, used);
-  return used > (told.times ?? Infinity) ? {} : told;
+  return used > (script.times ?? Infinity) ? {} : script;
 }
 
-async function send(content: Buffer, told: FileScript, response: ServerResponse): Promise<void> {
-  const { stopAfter = Infinity, bytesPerSecond = Infinity, gate } = told;
+async function send(content: Buffer, script: FileScript, response: ServerResponse): Promise<void> {
+  const { stopAfter = Infinity, bytesPerSecond = Infinity, gate } = script;
   const step = bytesPerSecond / PARTS_PER_SECOND;
   let sent = 0;
   while (sent < content.length && !response.destroyed) {
@@ -43,13 +43,13 @@ async function send(content: Buffer, told: FileScript, response: ServerResponse)
 async function serve({ method = '', url = '' }: IncomingMessage, response: ServerResponse): Promise<unknown> {
   const name = path.basename(new URL(url, 'http://127.0.0.1').pathname);
   record(process.env.VEXEL_FEED_RECORD, `${method} ${name}`);
-  const told = toldFor(name);
-  if (told.silent) return;
-  if (told.status) return response.writeHead(told.status).end();
+  const script = scriptFor(name);
+  if (script.silent) return;
+  if (script.status) return response.writeHead(script.status).end();
   const content = await readFile(path.join(folder, name)).catch(() => undefined);
   if (!content) return response.writeHead(404).end();
   response.writeHead(200, { 'Content-Length': content.length });
-  return method === 'HEAD' ? response.end() : send(content, told, response);
+  return method === 'HEAD' ? response.end() : send(content, script, response);
 }
 
 announce(await listen(httpServer(serve), Number(port)));

@@ -15,7 +15,7 @@ import {
   EXT_SSO_SELECT_ORG_METHOD,
   type SsoErrorCode,
 } from '@/shared/acp/vendor';
-import { type AccountFile, changeAccount, changeJson, handOutToken, ORGANIZATIONS, readAccount } from './accountFile';
+import { type AccountFile, changeAccount, changeJson, issueToken, ORGANIZATIONS, readAccount } from './accountFile';
 import { agentDir } from './log';
 import { INVALID_PARAMS, RpcError, type Params } from './rpc';
 import { readScript } from './script';
@@ -96,7 +96,7 @@ export class Account {
     },
     [EXT_SSO_CREDENTIAL_METHOD]: () => {
       const { org, region } = readAccount();
-      const credential = handOutToken();
+      const credential = issueToken();
       if (!credential || !org) throw ssoError('SSO_NOT_AUTHENTICATED', 'Nobody is signed in through single sign-on');
       return {
         credential,

@@ -28,7 +28,7 @@ export const readAccount = () => readJson(accountFile()) as AccountFile;
 export const changeAccount = (change: AccountFile, home?: string): void => changeJson(accountFile(home), { ...change });
 
 /** Returns a new single sign-on token, or undefined if nobody is signed in that way. */
-export function handOutToken(): string | undefined {
+export function issueToken(): string | undefined {
   const { method, tokens = [] } = readAccount();
   if (method !== AUTH_METHOD_SSO) return undefined;
   const token = `scripted-token-${randomUUID()}`;

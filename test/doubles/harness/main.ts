@@ -22,7 +22,7 @@ function readCommandLine() {
         mode: { type: 'string' },
         'enable-experimental-features': { type: 'boolean' },
         'additional-skill-paths': { type: 'string', multiple: true },
-        // Options of the interface in a terminal.
+        // Options of the terminal interface.
         resume: { type: 'string' },
         model: { type: 'string' },
         plan: { type: 'boolean' },

@@ -1,4 +1,4 @@
-// One session of the scripted agent: its settings, its log and its queued guidance.
+// One session of the scripted agent: its settings, its log and its queued steers.
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID, THINKING_OPTION_ID } from '@/shared/acp/configOptions';
@@ -64,7 +64,7 @@ export class Session {
   readonly size = 200_000;
   /** The running turn, or the run that the agent started by itself. */
   turn: { cancel(): void; unfinishedReply(): LogLine } | undefined;
-  /** Guidance that the running turn hasn't accepted yet. */
+  /** Steers that the running turn hasn't picked up yet. */
   steers: string[] = [];
   compaction: { settle: (status: 'completed' | 'cancelled' | 'failed') => void } | undefined;
   /** Tools that the user has always allowed. */

@@ -1,4 +1,4 @@
-// Tests the scripted agent's own interface as a user would: in a terminal, with typed lines.
+// Tests the scripted agent's terminal interface as a user would, with typed lines.
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';

@@ -1,4 +1,4 @@
-// The scripted agent's own interface in a terminal: a small client that uses the protocol to communicate with an agent
+// The scripted agent's terminal interface: a small client that uses the protocol to communicate with an agent
 // in the same process. So every scene works here too, and writes the same session log.
 import { createInterface, type Interface } from 'node:readline';
 import { PassThrough } from 'node:stream';

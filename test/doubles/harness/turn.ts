@@ -340,7 +340,7 @@ export class Turn {
     return action === 'accept' ? (content as Params)[key] : undefined;
   }
 
-  /** Accepts the guidance that has arrived: repeats it to the client and adds it to the conversation. */
+  /** Picks up the steers that have arrived: repeats them to the client and adds them to the conversation. */
   takeSteers(): string[] {
     const steers = this.session.steers.splice(0);
     if (steers.length > 0) this.finishReply('stop');
@@ -354,7 +354,7 @@ export class Turn {
     this.#taken.push(...steers);
     return steers;
   }
-  /** Accepted guidance that the agent hasn't answered yet. */
+  /** Steers that the agent has picked up but not answered yet. */
   #taken: string[] = [];
 
   async answerSteers(): Promise<void> {

@@ -7,7 +7,7 @@ import { type WebSocket, WebSocketServer } from 'ws';
 import { announce, httpServer, listen } from '../frame';
 import { passGate } from '../harness/gate';
 import { AgentSession } from './agentSession';
-import { type Refusal, readScript, whenTold } from './script';
+import { type Refusal, readScript, onImmediateAction } from './script';
 import { announceOrigin, readSharedState, workspaces } from './shared';
 import { serveSsh } from './sshServer';
 
@@ -89,7 +89,7 @@ function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
   });
 }
 
-whenTold((now) => {
+onImmediateAction((now) => {
   const act = (client: WebSocket) => {
     if (typeof now === 'number') client.close(now, 'as the script says');
     else if (now === 'cut') client.terminate();

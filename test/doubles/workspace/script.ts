@@ -21,7 +21,8 @@ const file = process.env.VEXEL_WORKSPACE_SCRIPT;
 
 export const readScript = (): WorkspaceScript => readScriptFile(file);
 
-export function whenTold(act: (now: NonNullable<WorkspaceScript['now']>) => void): void {
+/** Calls back when the script is written with a `now`. */
+export function onImmediateAction(act: (now: NonNullable<WorkspaceScript['now']>) => void): void {
   if (!file) return;
   watchFile(file, { interval: 20 }, () => {
     const { now } = readScript();

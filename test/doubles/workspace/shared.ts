@@ -33,7 +33,7 @@ export function addressOf(workspaceId: string): string {
   return `${origin}/${workspaceId}`;
 }
 
-export function handOutWorkspaceToken(workspaceId: string): string {
+export function issueWorkspaceToken(workspaceId: string): string {
   const token = `workspace-token-${randomUUID()}`;
   changeJson(stateFile(), { tokens: { ...readSharedState().tokens, [token]: workspaceId } });
   return token;

@@ -13,7 +13,7 @@ import {
   createWordFadeQueue,
   rehypeWordFade,
   resetQueue,
-  withGround,
+  withFadingBackground,
   WORD_FADE_DURATION_MS,
 } from './wordFade';
 
@@ -179,7 +179,7 @@ export class MarkdownView {
     const fadesUntil = parts.reduce((latest, part) => Math.max(latest, part.fadesUntil), 0);
     const frame = block.frame.map((element) =>
       fadesUntil > 0 && element.tagName === 'li'
-        ? withGround(queue, element, firstWord)
+        ? withFadingBackground(queue, element, firstWord)
         : withRoomForNumbers(element, parts.length),
     );
     const isSame = before && isSameList(parts, before.parts) && isSameNodes(frame, before.frame);

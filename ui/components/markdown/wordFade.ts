@@ -13,12 +13,12 @@ const STAGGER_WINDOW_MS = 280;
  */
 const MAX_FADING_WORDS = 300;
 /** The start time of a word that doesn't fade. */
-const AT_ONCE = -Infinity;
+const WITHOUT_FADE = -Infinity;
 const FADE_CLASS = 'animate-word-fade-in';
 const FADE_DONE_CLASS = 'animate-word-fade-done';
 /** The marker of a list item and the background of code fade in together with their first word. */
-const GROUND_CLASS = 'animate-ground-fade-in';
-const HAS_GROUND: readonly string[] = ['li', 'code'];
+const BACKGROUND_FADE_CLASS = 'animate-ground-fade-in';
+const HAVE_BACKGROUND: readonly string[] = ['li', 'code'];
 
 export interface WordFadeQueue {
   /** The number of the first word in the next tree. Only the end of a long text is transformed. */
@@ -60,7 +60,7 @@ export function advanceRevealed(queue: WordFadeQueue, now: number): void {
 }
 
 function joinQueue(queue: WordFadeQueue, word: number, chain: string, now: number): number {
-  if (word - queue.revealed >= MAX_FADING_WORDS) return (queue.surfaceAt[word] = AT_ONCE);
+  if (word - queue.revealed >= MAX_FADING_WORDS) return (queue.surfaceAt[word] = WITHOUT_FADE);
   const start = Math.min(Math.max(now, queue.nextSurfaceAt), now + STAGGER_WINDOW_MS);
   queue.surfaceAt[word] = start;
   queue.shownAt[word] = now;
@@ -84,13 +84,13 @@ function drawWord(queue: WordFadeQueue, word: number, text: string, chain: strin
   const plain: ElementContent = { type: 'text', value: text };
   const children = [plain];
   const known = queue.surfaceAt[word];
-  if (known === AT_ONCE) return plain;
+  if (known === WITHOUT_FADE) return plain;
   if (word < queue.revealed) {
     return { type: 'element', tagName: 'span', properties: { className: [FADE_DONE_CLASS] }, children };
   }
   const start =
     known === undefined ? joinQueue(queue, word, chain, now) : promoteIfChainChanged(queue, word, chain, known, now);
-  if (start === AT_ONCE) return plain;
+  if (start === WITHOUT_FADE) return plain;
   return {
     type: 'element',
     tagName: 'span',
@@ -106,10 +106,10 @@ function drawWord(queue: WordFadeQueue, word: number, text: string, chain: strin
 const delayOf = ({ surfaceAt, shownAt }: WordFadeQueue, word: number): string =>
   `animation-delay: ${surfaceAt[word]! - shownAt[word]!}ms`;
 
-export function withGround(queue: WordFadeQueue, element: Element, firstWord: number): Element {
+export function withFadingBackground(queue: WordFadeQueue, element: Element, firstWord: number): Element {
   const isFading = firstWord >= queue.revealed && queue.shownAt[firstWord] !== undefined;
-  if (!isFading || !HAS_GROUND.includes(element.tagName)) return element;
-  const className = [element.properties.className ?? []].flat().concat(GROUND_CLASS) as string[];
+  if (!isFading || !HAVE_BACKGROUND.includes(element.tagName)) return element;
+  const className = [element.properties.className ?? []].flat().concat(BACKGROUND_FADE_CLASS) as string[];
   return { ...element, properties: { ...element.properties, className, style: delayOf(queue, firstWord) } };
 }
 
@@ -148,7 +148,7 @@ export function rehypeWordFade(queue: WordFadeQueue = createWordFadeQueue()) {
     const walk = (element: Element, chain: string): Element => {
       if (isCodeBlock(element) || element.children.length === 0) return element;
       const first = word;
-      return withGround(queue, { ...element, children: drawAll(element.children, chain) }, first);
+      return withFadingBackground(queue, { ...element, children: drawAll(element.children, chain) }, first);
     };
 
     tree.children = drawAll(tree.children as ElementContent[], '');

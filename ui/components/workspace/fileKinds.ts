@@ -15,21 +15,21 @@ const hasExtension = (extensions: string, filePath: string): boolean => {
 };
 
 /** Matches if either the MIME type or the extension does. */
-const either =
+const typeOrExtension =
   (types: readonly string[], extensions: string): FileKind =>
   (filePath, mimeType) =>
     (mimeType !== null && types.includes(mimeType)) || hasExtension(extensions, filePath);
 
-/** The extension only counts while the MIME type is unknown. */
-const typeFirst =
+/** Matches by the MIME type or, while that is unknown, by the extension. */
+const typeThenExtension =
   (types: readonly string[], extensions: string): FileKind =>
   (filePath, mimeType) =>
     mimeType === null ? hasExtension(extensions, filePath) : types.includes(mimeType);
 
 const OPEN_XML = 'application/vnd.openxmlformats-officedocument';
 
-const isMarkdown = typeFirst(['text/markdown'], '.md .markdown');
-export const isDocument = either(
+const isMarkdown = typeThenExtension(['text/markdown'], '.md .markdown');
+export const isDocument = typeOrExtension(
   [
     `${OPEN_XML}.wordprocessingml.document`,
     'application/vnd.ms-word.document.macroEnabled.12',
@@ -40,16 +40,16 @@ export const isDocument = either(
   ],
   '.docx .docm .doc .odt .rtf',
 );
-const isPdf = either(['application/pdf'], '.pdf');
-export const isPptx = either([`${OPEN_XML}.presentationml.presentation`], '.pptx');
+const isPdf = typeOrExtension(['application/pdf'], '.pdf');
+export const isPptx = typeOrExtension([`${OPEN_XML}.presentationml.presentation`], '.pptx');
 /** Databases and certificates may have the extension ".key" too, so the type must match as well. */
 export const isSlides: FileKind = (filePath, mimeType) =>
   isPptx(filePath, mimeType) || (mimeType === 'application/vnd.apple.keynote' && hasExtension('.key', filePath));
-export const isSheet = either([`${OPEN_XML}.spreadsheetml.sheet`], '.xlsx');
-export const isLegacySheet = either(['application/vnd.ms-excel'], '.xls');
-const isTableText = typeFirst(['text/csv', 'text/tab-separated-values'], '.csv .tsv');
-export const isTsv = typeFirst(['text/tab-separated-values'], '.tsv');
-const isSvgImage = either(['image/svg+xml'], '.svg');
+export const isSheet = typeOrExtension([`${OPEN_XML}.spreadsheetml.sheet`], '.xlsx');
+export const isLegacySheet = typeOrExtension(['application/vnd.ms-excel'], '.xls');
+const isTableText = typeThenExtension(['text/csv', 'text/tab-separated-values'], '.csv .tsv');
+export const isTsv = typeThenExtension(['text/tab-separated-values'], '.tsv');
+const isSvgImage = typeOrExtension(['image/svg+xml'], '.svg');
 const isImage: FileKind = (filePath, mimeType) =>
   mimeType?.startsWith('image/') || hasExtension('.png .jpg .jpeg .gif .webp .bmp .ico .avif', filePath);
 

@@ -26,7 +26,7 @@ function hasFailed({ state }: Query): boolean {
  * A query that is already running may return outdated data, so it is repeated. It isn't cancelled, because during
  * continuous changes none would ever finish.
  */
-function readAnew(client: QueryClient, filters: QueryFilters): void {
+function refetch(client: QueryClient, filters: QueryFilters): void {
   const once = { cancelRefetch: false };
   for (const query of client.getQueryCache().findAll({ ...filters, fetchStatus: 'fetching' })) {
     const again = () => client.invalidateQueries({ queryKey: query.queryKey, exact: true }, once);
@@ -38,14 +38,14 @@ function readAnew(client: QueryClient, filters: QueryFilters): void {
 /** The paths are relative to the folder. Without them, anything may have changed. */
 export function invalidateRepoCache(client: QueryClient, cwd: string, changedPaths?: Iterable<string>): void {
   const folder = normalizeCwd(cwd);
-  readAnew(client, { queryKey: ['git', folder] });
+  refetch(client, { queryKey: ['git', folder] });
   if (!changedPaths) {
-    readAnew(client, { queryKey: ['fs', folder] });
+    refetch(client, { queryKey: ['fs', folder] });
     return;
   }
   const changed = new Set(Array.from(changedPaths, normalizeRelPath));
   const changedDirs = new Set(Array.from(changed, dirnameOf));
-  readAnew(client, {
+  refetch(client, {
     queryKey: ['fs', folder],
     predicate(query) {
       const [, , operation, path = ''] = query.queryKey as string[];

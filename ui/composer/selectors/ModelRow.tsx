@@ -24,7 +24,7 @@ const FLYOUT_GAP = 8;
 const EDIT_ROOM = '-mr-1 w-8.5 shrink-0';
 
 /** Prevents the menu's own handling of an event. */
-const takeOver = (event: SyntheticEvent) => event.preventDefault();
+const preventMenuHandling = (event: SyntheticEvent) => event.preventDefault();
 
 interface ModelRowProps {
   id: string;
@@ -54,7 +54,7 @@ export function ModelRow(props: ModelRowProps) {
     else if (event.key === 'ArrowRight' || (presses && event.target === editButton.current)) onEdit();
     else if (presses) onChoose();
     else return;
-    takeOver(event);
+    preventMenuHandling(event);
   }
 
   const Row = thinkingFlyout ? Primitive.SubTrigger : Primitive.Item;
@@ -69,14 +69,14 @@ export function ModelRow(props: ModelRowProps) {
         onFocus={onFocus}
         onKeyDown={handleKey}
         onClick={(event) => {
-          takeOver(event);
+          preventMenuHandling(event);
           if (!disabled) onChoose();
         }}
         onPointerMove={(event) => {
-          takeOver(event);
+          preventMenuHandling(event);
           onHover(event.currentTarget);
         }}
-        onPointerLeave={takeOver}
+        onPointerLeave={preventMenuHandling}
         className={cn(MENU_ITEM, 'group/row', isSelected && 'bg-hover', isActive && 'bg-selected')}
       >
         <ChoiceText choice={option} aside={thinkingLabel} />
@@ -167,7 +167,7 @@ function ThinkingLevelFlyout(props: ThinkingLevelFlyoutProps) {
       }}
       onKeyDown={(event) => {
         if (event.key !== 'ArrowLeft') return;
-        takeOver(event);
+        preventMenuHandling(event);
         onBack();
       }}
       style={{ width: FLYOUT_WIDTH }}

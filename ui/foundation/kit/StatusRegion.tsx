@@ -31,8 +31,8 @@ export function useAnnouncement(text: string | undefined): void {
 }
 
 /**
- * Use this as `onAnimationStart` on content that fades in after a delay, because it has usually disappeared by then.
- * Announces its first line if it becomes visible at all. Does nothing in the work panel, which reloads by itself
+ * For a notice that fades in after a delay and has usually been replaced by then. Use this as its `onAnimationStart`, so
+ * that its first line is announced only if it becomes visible. Does nothing in the work panel, which reloads by itself
  * whenever the agent changes something.
  */
 export function announceWhenSeen({ target, currentTarget }: AnimationEvent<HTMLElement>): void {

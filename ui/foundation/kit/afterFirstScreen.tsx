@@ -1,10 +1,13 @@
-// For the parts of the page that the first screen does without. Their code is fetched once that screen is drawn, so that
-// nobody waits for it later. What only few people open is better left to React's `lazy`.
+// Loads components that the first screen doesn't need right after that screen has been drawn, so that the user never
+// waits for them. Use React's `lazy` instead for components that most users never open.
 import { type ComponentType, useEffect, useState } from 'react';
 
 const fetchers: (() => Promise<unknown>)[] = [];
 
-/** Draws nothing until its code has arrived, and then at once: what replaces a fallback, React holds back for 300 ms. */
+/**
+ * The returned component renders nothing until its code has loaded. It doesn't suspend, because React shows a component
+ * that replaces a fallback only after 300 ms.
+ */
 export function afterFirstScreen<Props extends object>(load: () => Promise<ComponentType<Props>>) {
   let loaded: ComponentType<Props> | undefined;
   let loading: Promise<void> | undefined;
@@ -21,7 +24,7 @@ export function afterFirstScreen<Props extends object>(load: () => Promise<Compo
       fetchPart().then(
         () => setPart(() => loaded),
         (error: unknown) =>
-          // Thrown while rendering, it reaches the screen's error boundary.
+          // Throw the error during rendering, so that it reaches the screen's error boundary.
           setPart(() => {
             throw error;
           }),
@@ -31,5 +34,5 @@ export function afterFirstScreen<Props extends object>(load: () => Promise<Compo
   };
 }
 
-/** A part that could not be fetched fails when it is drawn. */
+/** Never rejects: a component that could not be loaded throws the error when it is rendered. */
 export const fetchParts = (): Promise<unknown> => Promise.allSettled(fetchers.map((fetchPart) => fetchPart()));

@@ -14,7 +14,7 @@ export const FIELD =
   'text-foreground -outline-offset-1 transition-colors hover:border-faint disabled:pointer-events-none disabled:opacity-50';
 
 /** For a dialog after which the user continues to type. */
-export const CLOSES_AT_ONCE = 'data-[state=closed]:animate-none!';
+export const CLOSES_IMMEDIATELY = 'data-[state=closed]:animate-none!';
 
 /** The minimum distance of a wide menu from the window's edges, in pixels. */
 export const WINDOW_MARGIN = 16;

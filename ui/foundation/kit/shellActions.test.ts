@@ -7,4 +7,4 @@ it.each([
   ['Linux x86_64', 'other'],
   ['macos', 'other'],
   [undefined, 'other'],
-])('recognizes %s as %s', (raw, platform) => expect(toOsPlatform(raw)).toBe(platform));
+])('recognises %s as %s', (raw, platform) => expect(toOsPlatform(raw)).toBe(platform));

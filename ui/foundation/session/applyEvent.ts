@@ -121,7 +121,7 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
       // A complete conversation stays on screen until all of the new version has been read. If only its end is on
       // screen, it is replaced immediately, because the beginning is missing either way.
       if (event.earlierId && session?.timelineHydrated && session.timeline.length > 0 && !session.earlierId) {
-        if (!around.outdates(session, event)) replaceWhenComplete(store, session, event);
+        if (!around.supersedes(session, event)) replaceWhenComplete(store, session, event);
         break;
       }
       setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));

@@ -1,6 +1,6 @@
-// Ensures that a session sends only one queued prompt at a time. Sending one opens a window in which no other may
-// follow. The window closes when the session's next turn starts or when the send ends. By then the prompt is either on
-// disk or back on screen.
+// Ensures that a session sends only one queued prompt at a time. While its "drain window" is open, no other prompt is
+// sent. The window opens when a prompt is sent, and closes when the session's next turn starts or the send ends. By then
+// the prompt is either on disk or back on screen.
 import { keepUnwritten, type UnwrittenPrompt } from './unwritten';
 
 const drainInFlight = new Map<string, symbol>();
@@ -14,7 +14,7 @@ export function openDrainWindow(sessionId: string, { id, prompt, attachments, qu
   return token;
 }
 
-/** Whether the window is still the one that the token opened. */
+/** Whether the session's drain window is still the one that returned this token. */
 export const holdsDrainWindow = (sessionId: string, token: symbol): boolean => drainInFlight.get(sessionId) === token;
 
 export function closeDrainWindow(sessionId: string): void {

@@ -137,7 +137,7 @@ it('shows a turn only once if its conversation is reopened while the turn is bei
   expect(rows()).toEqual(['Hi', 'Done', 'Next', 'thought t']);
 });
 
-it('recognizes a running background command, even after another conversation was shown', () => {
+it('recognises a running background command, even after another conversation was shown', () => {
   const { id, store, actions, tell } = testSession();
   const other = `${id}-other`;
   const view = (sessionId: string) => store.getState().sessions[sessionId]!;

@@ -81,7 +81,7 @@ const shown = (id: string): SessionViewState => pages.get(id)!.getState().sessio
 /**
  * Fields that a row doesn't show. The agent's log has different ids and times, and only the log says how a reply ended.
  */
-const UNSHOWN = ['id', 'messageId', 'createdAt', 'stopReason'];
+const HIDDEN_FIELDS = ['id', 'messageId', 'createdAt', 'stopReason'];
 /** Fields that a row shows only while the call runs. */
 const PROGRESS = ['generatedChars', 'backgroundWaitCommands', 'backgrounded'];
 
@@ -105,7 +105,7 @@ function rowsOf({ timeline, messages, thoughts, toolCalls, artifacts, subagents 
     if (fields.diffs) fields.content = withoutDiffMentions(String(fields.content), fields.diffs as ToolDiff[]);
     // Neither the log nor the record contains the end time or the output of a background command.
     if (fields.handoff) for (const field of ['content', 'durationMs']) delete fields[field];
-    for (const field of [...UNSHOWN, ...PROGRESS]) delete fields[field];
+    for (const field of [...HIDDEN_FIELDS, ...PROGRESS]) delete fields[field];
     return Object.fromEntries(Object.entries(fields).filter(([, value]) => !isEmpty(value)));
   });
 }

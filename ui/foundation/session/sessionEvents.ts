@@ -74,16 +74,18 @@ const isNewer = ({ streamPhase, timelineHydrated, messages }: SessionViewState):
   streamPhase !== 'idle' && !!timelineHydrated && messages.size > 0;
 
 /** The record of a remote session contains no more than what is already on screen. */
-const isFuller = ({ timelineHydrated, timeline }: SessionViewState, { source }: MainEventOf<'loadMessages'>): boolean =>
-  source === 'record' && !!timelineHydrated && timeline.length > 0;
+const hasAllOfRecord = (
+  { timelineHydrated, timeline }: SessionViewState,
+  { source }: MainEventOf<'loadMessages'>,
+): boolean => source === 'record' && !!timelineHydrated && timeline.length > 0;
 
 /** Whether the conversation on screen is newer than the stored one, or already contains all of it. */
-export const outdates = (session: SessionViewState, event: MainEventOf<'loadMessages'>): boolean =>
-  isNewer(session) || isFuller(session, event);
+export const supersedes = (session: SessionViewState, event: MainEventOf<'loadMessages'>): boolean =>
+  isNewer(session) || hasAllOfRecord(session, event);
 
 export function loadMessages(state: Values, sessionId: string, event: MainEventOf<'loadMessages'>): Partial<Values> {
   const before = state.sessions[sessionId];
-  if (before && outdates(before, event)) return state;
+  if (before && supersedes(before, event)) return state;
   const sessions = withSession(state.sessions, sessionId, (session) => {
     const settled = settleRestoredCalls(buildLoadedCollections(session, event));
     return state.streamingSessionIds.includes(sessionId) ? followRunningTurn(settled, true) : settled;

@@ -27,7 +27,7 @@ const steps = {
   drop: ({ tell }: Test) => tell({ type: 'steerQueueDropped', steering: [STEER] }),
   cancel: ({ tell }: Test) =>
     tell({ type: 'streamCancelling', steerPrompt: STEER, steerPrompts: [STEER], attachments: [FILE] }),
-  /** A stop doesn't return steers that the agent has already taken up. */
+  /** A stop doesn't return steers that the agent has already picked up. */
   stop: ({ tell }: Test) => tell({ type: 'streamCancelling' }),
   done: ({ tell }: Test) => tell({ type: 'agentDone', aborted: true }),
 };

@@ -39,7 +39,7 @@ export function withUserMessage(
     ...session,
     messages: session.messages.with(id, message),
     timeline: [...session.timeline, { kind: 'user-message', id, steerPending: waits }],
-    // If the turn that took up the steer has already ended, there is no response to wait for.
+    // If the turn that picked up the steer has already ended, there is no response to wait for.
     awaitingResponse: session.awaitingResponse || echo < 0 || session.streamPhase === 'streaming',
     // The new turn will report whether sign-in is still needed. Until then the flag would hide its errors.
     ...(startsTurn && { turnStartIndex: session.timeline.length, authRequired: undefined }),
@@ -96,7 +96,7 @@ export function steerAcknowledged(
 }
 
 /**
- * Removes steers that the agent never took up. Their bubbles disappear, and those without a bubble won't get one.
+ * Removes steers that the agent never picked up. Their bubbles disappear, and those without a bubble won't get one.
  * Returns the texts as the user wrote them, and the attachments of the bubbles.
  */
 function removePendingSteerMessages(session: SessionViewState, steers: readonly string[]) {

@@ -32,7 +32,7 @@ export function turnStart(timeline: readonly TimelineItem[]): number {
 type Placement = Pick<SessionViewState, 'timeline' | 'turnStartIndex' | 'backgroundWakeStartIndex'>;
 
 /**
- * Inserts a row from the agent above the steers that it has not taken up yet. Only steers of the running turn count.
+ * Inserts a row from the agent above the steers that it has not picked up yet. Only steers of the running turn count.
  * Otherwise the replies of all later turns would appear above a steer that was never acknowledged.
  */
 export function placeRow(

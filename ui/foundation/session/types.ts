@@ -19,7 +19,7 @@ export interface UserTimelineMessage {
   /** Epoch milliseconds, like every time here. Missing only in loaded messages without a time. */
   createdAt?: number;
   attachments?: FileAttachment[];
-  /** A steer that the agent has not taken up yet. */
+  /** A steer that the agent has not picked up yet. */
   steerPending?: true;
 }
 

@@ -7,7 +7,7 @@ export interface LightboxItem {
   id: string;
   title: string;
   alt: string;
-  /** SVG markup is inserted into the page as it is, so the caller must sanitize it first. */
+  /** SVG markup is inserted into the page as it is, so the caller must sanitise it first. */
   source: { kind: 'raster'; src: string } | { kind: 'svg'; svg: string };
 }
 

@@ -89,7 +89,7 @@ export const applySubagentUpdate = (
   announced: SubagentAssociation,
 ): SubagentParents =>
   changeChild(parents, parentId, announced.sessionId, (child) => {
-    if (child?.connectionStatus === 'connected' && holdsEvery(child.association, announced)) return child;
+    if (child?.connectionStatus === 'connected' && containsAll(child.association, announced)) return child;
     const before = child ?? initialChild(announced.sessionId);
     const after: SubagentChild = {
       ...before,
@@ -99,7 +99,7 @@ export const applySubagentUpdate = (
     return isSubagentWorking(after) && !isSubagentWorking(child) ? { ...after, workingSince: Date.now() } : after;
   });
 
-const holdsEvery = (association: SubagentAssociation, announced: SubagentAssociation): boolean =>
+const containsAll = (association: SubagentAssociation, announced: SubagentAssociation): boolean =>
   Object.entries(announced).every(([field, value]) => field in association && Object.is(association[field], value));
 
 /** Only announcements create children. Notifications from any other session are ignored. */

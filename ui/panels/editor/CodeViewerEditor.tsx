@@ -19,12 +19,12 @@ interface Surface {
 }
 
 /** The last scroll position and selection in each file, by `documentKey`, kept while something else is shown. */
-const leftPlaces = new Map<string, editor.ICodeEditorViewState>();
-const LEFT_PLACES_MAX = 200;
+const viewStates = new Map<string, editor.ICodeEditorViewState>();
+const MAX_VIEW_STATES = 200;
 
-function keepPlace({ editor: viewer, documentKey }: Surface): void {
+function saveViewState({ editor: viewer, documentKey }: Surface): void {
   const place = viewer.saveViewState();
-  if (place && documentKey) boundedLruInsert(leftPlaces, documentKey, place, LEFT_PLACES_MAX);
+  if (place && documentKey) boundedLruInsert(viewStates, documentKey, place, MAX_VIEW_STATES);
 }
 
 /** Keeps the visible lines in place when lines are added or removed above them. */
@@ -75,7 +75,7 @@ export function CodeViewerEditor({
     return () => {
       surface.current = null;
       try {
-        keepPlace(shown);
+        saveViewState(shown);
         created.getModel()?.dispose();
         created.dispose();
       } catch (error) {
@@ -96,10 +96,10 @@ export function CodeViewerEditor({
       editor.setModelLanguage(last, language);
       return;
     }
-    keepPlace(shown);
+    saveViewState(shown);
     shown.documentKey = documentKey;
     shown.editor.setModel(value === null ? null : editor.createModel(value, language));
-    if (value !== null) shown.editor.restoreViewState(leftPlaces.get(documentKey) ?? null);
+    if (value !== null) shown.editor.restoreViewState(viewStates.get(documentKey) ?? null);
     last?.dispose();
   }, [value, documentKey, language]);
 

@@ -22,7 +22,7 @@ const FilesSidebarSlot = (props: FilesDrawerBodyProps) => (
  * When the user pins the drawer, it already covers the space for the dock. The panes first keep their width and are
  * then narrowed with an animation.
  */
-function drawIn(panes: HTMLElement): () => void {
+function narrowPanes(panes: HTMLElement): () => void {
   const width = panes
     .closest('[data-slot="resizable-split"]')
     ?.querySelector<HTMLElement>('[data-resizable-pane]')?.offsetWidth;
@@ -53,7 +53,7 @@ export function FilesDock({
   const isDocked = filesAvailable && isOpen && isPinned;
   const panesRef = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    if (isDocked && wasFlipped && !prefersReducedMotion()) return drawIn(panesRef.current!);
+    if (isDocked && wasFlipped && !prefersReducedMotion()) return narrowPanes(panesRef.current!);
   }, [isDocked, wasFlipped]);
 
   return (

@@ -1,4 +1,4 @@
-// A terminal in the window: a shell in the work panel, or the agent's own interface instead of a conversation.
+// A terminal in the window: a shell in the work panel, or the agent's terminal interface instead of a conversation.
 import type { Terminal } from '@xterm/xterm';
 import { useCallback, useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import type { MainEvent } from '@/bridge/events';

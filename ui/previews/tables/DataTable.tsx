@@ -16,7 +16,7 @@ const ROW_RENDER_CAP = 2000;
  */
 const GROUP_SIZE = 32;
 /** In a table with more cells than this, a group of rows is only drawn when it comes near the view. */
-const CELLS_AT_ONCE = 40_000;
+const MAX_EAGER_CELLS = 40_000;
 /** With kerning, the browser needs minutes to break one extremely long word of the same letter into lines. */
 const LONG_CELL_CHARS = 5000;
 /** The height of a row with a single line, in pixels. It is an estimate for rows that have not been laid out yet. */
@@ -125,7 +125,7 @@ interface TableRowsProps {
 /** Memoised, so that dragging a column doesn't render the rows again. */
 const TableRows = memo(function TableRows({ rows, columnCount }: TableRowsProps) {
   const shown = rows.slice(0, ROW_RENDER_CAP);
-  const isLarge = shown.length * columnCount > CELLS_AT_ONCE;
+  const isLarge = shown.length * columnCount > MAX_EAGER_CELLS;
   const groups = Array.from({ length: Math.ceil(shown.length / GROUP_SIZE) }, (_, index) =>
     shown.slice(index * GROUP_SIZE, (index + 1) * GROUP_SIZE),
   );

@@ -1,4 +1,4 @@
-// The column of marks along the right edge of a conversation, one for each prompt. The marks show which prompts are in
+// The column of markers along the right edge of a conversation, one for each prompt. The markers show which prompts are in
 // view. Pointing at one shows the prompt and its reply, and a click scrolls to it.
 import {
   memo,

@@ -28,7 +28,7 @@ export const TimelineRail = memo(function TimelineRail({
 }: Pick<ScrollControls, 'scroller' | 'jumpTo'>) {
   const store = useSessionStoreRef();
   const [titles] = useState(() => new PromptTitles());
-  // Deferred, so that a conversation appears before its rail: hundreds of marks take a while to render.
+  // Deferred, so that a conversation appears before its rail: hundreds of markers take a while to render.
   const prompts = useDeferredValue(useActiveSession((session) => titles.of(session)));
 
   const detailOf = useCallback(

@@ -16,7 +16,7 @@ interface UserMessageProps {
   text: string;
   attachments?: readonly FileAttachment[];
   shouldAnimate?: boolean;
-  /** The agent has not accepted this steer yet. */
+  /** A steer that the agent has not picked up yet. */
   steerPending?: boolean;
   /** Keeps the message at the top of the view while the reply to it is on screen. */
   sticky?: boolean;

@@ -2,13 +2,13 @@
 import { Trash2 } from 'lucide-react';
 import { memo, useMemo } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
+import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
-import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
 import { useInlineRename } from '../sessions/inlineRename';
 import { LongList } from '../sessions/LongList';
 import { Dot } from '../sessions/marks';

@@ -2,11 +2,11 @@
 import { memo, useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
+import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
 import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { SIDEBAR_TESTID } from '@/ui/foundation/telemetry/capture/testIds';
-import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
 import { ScheduledRunsSection } from './ScheduledRuns';
 import { SessionList } from './SessionList';
 import { Tabs } from './Tabs';

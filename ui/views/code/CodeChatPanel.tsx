@@ -1,4 +1,4 @@
-// The conversation of a code session in its current interface: the chat, or the agent's own interface in a terminal.
+// The conversation of a code session in its current interface: the chat, or the agent's own terminal interface.
 // The user can switch between them at any time.
 import { CircleAlert, Sparkles, SquareTerminal } from 'lucide-react';
 import { lazy, Suspense, useState } from 'react';

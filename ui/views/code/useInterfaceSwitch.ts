@@ -1,4 +1,4 @@
-// Switches a code session between its two interfaces: the chat, and the agent's own interface in a terminal. Both
+// Switches a code session between its two interfaces: the chat, and the agent's own terminal interface. Both
 // continue the same conversation, so one has to end before the other starts: two agents would write to the same log.
 import { useCallback, useEffect, useState } from 'react';
 import type { CodeMode, SessionMeta } from '@/shared/types/session';

@@ -13,12 +13,12 @@ import { offeredRegions, type RegionMethod } from './regions';
 
 const auth = useAuthStore.getState;
 
-const WAYS = {
+const METHODS = {
   sso: {
     plainMethodId: AUTH_METHOD_SSO,
     action: 'Sign in with Vexel SSO',
     waiting: 'Signing in — complete the sign-in in your browser.',
-    otherWay: 'Create a new Vexel API key instead',
+    otherMethod: 'Create a new Vexel API key instead',
     start: (chosen?: RegionMethod) => auth().ssoLogin(chosen?.region),
     cancel: () => auth().cancelSsoLogin(),
   },
@@ -26,7 +26,7 @@ const WAYS = {
     plainMethodId: AUTH_METHOD_AGENT,
     action: 'Sign in',
     waiting: 'Signing in…',
-    otherWay: 'Use Vexel SSO instead',
+    otherMethod: 'Use Vexel SSO instead',
     start: (chosen?: RegionMethod) => (chosen ? auth().loginWithMethod(chosen.id) : auth().login()),
     cancel: () => auth().cancelLogin(),
   },
@@ -91,16 +91,16 @@ export function SignInStep() {
   const [wantsApiKey, setWantsApiKey] = useState(false);
   const [picked, setPicked] = useState<Pick<RegionMethod, 'region'>>();
   // The agent's sign-in methods may be loaded again during a sign-in. Cancel must still end the one that was started.
-  const [begun, setBegun] = useState<keyof typeof WAYS>();
+  const [begun, setBegun] = useState<keyof typeof METHODS>();
   const isPending = loginPhase === 'pending';
-  const wayId = (isPending && begun) || (ssoSupported && !wantsApiKey ? 'sso' : 'apiKey');
-  const way = WAYS[wayId];
-  const regions = offeredRegions(authMethods, way.plainMethodId);
+  const methodKey = (isPending && begun) || (ssoSupported && !wantsApiKey ? 'sso' : 'apiKey');
+  const method = METHODS[methodKey];
+  const regions = offeredRegions(authMethods, method.plainMethodId);
   const chosen = regions.find(({ region }) => picked && region === picked.region) ?? regions[0];
 
   function start() {
-    setBegun(wayId);
-    void way.start(chosen);
+    setBegun(methodKey);
+    void method.start(chosen);
   }
 
   if (ssoOrgSelection) {
@@ -113,7 +113,7 @@ export function SignInStep() {
             onSelect={(orgId) => void auth().ssoSelectOrg(orgId)}
             disabled={ssoPickInFlight}
           />
-          <Button variant="outline" className="h-9" onClick={WAYS.sso.cancel}>
+          <Button variant="outline" className="h-9" onClick={METHODS.sso.cancel}>
             Cancel
           </Button>
         </Column>
@@ -123,7 +123,7 @@ export function SignInStep() {
 
   return (
     <>
-      <ProgressLine waiting={way.waiting} />
+      <ProgressLine waiting={method.waiting} />
       <Column>
         {chosen && (
           <RegionLoginPicker
@@ -139,9 +139,9 @@ export function SignInStep() {
           variant={isPending ? 'outline' : 'default'}
           className="h-9"
           // The second click of a double click would cancel the sign-in that the first one started.
-          onClick={({ detail }) => detail < 2 && (isPending ? way.cancel() : start())}
+          onClick={({ detail }) => detail < 2 && (isPending ? method.cancel() : start())}
         >
-          {isPending ? 'Cancel' : loginPhase === 'error' ? 'Retry' : way.action}
+          {isPending ? 'Cancel' : loginPhase === 'error' ? 'Retry' : method.action}
         </Button>
         {ssoSupported && (
           <Button
@@ -150,7 +150,7 @@ export function SignInStep() {
             className={cn('font-normal', isPending && 'invisible')}
             onClick={() => setWantsApiKey(!wantsApiKey)}
           >
-            {way.otherWay}
+            {method.otherMethod}
           </Button>
         )}
       </Column>

@@ -5,7 +5,7 @@ import { lazy, Suspense, useEffect, useRef, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogContent, DialogFooter, DialogTitle } from '@/ui/foundation/kit/Dialog';
-import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
+import { CLOSES_IMMEDIATELY } from '@/ui/foundation/kit/menuClasses';
 import { keepStored, readStored } from '@/ui/foundation/storedRecord';
 import { BugReportForm } from './BugReportForm';
 import {
@@ -134,7 +134,7 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
   return (
     <Dialog open={open && !isCapturing} onOpenChange={(next) => next || close()}>
       <DialogContent
-        className={cn(CLOSES_AT_ONCE, isReceived ? 'max-w-104' : isEditing ? 'max-w-160' : 'max-w-200')}
+        className={cn(CLOSES_IMMEDIATELY, isReceived ? 'max-w-104' : isEditing ? 'max-w-160' : 'max-w-200')}
         preventCloseOnBackdropClick={holdsWork}
         onEscapeKeyDown={(event) => holdsWork && event.preventDefault()}
         onOpenAutoFocus={(event) => {

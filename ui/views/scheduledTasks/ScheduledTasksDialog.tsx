@@ -3,6 +3,7 @@ import { Plus } from 'lucide-react';
 import { useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
 import { errorMessage } from '@/ui/foundation/errorMessage';
+import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogCloseButton, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
@@ -11,7 +12,6 @@ import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksSto
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
-import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 import { deleteTask, runTaskNow, toggleTask } from './taskActions';
 import { TaskDetailPanel } from './TaskDetailPanel';
 import { TaskFormPanel } from './TaskFormPanel';
@@ -19,7 +19,7 @@ import { modelLabel } from './taskLabels';
 import { TaskListItem } from './TaskListItem';
 import {
   dropDraft,
-  isHalfWritten,
+  hasUnsavedInput,
   leavePanel,
   showFirstTask,
   showPanel,
@@ -207,7 +207,7 @@ export function ScheduledTasksDialog({ open, onOpenChange }: ScheduledTasksDialo
         aria-describedby={undefined}
         onOpenAutoFocus={focusDialog}
         onCloseAutoFocus={onCloseAutoFocus}
-        preventCloseOnBackdropClick={useTasksDialogStore(isHalfWritten)}
+        preventCloseOnBackdropClick={useTasksDialogStore(hasUnsavedInput)}
         className={cn(
           'h-[min(580px,90%)] max-h-none flex-col gap-0 overflow-clip bg-background p-0 sm:flex-row',
           hasTasks ? 'max-w-220' : 'max-w-150',

@@ -60,13 +60,13 @@ export const keepDraft = (taskId = '', draft: TaskDraft): void =>
 export const dropDraft = (taskId = ''): void => setState(({ drafts }) => ({ drafts: withoutKeys(drafts, [taskId]) }));
 
 /** Whether the user has typed something into the current form. */
-export const isHalfWritten = ({ panel, drafts }: TasksDialogState): boolean =>
+export const hasUnsavedInput = ({ panel, drafts }: TasksDialogState): boolean =>
   panel?.kind === 'form' && (panel.taskId ?? '') in drafts;
 
 /** Call this when the dialog closes. It will reopen with the first task, or with a half-written form. */
 export function leavePanel(): void {
   const { panel } = getState();
-  showPanel(panel && isHalfWritten(getState()) ? { ...panel } : undefined);
+  showPanel(panel && hasUnsavedInput(getState()) ? { ...panel } : undefined);
 }
 
 /** Shows an error on the panel where it occurred, or as a notice if that panel is closed. */

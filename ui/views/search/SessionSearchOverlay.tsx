@@ -1,13 +1,13 @@
 // The search overlay, opened with Ctrl+K or Cmd+K. It finds conversations by their text and scrolls to the hit.
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
+import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
-import { CLOSES_AT_ONCE } from '@/ui/foundation/kit/menuClasses';
+import { CLOSES_IMMEDIATELY } from '@/ui/foundation/kit/menuClasses';
 import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
-import { useExitToConversation } from '@/ui/foundation/exitToConversation';
 import { HitRow } from './HitRow';
 import { openSearchHit, type OpenGuards } from './openSearchHit';
 import { useSessionSearch } from './useSessionSearch';
@@ -46,7 +46,7 @@ export function SessionSearchOverlay() {
           'top-[11vh] bottom-auto my-0 max-h-[70vh] w-[94vw] max-w-[55rem] gap-0 overflow-hidden p-0',
           'bg-raised/85 backdrop-blur-xl',
           'transition-[opacity,scale] duration-150 data-[state=open]:animate-none starting:scale-96 starting:opacity-0',
-          CLOSES_AT_ONCE,
+          CLOSES_IMMEDIATELY,
         )}
       >
         <DialogTitle className="sr-only">Search sessions</DialogTitle>

@@ -2,6 +2,7 @@
 import type { RefObject } from 'react';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { loggableError } from '@/ui/foundation/errorMessage';
+import { closeDialogs } from '@/ui/foundation/exitToConversation';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
@@ -9,7 +10,6 @@ import { openCommittedSession, streamStoreForScope } from '@/ui/foundation/sessi
 import { findSessionByAnyId } from '@/ui/foundation/stores/sessionDataStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { showToast } from '@/ui/foundation/toast';
-import { closeDialogs } from '@/ui/foundation/exitToConversation';
 import { settleShell } from '../shell/settleShell';
 import { revealHit } from './revealHit';
 

@@ -3,6 +3,7 @@ import { Archive, ChevronRight, Ellipsis, Trash2 } from 'lucide-react';
 import { useCallback, useMemo, type ReactElement, type ReactNode } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { isProjectGroupSectionKey } from '@/shared/utils/projects';
+import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
 import { cn } from '@/ui/foundation/kit/cn';
 import {
   DropdownMenu,
@@ -17,7 +18,6 @@ import { useSessionScope } from '@/ui/foundation/session/modeSession';
 import { EMPTY_SESSIONS } from '@/ui/foundation/stores/sessionLists';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { SIDEBAR_TESTID, USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
-import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
 import { ClearArchiveDialog, DeleteSessionDialog } from './ArchiveDialogs';
 import { LongList } from './LongList';
 import { openSession } from './openSession';

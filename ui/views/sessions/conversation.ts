@@ -1,4 +1,4 @@
-// What the views draw of conversations. An empty chat needs none of it.
+// The components that show a conversation. They are loaded later, because the first screen is often an empty chat.
 import { afterFirstScreen } from '@/ui/foundation/kit/afterFirstScreen';
 
 export const AgentTimelineView = afterFirstScreen(

@@ -1,15 +1,15 @@
 // Buttons and row styles shared by the sidebars of all modes.
 import { PanelLeft, Plus, Search } from 'lucide-react';
 import type { MouseEvent, ReactElement, ReactNode } from 'react';
+import { focusConversation } from '@/ui/foundation/exitToConversation';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { swapToggle } from '@/ui/foundation/kit/swapToggle';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
-import { focusConversation } from '@/ui/foundation/exitToConversation';
 
 /** Keeps the focus in the composer on a click, so that the user can go on typing. */
-const leaveFocus = (event: MouseEvent): void => event.preventDefault();
+const keepComposerFocus = (event: MouseEvent): void => event.preventDefault();
 
 interface NewEntityButtonProps {
   label: string;
@@ -21,7 +21,7 @@ export const NewEntityButton = ({ label, onClick, active }: NewEntityButtonProps
   <button
     type="button"
     aria-current={active || undefined}
-    onMouseDown={leaveFocus}
+    onMouseDown={keepComposerFocus}
     onClick={() => {
       onClick();
       // If a new session is already on screen, nothing else would move the focus there.
@@ -41,7 +41,7 @@ export const SidebarSearchButton = () => (
   <IconButton
     icon={<Search />}
     label="Search sessions"
-    onMouseDown={leaveFocus}
+    onMouseDown={keepComposerFocus}
     onClick={() => useUiStore.getState().setSearchOpen(true)}
     className="size-7 p-0"
   />
@@ -58,7 +58,7 @@ const ToggleButton = ({ label }: { label: string }) => (
     icon={<PanelLeft />}
     label={label}
     data-sidebar-toggle=""
-    onMouseDown={leaveFocus}
+    onMouseDown={keepComposerFocus}
     onClick={toggleSidebar}
     className="size-7 p-0"
   />

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
-import { handOutWorkspaceToken } from '@/test/doubles/workspace/shared';
+import { issueWorkspaceToken } from '@/test/doubles/workspace/shared';
 import { startWorkspaces, type WorkspaceDouble } from '@/test/doubles/workspace/start';
 import { removeDir } from '@/test/support/tempDir';
 import { WorkspaceShellService, type WorkspaceShellParts } from '../workspaceShell';
@@ -26,7 +26,7 @@ export function useWorkspace() {
   const account: WorkspaceShellParts['account'] = { getCurrentOrganization: async () => ({ id: 'org', name: 'Org' }) };
   const workspaces: WorkspaceShellParts['workspaces'] = {
     getRemoteWorkspace: async (_organizationId, id) => ({ id, name: id, uri: `${double.url}/${id}` }),
-    exchangeWorkspaceToken: async (id) => ({ token: handOutWorkspaceToken(id) }),
+    exchangeWorkspaceToken: async (id) => ({ token: issueWorkspaceToken(id) }),
   };
   return {
     /** Creates the service with some of its dependencies replaced. */

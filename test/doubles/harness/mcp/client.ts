@@ -3,7 +3,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { MODEL_PROVIDER_ID } from '@/shared/constants/models';
-import { handOutToken } from '../accountFile';
+import { issueToken } from '../accountFile';
 import { asParams, type Params } from '../rpc';
 import { grantOf, signIn } from './grants';
 
@@ -36,7 +36,7 @@ function transportTo(name: string, server: Params) {
   }
   const isOwnProvider = asParams(auth).provider === MODEL_PROVIDER_ID;
   const given = isOwnProvider
-    ? handOutToken()
+    ? issueToken()
     : auth !== false && auth !== 'oauth' && (bearerToken || process.env[String(bearerTokenEnv)]);
   const token = given || (usesOAuth(server) && grantOf(name));
   const sent = new Headers(texts(headers));

@@ -26,7 +26,7 @@ export function readServers(): Params {
 }
 
 /** Converts the servers that a session was opened with to the format of the file. */
-function broughtServers(entries: unknown[]): Params {
+function sessionServers(entries: unknown[]): Params {
   const record = (pairs: unknown) =>
     Array.isArray(pairs) ? Object.fromEntries(pairs.map(({ name, value }) => [name, value])) : {};
   return Object.fromEntries(
@@ -57,7 +57,7 @@ export class McpServers {
 
   /** The session's own servers take precedence. */
   #find(name: string, brought: unknown[]): Params {
-    const server = broughtServers(brought)[name] ?? this.#servers.get(name);
+    const server = sessionServers(brought)[name] ?? this.#servers.get(name);
     if (!server) throw new Error(`No MCP server is called "${name}".`);
     return asParams(server);
   }

@@ -1,4 +1,4 @@
-// Scenes with longer work: guidance, subagents, background commands, the context and the model.
+// Scenes with longer work: steers, subagents, background commands, the context and the model.
 import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { BASH_BACKGROUND_SETTLE, ROUTED_MODEL_RESOLUTION } from '@/shared/acp/sessionLog';
@@ -19,14 +19,14 @@ import { subagentFlood, subagents } from './subagents';
 function beginRun(turn: Turn, reason: string | undefined, scene: (run: Turn) => Promise<void>): void {
   const run = new Turn(turn.agent, turn.session, []);
   run.vendor(EXT_BACKGROUND_RUN_START_NOTIFICATION, reason ? { reason } : {});
-  // The failure of a run isn't reported to anybody; the run just ends.
+  // A run that fails just ends, without an error message.
   void turn.agent
     .play(run, scene)
     .catch(() => 'end_turn')
     .then((stopReason) => run.vendor(EXT_BACKGROUND_RUN_END_NOTIFICATION, { stopReason }));
 }
 
-/** Waits until the session's turn has been answered, because the agent may only start a run after that. */
+/** Waits until the session's turn has ended, because the agent may only start a run after that. */
 async function afterTurn(turn: Turn, ms: number, gate?: string): Promise<void> {
   if (gate) await passGate(gate);
   do await new Promise((done) => setTimeout(done, ms));
@@ -61,7 +61,7 @@ async function handOff(turn: Turn, end: string): Promise<() => Promise<void>> {
 
 export const work: Scenes = {
   steer: {
-    about: 'Works in short steps and accepts guidance after each: `steer [steps]`',
+    about: 'Works in short steps and picks up steers after each: `steer [steps]`',
     briefly: '1',
     play: async (turn, [steps]) => {
       for (let index = 1; index <= number(steps, 6); index += 1) {
@@ -72,7 +72,7 @@ export const work: Scenes = {
     },
   },
   'drop steers': {
-    about: 'Discards the guidance that arrives within three seconds',
+    about: 'Discards the steers that arrive within three seconds',
     play: async (turn) => {
       await turn.say('I am busy for three seconds.');
       await turn.wait(3000);

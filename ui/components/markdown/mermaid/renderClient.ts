@@ -43,14 +43,14 @@ const mermaidFrameUrl = (): string =>
 /** Returns the diagram as SVG, which still has to be scrubbed. `theme` must be the current theme. */
 export function renderMermaid(source: string, theme: MermaidTheme): Promise<string> {
   const key = cacheKey(source, theme);
-  const svg = cache.get(key) ?? renderAnew(key, source, theme);
+  const svg = cache.get(key) ?? renderUncached(key, source, theme);
   cache.delete(key);
   if (cache.size >= CACHE_LIMIT) cache.delete(cache.keys().next().value!);
   cache.set(key, svg);
   return svg;
 }
 
-function renderAnew(key: string, source: string, theme: MermaidTheme): Promise<string> {
+function renderUncached(key: string, source: string, theme: MermaidTheme): Promise<string> {
   // Read the colours now, because the page may have switched to the other theme by the time the frame has loaded.
   const request = { source, theme, tokens: readMermaidThemeTokens(), palette: readThemePalette() };
   const svg: Promise<string> = new Promise<string>((resolve, reject) =>

@@ -1,4 +1,4 @@
-// Recognizes the application's controls.
+// Recognises the application's controls.
 import { resolveDialogTitle, withContext } from './context';
 import { getDisplayValue, testIdOf } from './elements';
 import type { AnalyticsEvent } from './engine';

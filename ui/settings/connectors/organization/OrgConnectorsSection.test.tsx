@@ -47,7 +47,7 @@ afterEach(cleanup);
 
 const step = (action: () => unknown) => act(async () => void action());
 const open = () => step(() => render(<OrgConnectorsSection />));
-const comeBack = () => step(() => fireEvent.focus(window));
+const focusWindow = () => step(() => fireEvent.focus(window));
 
 const rows = () => screen.queryAllByRole('listitem');
 /** Waits until the rows have these buttons, from top to bottom, and these notices are shown. */
@@ -71,7 +71,7 @@ it('shows nothing without an account or without connectors', async () => {
   await open();
   await waitFor(() => expect(queryClient.isFetching()).toBe(0));
   expect(document.body.textContent).toBe('');
-  await comeBack();
+  await focusWindow();
   await shows(ALL);
 });
 
@@ -80,7 +80,7 @@ it('appears once the account can be loaded again', async () => {
   main.getCurrentOrganization.mockRejectedValueOnce(new Error('closed'));
   await open();
   expect(rows()).toEqual([]);
-  await comeBack();
+  await focusWindow();
   await shows(ALL);
 });
 
@@ -91,7 +91,7 @@ it('disconnects a connector only after two clicks on it, without a reload betwee
   await press('berths');
   await press('dues');
   await shows(['Disconnect', 'Confirm disconnect?', ...ALL.slice(2)]);
-  await comeBack();
+  await focusWindow();
   await shows(ALL);
   await press('dues');
   expect(main.disconnectOrgConnector).not.toHaveBeenCalled();
@@ -106,7 +106,7 @@ it('keeps the last rows if loading fails, and says why until it succeeds', async
   const activation = "Couldn't activate your organization's connectors. read-only";
   await shows(ALL, [activation]);
   main.getOrgConnectors.mockResolvedValueOnce({ status: 'error', kind: 'http', message: ' ' });
-  await comeBack();
+  await focusWindow();
   const failed = 'The MCP gateway request failed. Something went wrong. — showing the last loaded connectors.';
   await shows(ALL, [activation, failed]);
   main.getOrgConnectors.mockRejectedValueOnce(new Error('closed'));
