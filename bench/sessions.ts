@@ -31,7 +31,7 @@ function* harnessLogLines(cwd: string, sessionId: string): Generator<string> {
   for (let turn = 0; ; turn++) {
     yield message({
       role: 'user',
-      content: [{ type: 'text', text: `Please look at module ${turn} and mend what is wrong.` }],
+      content: [{ type: 'text', text: `Please look at module ${turn} and fix what is wrong.` }],
     });
     for (let step = 0; step < 6; step++) {
       const call = {

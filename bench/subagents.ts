@@ -48,12 +48,12 @@ export const benchSubagent = (): Promise<Measurement> =>
             updates += 1;
             for (const [from, resolve] of waiting) if (length >= from && waiting.delete(from)) resolve(updates);
           });
-          globalThis.told = (from) => new Promise((resolve) => waiting.set(from, resolve));
+          globalThis.received = (from) => new Promise((resolve) => waiting.set(from, resolve));
         })()`);
         const perUpdate = async (index: number) => {
           const from = replies.slice(0, index).join('').length;
           const [first, end] = [from + 1, from + replies[index]!.length - 1].map((at) =>
-            page.evaluate<number>(`told(${at})`),
+            page.evaluate<number>(`received(${at})`),
           );
           const begun = await first!;
           const before = await worked();

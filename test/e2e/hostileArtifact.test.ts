@@ -67,7 +67,7 @@ it('gives an artifact its own pictures, but no other files, pages, keys or focus
     )
     .waitFor();
 
-  // The browser would reload the whole window, and print it.
+  // These keys must not reach the browser, which would reload or print the whole window.
   await artifact.locator('body').evaluate((body) => {
     const seen = document.createElement('output');
     body.append(seen);
@@ -84,9 +84,9 @@ it('gives an artifact its own pictures, but no other files, pages, keys or focus
   expect(await promptField(page).textContent()).toBe('Typed on');
 
   // The application's page is in the same folder as the frame's own file.
-  const hasGone = page.waitForEvent('framenavigated', (frame) => frame.url().endsWith('/index.html'));
+  const hasNavigated = page.waitForEvent('framenavigated', (frame) => frame.url().endsWith('/index.html'));
   write(`<script>location.href = 'index.html'</script>`);
-  await hasGone;
+  await hasNavigated;
   await page.getByText('gone to an address').waitFor();
   expect(opened()).toEqual([]);
 });

@@ -25,8 +25,8 @@ const shows = (page: Page, name: string, text: string) => card(page, name).getBy
 
 /** Records all events that the page receives from now on. The returned function gives the events so far. */
 async function listen(page: Page): Promise<() => Promise<{ type: string }[]>> {
-  await page.evaluate('globalThis.told = []; void vexel.onMessage((event) => told.push(event))');
-  return () => page.evaluate('told');
+  await page.evaluate('globalThis.events = []; void vexel.onMessage((event) => events.push(event))');
+  return () => page.evaluate('events');
 }
 
 async function typeUrlServer(page: Page, name: string): Promise<void> {
@@ -48,7 +48,7 @@ it("offers the tools of a new server in an existing chat, and keeps the server's
   const app = await chats.start();
   const { page } = app;
   await beginChats(page, 'Before');
-  const told = await listen(page);
+  const events = await listen(page);
   await openMcpSection(page);
   await typeReferenceServer(page, 'everything');
   await button(page, 'Advanced').click();
@@ -62,12 +62,12 @@ it("offers the tools of a new server in an existing chat, and keeps the server's
   expect(statSync(mcpFile(app.dataDir)).mode & 0o777).toBe(0o600);
   expect(app.received().filter(({ event }) => event === 'start')).toHaveLength(2);
   expect(app.output()).not.toContain('restart deferred');
-  expect(JSON.stringify([await told(), await page.evaluate('vexel.getHarnessMcpConfig()')])).not.toContain(SECRET);
+  expect(JSON.stringify([await events(), await page.evaluate('vexel.getHarnessMcpConfig()')])).not.toContain(SECRET);
 
   await closeSettings(page);
   await send(page, '/script mcp everything get-env');
   await page.getByText('The tool has answered.').waitFor();
-  expect(JSON.stringify(await told())).toContain(SECRET);
+  expect(JSON.stringify(await events())).toContain(SECRET);
   await app.quit();
   const logs = ['main.log', 'acp.jsonl'].map((name) => readFileSync(path.join(app.dataDir, 'logs', name), 'utf8'));
   expect([...logs, app.output()].join()).not.toContain(SECRET);
@@ -75,8 +75,8 @@ it("offers the tools of a new server in an existing chat, and keeps the server's
 
 it('finishes a running turn before the agent is restarted, unless the user insists', async () => {
   const { page } = await chats.startShared();
-  const told = await listen(page);
-  const restarts = async () => (await told()).filter(({ type }) => type === 'harnessRestarted').length;
+  const events = await listen(page);
+  const restarts = async () => (await events()).filter(({ type }) => type === 'harnessRestarted').length;
   const banner = page.getByText('MCP settings changed');
   async function saveDuringTurn(name: string) {
     const gate = gateIn(chats.dir());
@@ -162,8 +162,8 @@ it('preserves everything that another program writes, whether valid or broken', 
   await shows(page, 'mine', 'Connected');
   expect(stored(app)).toMatchObject({ theirs, mine: { url: theirs.url } });
 
-  const sound = readFileSync(mcpFile(dataDir), 'utf8');
-  const broken = sound.replace(`"${SECRET}"`, SECRET);
+  const valid = readFileSync(mcpFile(dataDir), 'utf8');
+  const broken = valid.replace(`"${SECRET}"`, SECRET);
   writeFileSync(mcpFile(dataDir), broken);
   await typeUrlServer(page, 'late');
   await button(page, 'Add server').click();
@@ -171,7 +171,7 @@ it('preserves everything that another program writes, whether valid or broken', 
   expect(await refusal.textContent()).toBe('malformed JSON: Unexpected character at line 6, column 16');
   expect(readFileSync(mcpFile(dataDir), 'utf8')).toBe(broken);
 
-  writeFileSync(mcpFile(dataDir), sound);
+  writeFileSync(mcpFile(dataDir), valid);
   await button(page, 'Add server').click();
   await shows(page, 'late', 'Connected');
 });

@@ -43,7 +43,7 @@ const STORED: ChatMessage[] = [
   },
 ];
 
-it('opens chats whose log or record is damaged at every place', hangTimeout, async () => {
+it('opens chats whose log or record contains wrong values', hangTimeout, async () => {
   const values = wrongValues(seed);
   const first = await start();
   await beginChats(first.page, 'Log', 'Record');

@@ -8,7 +8,7 @@ import { expectReply, expectToContinue, framed, hangTimeout, seed, startWatched 
 
 const { dir, start } = useChats();
 
-it('answers every request, whichever place of it is invalid', hangTimeout, async () => {
+it('answers every request, whichever of its values is wrong', hangTimeout, async () => {
   const values = wrongValues(seed);
   const requests = REQUESTS.flatMap(([method, params]) =>
     spoil({ params }, values).map((text, index) => ({ id: `${method} ${index}`, method, text })),

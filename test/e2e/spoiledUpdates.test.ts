@@ -10,7 +10,7 @@ import { expectReply, expectToContinue, framed, hangTimeout, seed, startWatched 
 
 const { dir, start } = useChats();
 
-it('accepts every notification, whichever place of it is invalid', hangTimeout, async () => {
+it('accepts every notification, whichever of its values is wrong', hangTimeout, async () => {
   const values = wrongValues(seed);
   const rounds = [
     ...NOTIFICATIONS.map(([method, params]) => spoil({ params }, values).map((text) => framed({ method }, text))),

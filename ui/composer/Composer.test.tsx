@@ -183,11 +183,11 @@ it('attaches only images from the clipboard, and names the other files', async (
 it.each([
   [() => Promise.resolve('pasted-text.txt'), 'info', 'Pasted text (40,000 chars) was added as an attachment.'],
   [() => Promise.reject(new Error('Disk full')), 'error', expect.stringMatching(/^Could not attach the pasted text/)],
-])('reports what happened to a long paste (%#)', async (onAttachFile, ...told) => {
+])('reports what happened to a long paste (%#)', async (onAttachFile, ...notices) => {
   compose({ onAttachFile });
   const getData = (type: string) => (type === 'text/plain' ? 'x'.repeat(40_000) : '');
   await act(async () => void fireEvent.paste(screen.getByRole('textbox'), { clipboardData: { files: [], getData } }));
-  await expect.poll(() => toast.mock.calls).toEqual([told]);
+  await expect.poll(() => toast.mock.calls).toEqual([notices]);
 });
 
 it('empties the composer of a new chat immediately, and restores the prompt if creating the chat fails', async () => {

@@ -49,12 +49,13 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
   const { pathname, searchParams: query } = new URL(path, 'http://127.0.0.1');
   const route = findRoute(`${method} ${pathname}`);
   const script = readScript();
-  const told = script.routes?.[route?.name ?? '*'] ?? script.routes?.['*'] ?? {};
-  if (told.gate) await passGate(told.gate);
-  if (told.delayMs) await delay(told.delayMs);
-  if (told.hangUp) return request.socket.destroy();
-  if (told.silent) return told.silent === 'in the body' && response.writeHead(200).write('{"id":');
-  if (told.redirectTo) return response.writeHead(told.status ?? 307, { Location: told.redirectTo }).end();
+  const routeScript = script.routes?.[route?.name ?? '*'] ?? script.routes?.['*'] ?? {};
+  if (routeScript.gate) await passGate(routeScript.gate);
+  if (routeScript.delayMs) await delay(routeScript.delayMs);
+  if (routeScript.hangUp) return request.socket.destroy();
+  if (routeScript.silent) return routeScript.silent === 'in the body' && response.writeHead(200).write('{"id":');
+  if (routeScript.redirectTo)
+    return response.writeHead(routeScript.status ?? 307, { Location: routeScript.redirectTo }).end();
 
   const caller = identify(headers, script, pathname);
   if (pathname === MCP_PATH && !Array.isArray(caller)) return serveGateway(caller.orgId, body, request, response);
@@ -62,9 +63,9 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
     if (Array.isArray(caller)) return caller;
     return route ? ROUTES[route.name]!({ ...caller, params: route.params, query, body }) : refuse(404, 'No such route');
   };
-  const [status, json] = told.status ? refuse(told.status, 'As the script says') : answer();
+  const [status, json] = routeScript.status ? refuse(routeScript.status, 'As the script says') : answer();
   response.writeHead(status, { 'Content-Type': 'application/json' });
-  return response.end(told.text ?? JSON.stringify('json' in told ? told.json : json));
+  return response.end(routeScript.text ?? JSON.stringify('json' in routeScript ? routeScript.json : json));
 }
 
 announce(await listen(httpServer(serve)));

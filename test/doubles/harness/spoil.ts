@@ -1,12 +1,12 @@
-// Damages a valid JSON value at each of its places in turn. The results are text, because some are nested too deeply to
-// create them as values.
+// Replaces each member of a valid JSON value in turn, at every depth, with wrong values. The results are text, because
+// some are nested too deeply to create them as values.
 
 const nested = (depth: number) => `${'{"a":['.repeat(depth / 2)}${']}'.repeat(depth / 2)}`;
 
-/** Used at every place. Undefined removes the member. The last value can't even be converted to a string. */
+/** Every member is replaced with each of these. Undefined removes it. The last value can't be converted to a string. */
 const ALWAYS = [undefined, 'null', 'true', '{"toString":1}'];
-/** At every place, one value of each group is used. */
-const DRAWN = [
+/** Every member is also replaced with one value from each group, chosen at random. */
+const RANDOM_GROUPS = [
   [
     '0',
     '-1',
@@ -25,20 +25,20 @@ const DRAWN = [
   [nested(200), nested(10_000)],
 ];
 
-/** Returns the wrong values for the next place. Without a seed, these are all values. */
+/** Returns the wrong values for the next member. Without a seed, these are all values. */
 export function wrongValues(seed?: number): () => (string | undefined)[] {
-  if (seed === undefined) return () => [...ALWAYS, ...DRAWN.flat()];
+  if (seed === undefined) return () => [...ALWAYS, ...RANDOM_GROUPS.flat()];
   let state = seed;
   const draw = (group: string[]) => {
     state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
     return group[(state >>> 16) % group.length];
   };
-  return () => [...ALWAYS, ...DRAWN.map(draw)];
+  return () => [...ALWAYS, ...RANDOM_GROUPS.map(draw)];
 }
 
-/** Returns one text for each wrong value at each place. `$N` is replaced by its number, so that ids can differ. */
-export function spoil(sound: object, values: ReturnType<typeof wrongValues>): string[] {
-  return inside(sound, values).map((text, index) => text.replaceAll('$N', String(index)));
+/** Returns one text for each wrong value. `$N` is replaced by the text's number, so that ids can differ. */
+export function spoil(valid: object, values: ReturnType<typeof wrongValues>): string[] {
+  return inside(valid, values).map((text, index) => text.replaceAll('$N', String(index)));
 }
 
 function inside(value: unknown, values: ReturnType<typeof wrongValues>): string[] {

@@ -1,5 +1,5 @@
-// An image in a message. Loading an image from the web reveals its address, and whatever is in it, to the server. So
-// the image is only loaded after a click. An image that is a file is shown as its description and path.
+// An image in a message. Loading an image from the web sends its address to the server, and the address may contain
+// private data, so the image is only loaded after a click. An image file is shown as its description and path.
 import type { Element } from 'hast';
 import { ImageIcon } from 'lucide-react';
 import { useState, type ComponentProps, type MouseEvent } from 'react';

@@ -63,9 +63,10 @@ function countPairing(block: Tokenizer, effects: Effects, spend: Spend): () => v
   /** The open delimiters, with the index of their event. */
   const runs: { mark: string; index: number }[] = [];
   const brackets: number[] = [];
-  const wayTo = (index = 0): number => Math.max(0, block.events.length - index);
+  const eventsSince = (index = 0): number => Math.max(0, block.events.length - index);
   // Each pair also moves the events after it.
-  const close = (partner: number | undefined, pieces = 1): void => spend(pieces * (wayTo(partner) + wayTo(0) / 50));
+  const close = (partner: number | undefined, pieces = 1): void =>
+    spend(pieces * (eventsSince(partner) + eventsSince(0) / 50));
 
   // The parser records whether a run of `*`, `_` or `~` opens or closes only after the run has ended.
   let run: Token | undefined;
@@ -92,7 +93,7 @@ function countPairing(block: Tokenizer, effects: Effects, spend: Spend): () => v
       brackets.push(block.events.length);
     } else if (type === 'data' && brackets.length > 0) {
       // For each word that might be an address, the parser takes a quick look back for the open bracket.
-      spend(wayTo(brackets.at(-1)) / 5);
+      spend(eventsSince(brackets.at(-1)) / 5);
     }
     return token;
   };

@@ -41,11 +41,11 @@ function rehypeUrls(transform: UrlTransform) {
   return visit;
 }
 
-/** With kerning, the browser needs minutes to break one extremely long word of the same letter into lines. */
+/** With kerning, the browser takes minutes to wrap an extremely long word that repeats one letter. */
 const hasEndlessWord = (node: HtmlNode): boolean =>
   node.type === 'text' && node.value.length > 5000 && /\S{5000}/.test(node.value);
 
-/** Takes the direction of a text from its letters, and gives the checkbox of a task a name. */
+/** Lets the browser choose each paragraph's text direction, and gives the checkboxes of tasks an accessible name. */
 function rehypeReadable() {
   const visit = (node: HtmlNode): void => {
     if (node.type === 'element') {

@@ -90,7 +90,7 @@ export function ResizableSplit({
           'relative z-1 w-1 shrink-0 cursor-col-resize touch-none outline-none',
           'before:absolute before:inset-y-0 before:w-px before:bg-border before:transition-colors',
           'hover:before:w-full hover:before:bg-border-emphasis focus-visible:before:w-full focus-visible:before:bg-accent',
-          // Overlaps the secondary pane except for its own line, so that lines in that pane reach it.
+          // Only the line takes up space. The rest overlaps the secondary pane, so that borders in it touch the line.
           right ? '-ml-0.75 before:right-0' : '-mr-0.75 before:left-0',
           // A closed pane needs no dividing line. The handle only appears under the pointer.
           collapsed && (right ? '-ml-1 before:bg-transparent' : '-mr-1 before:bg-transparent'),

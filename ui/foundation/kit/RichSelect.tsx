@@ -41,7 +41,7 @@ function displayText({ mode, value, options, placeholder = '' }: RichSelectProps
   return label === undefined ? { text: value || placeholder, muted: true } : { text: label, muted: false };
 }
 
-/** Keeps events in the open list from a dialog around the field, which would react to them. */
+/** Hides events in the open list from a dialog around the field, which would react to them. */
 const keepInside = (event: SyntheticEvent) => event.stopPropagation();
 
 export function RichSelect(props: RichSelectProps) {

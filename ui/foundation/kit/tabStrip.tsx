@@ -74,7 +74,7 @@ export function TabChip(props: TabChipProps) {
   );
 }
 
-/** At an edge beyond which there are more tabs, the strip fades out over this many pixels. */
+/** The strip fades out over this many pixels at an edge beyond which there are more tabs. */
 const FADED_WIDTH = 16;
 
 /** `ref` is the element that scrolls. Its last child contains the tabs. */

@@ -12,7 +12,7 @@ const STORAGE_PREFIX = 'vexel-draft:';
 const ATTACHMENTS_PREFIX = 'vexel-draft-attachments:';
 const CHOICES_PREFIX = 'vexel-draft-choices:';
 
-/** When the stored drafts were last known to be up to date. A prompt that was sent earlier did not come from them. */
+/** When the stored drafts were last known to be up to date. They don't contain prompts that were sent before that. */
 const CHANGED_KEY = 'vexel-drafts-changed';
 
 const choicesSchema = z

@@ -50,8 +50,8 @@ function FileDiff(props: ChangesDiffBodyProps) {
 const isBinary = (text: string): boolean => text.slice(0, 8000).includes('\0');
 
 /**
- * Whether git compared lines that this text doesn't have. Then the text could not be read, and the other one would look
- * completely new or deleted.
+ * Whether the text is empty although git's diff contains lines of it. In that case it could not be read, and comparing
+ * the two texts would show the other one as completely new or deleted.
  */
 const isMissing = (text: string | null, { lines }: FileDiffModel, elsewhere: 'add' | 'del'): boolean =>
   text === '' && lines.some(({ type }) => type !== elsewhere);

@@ -17,7 +17,7 @@ const ROW_RENDER_CAP = 2000;
 const GROUP_SIZE = 32;
 /** In a table with more cells than this, a group of rows is only drawn when it comes near the view. */
 const MAX_EAGER_CELLS = 40_000;
-/** With kerning, the browser needs minutes to break one extremely long word of the same letter into lines. */
+/** With kerning, the browser takes minutes to wrap a longer word that repeats one letter. */
 const LONG_CELL_CHARS = 5000;
 /** The height of a row with a single line, in pixels. It is an estimate for rows that have not been laid out yet. */
 const ROW_HEIGHT = 29;

@@ -23,8 +23,8 @@ const parseSvg = (svg: string): Element | null => parseXml(svg) ?? repairSvg(svg
 const withDescendants = (root: Element): Element[] => [root, ...root.querySelectorAll('*')];
 
 /**
- * Only references to a part of the same picture are safe. Loading an image from the web would reveal its address, and
- * whatever is in it, to its server.
+ * Only references to a part of the same picture are safe. Loading an image from the web would send its address to
+ * the server, and the address may contain private data.
  */
 const isUnsafeUrl = (value: string): boolean => !value.trim().startsWith('#');
 
