@@ -107,7 +107,7 @@ it('sends exactly the command and the paths that its chips show', async () => {
   await expect.poll(prompts).toEqual([`/review with docs/plan.md ${path.join(home, 'dropped.txt')}`]);
 });
 
-it('compacts with instructions, then sends what was typed meanwhile, but not after an abort', async () => {
+it('compacts with instructions, then sends what was typed in the meantime, but not after an abort', async () => {
   const first = gateIn(dir());
   const { page, received, prompts, setScript } = await startShared({ compaction: { gate: first.file } });
   await beginChats(page, 'First');

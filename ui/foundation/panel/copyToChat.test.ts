@@ -23,7 +23,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-it('attaches the previewed file, and quotes the selection below any text typed meanwhile', async () => {
+it('attaches the previewed file, and quotes the selection below any text typed in the meantime', async () => {
   readFileForAttachment.mockImplementation(async () => {
     useChatStore.getState().setDraft('s', 'Look here:');
     return { ok: true };

@@ -74,7 +74,7 @@ it('sends queued prompts one by one, each with its own model and mode', async ()
   expect([sent(), stored(), rows()]).toEqual([['A', 'B', ' C '], [], ['first', 'A', 'B', ' C ']]);
 });
 
-it('restores the model and mode that the user chose meanwhile, once no queued prompt is running', async () => {
+it('restores the model and mode that the user chose in the meantime, once no queued prompt is running', async () => {
   const { id, tell, finish, answer } = busySession('A', 'B');
   const config = useSessionConfigStore.getState();
   config.setSessionModel(id, 'quick');
