@@ -189,7 +189,7 @@ it('gives file paths relative to the folder in which the agent will work in a la
   expect(text()).toBe('notes.txt src/cart.ts ');
 });
 
-it('attaches images to the prompt they were dropped on, and sends no other one, if the project changes', async () => {
+it('attaches images to the prompt they were dropped on, and sends no other prompt, if the project changes', async () => {
   const finish: (() => void)[] = [];
   answers!.stageImageAttachment = () =>
     new Promise((resolve) => finish.push(() => resolve({ blobId: 'a', mimeType: 'image/png' })));

@@ -70,7 +70,7 @@ export function buildMechanicsMessage(options: readonly BranchOption[], baseRef:
 }
 
 /** No event reports that a missing folder exists again, or that a folder has become a repository. */
-const ASK_AGAIN_MS = 3000;
+const POLL_INTERVAL_MS = 3000;
 
 /** Also undefined while it isn't known yet whether there is a repository. */
 export function useRepoInfo(cwd: string | undefined): RepoInfo | undefined {
@@ -79,7 +79,7 @@ export function useRepoInfo(cwd: string | undefined): RepoInfo | undefined {
       queryKey: gitKeys.repoInfo(cwd),
       queryFn: () => ipc.gitRepoInfo(cwd!),
       enabled: cwd !== undefined,
-      refetchInterval: ({ state }) => !state.data?.isRepo && ASK_AGAIN_MS,
+      refetchInterval: ({ state }) => !state.data?.isRepo && POLL_INTERVAL_MS,
     },
     queryClient,
   );

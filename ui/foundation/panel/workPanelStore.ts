@@ -117,8 +117,8 @@ function withHtmlPreview(tabs: WorkPanelSessionTabs, sessionId: string, path: st
   const bound = tabs.instances.find((tab) => tab.kind === 'browser' && tab.sourcePath === path);
   if (bound) return activated(tabs, bound.id);
   // The user may have navigated to another page in this tab.
-  const left = tabs.instances.find(({ id }) => id === fresh.id);
-  return left ? activated(replaced(tabs, left, { ...left, ...fresh }), fresh.id) : appended(tabs, fresh);
+  const navigated = tabs.instances.find(({ id }) => id === fresh.id);
+  return navigated ? activated(replaced(tabs, navigated, { ...navigated, ...fresh }), fresh.id) : appended(tabs, fresh);
 }
 
 function atUrl(tab: WorkTabInstance, url: string): WorkTabInstance {
