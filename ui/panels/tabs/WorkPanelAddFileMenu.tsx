@@ -23,18 +23,18 @@ export interface WorkPanelAddFileMenuProps {
   onOpen(tabId: string | undefined): void;
 }
 
-/** A session can only have one file dialog at a time. */
-const sessionsWithFileDialog = new Set<string>();
+/** The sessions with an open file dialog. Each can only have one at a time. */
+const browseBusyTabs = new Set<string>();
 
 async function browseFiles(store: WorkPanelStore, tabKey: string, cwd: string | null): Promise<void> {
-  if (sessionsWithFileDialog.has(tabKey)) return;
-  sessionsWithFileDialog.add(tabKey);
+  if (browseBusyTabs.has(tabKey)) return;
+  browseBusyTabs.add(tabKey);
   try {
     for (const path of await ipc.pickFiles(cwd ?? undefined)) openPickedPath(store.getState(), tabKey, cwd, path);
   } catch {
     // Treat this as if the user had cancelled the dialog.
   } finally {
-    sessionsWithFileDialog.delete(tabKey);
+    browseBusyTabs.delete(tabKey);
   }
 }
 
