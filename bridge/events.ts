@@ -1,10 +1,10 @@
 // All events that the main process sends to the page, as one union of plain records on one channel.
-// To add an event, add a member here; ui/foundation/eventDispatcher.ts decides which of the page's stores receives it.
+// To add an event, add its fields to `MainEvents`; ui/foundation/eventDispatcher.ts decides which of the page's stores receives it.
 import type { GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
 import type { AgentActivityEvent } from '@/shared/acp/notifications';
 import type { PermissionOptionKind, ToolCallStatus } from '@/shared/acp/protocol';
 import type { SubagentAssociation, SubagentDirectedMessage, SubagentNotification } from '@/shared/acp/subagents';
-import type { HarnessMcpConfigView, RestartHindrance } from '@/shared/mcp/config';
+import type { HarnessMcpConfigView, RestartBlocker } from '@/shared/mcp/config';
 import type { ConnectorAuthState, ConnectorForgetState } from '@/shared/mcp/connectors';
 import type { AgentStatus } from '@/shared/types/agentStatus';
 import type { ArtifactPreview, ArtifactSummary } from '@/shared/types/artifacts';
@@ -28,7 +28,7 @@ export interface ApprovalOption {
 }
 
 /** What is known about a tool call so far. */
-interface ToolCallNews extends Partial<ToolCall> {
+interface KnownToolCall extends Partial<ToolCall> {
   toolCallId: string;
   status?: ToolCallStatus;
 }
@@ -50,10 +50,10 @@ interface MainEvents {
   artifact: { sessionId: string; artifact: GeneratedArtifact; messageId?: string };
   thinkToken: { sessionId: string; messageId: string; token: string };
   thinkDone: { sessionId: string; messageId: string; durationMs?: number };
-  toolCall: { sessionId: string } & Omit<ToolCallNews, 'diffs'>;
+  toolCall: { sessionId: string } & Omit<KnownToolCall, 'diffs'>;
   /** `restored`: background work that finished while no page was listening, reported once the session is loaded. */
-  toolCallUpdate: { sessionId: string; restored?: boolean } & ToolCallNews;
-  toolCallResult: { sessionId: string; success: boolean } & Omit<ToolCallNews, 'status'>;
+  toolCallUpdate: { sessionId: string; restored?: boolean } & KnownToolCall;
+  toolCallResult: { sessionId: string; success: boolean } & Omit<KnownToolCall, 'status'>;
   error: { sessionId: string } & TurnError;
   agentActivity: { sessionId: string; event: AgentActivityEvent };
   routedModel: { sessionId: string; requestedModelId: string; routedModelId: string };
@@ -126,7 +126,7 @@ interface MainEvents {
   subagentDisconnected: { sessionId: string };
   harnessRestarted: { restartGeneration: number };
   harnessRestartFailed: { error: string };
-  harnessRestartDeferred: { waitsFor: RestartHindrance };
+  harnessRestartDeferred: { waitsFor: RestartBlocker };
   acpReadiness: { ready: boolean };
   workspaceChanged: { cwd: string };
   /**

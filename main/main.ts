@@ -50,7 +50,7 @@ function installStdoutPipeGuard(streams: NodeJS.WriteStream[]): void {
   }
 }
 
-function listenToTheDesktop(shell: Shell): void {
+function handleDesktopEvents(shell: Shell): void {
   shell.app.on('window-all-closed', () => {
     if (process.platform !== 'darwin') shell.app.quit();
   });
@@ -131,7 +131,7 @@ async function main(): Promise<void> {
     if (!(await shell.app.requestSingleInstanceLock())) return await shell.app.exit(0);
     void initSentry();
     handleUncaughtFailures();
-    listenToTheDesktop(shell);
+    handleDesktopEvents(shell);
     installStdoutPipeGuard([process.stdout, process.stderr]);
     setLogDir(desktopPaths.dataDir());
     shell.schemes.declare(SCHEME_DECLARATIONS);

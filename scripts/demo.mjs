@@ -77,8 +77,8 @@ const env = {
   XDG_DATA_HOME: undefined,
 };
 
-const { handOver } = await tsImport('../shell/chromium/instanceLock.ts', import.meta.url);
-if (await handOver(env.VEXEL_USER_DATA_DIR, { argv: process.argv, cwd: process.cwd() })) {
+const { passToRunningInstance } = await tsImport('../shell/chromium/instanceLock.ts', import.meta.url);
+if (await passToRunningInstance(env.VEXEL_USER_DATA_DIR, { argv: process.argv, cwd: process.cwd() })) {
   console.log(IS_RUNNING);
   process.exit();
 }

@@ -7,7 +7,7 @@ import { applyUserDataOverride, desktopPaths } from '@/main/core/paths';
 import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
 import { APP_NAME } from '@/shared/constants/app';
 import { isDisplayNamed } from '@/shell/chromium/display';
-import { handOver } from '@/shell/chromium/instanceLock';
+import { passToRunningInstance } from '@/shell/chromium/instanceLock';
 import { defaultUserDataDir } from '@/shell/chromium/lifecycle';
 
 const userDataDir = applyUserDataOverride() ?? defaultUserDataDir(APP_NAME);
@@ -28,6 +28,7 @@ async function choose(): Promise<'application' | 'demo' | 'picture'> {
 }
 
 const choice = await choose();
-const isRunning = choice === 'application' && (await handOver(userDataDir, { argv: process.argv, cwd: process.cwd() }));
+const isRunning =
+  choice === 'application' && (await passToRunningInstance(userDataDir, { argv: process.argv, cwd: process.cwd() }));
 export const startPlan = isRunning ? 'running' : choice;
 console.log(startPlan);

@@ -11,7 +11,7 @@ import { repairInvalidHarnessConfig } from '@/main/core/config/harnessConfigRepa
 import { setSessionTagProvider } from '@/main/core/diagnostics/memory/sessionTags';
 import { setDebugLogging } from '@/main/core/logging';
 import { makePlatformHost, makePlatformStore, type PlatformHost } from '@/main/core/platformHost';
-import { closeToOthers } from '@/main/core/privateFiles';
+import { restrictToUser } from '@/main/core/privateFiles';
 import { UiStateStore } from '@/main/core/uiStateStore';
 import { getCurrentWindow } from '@/main/core/window/mainWindow';
 import type { MessageSender } from '@/main/messageSender/messageSender';
@@ -65,7 +65,7 @@ export interface ComposeOptions {
 
 export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   const host = makePlatformHost(makePlatformStore(shell.store), emit, shell, resourcesPath);
-  closeOwnFolders(host);
+  restrictOwnFolders(host);
   const configManager = initConfigManager(host);
   wireDebugLogging(configManager);
   const terminalManager = new TerminalManager();
@@ -244,10 +244,10 @@ const unsavedNotice = (title: string): string =>
   `“${title}” could not be saved. Make room on the disk or make it writable before you quit: until then nothing is lost.`;
 
 /** Restricts the application's folders to the current user, including those that are not written to in this run. */
-function closeOwnFolders({ paths }: PlatformHost): void {
+function restrictOwnFolders({ paths }: PlatformHost): void {
   const { dataDir, logsDir, sessionsDir, attachmentsDir, artifactsDir, tavrinSkillsDir } = paths;
   for (const dir of [dataDir, logsDir, sessionsDir, attachmentsDir, artifactsDir, tavrinSkillsDir])
-    closeToOthers(dir());
+    restrictToUser(dir());
 }
 
 /** Adds the session that each window page or browser tab shows to the memory samples. */

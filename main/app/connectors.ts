@@ -1,6 +1,6 @@
 // Creates the services that sign the user in to connectors, and the cleanup of connectors in the agent's files.
 import type { Emit } from '@/bridge/events';
-import { refreshConnectorsAtStart } from '@/main/connectors/connectorStartup';
+import { refreshConnectorsOnStartup } from '@/main/connectors/connectorStartup';
 import { restartHarness } from '@/main/connectors/harnessReload';
 import type { HarnessMcpConfigService } from '@/main/connectors/mcpConfig/configService';
 import { ConnectorAuthService } from '@/main/connectors/signIn/connectorAuthService';
@@ -20,7 +20,7 @@ export function wireConnectors({ host, emit, acpHandler, harnessMcpConfigService
     connectorAuth: new ConnectorAuthService(emit),
     connectorForget: new ConnectorForgetService(emit),
     refreshConnectors: () =>
-      refreshConnectorsAtStart({
+      refreshConnectorsOnStartup({
         emit,
         config: harnessMcpConfigService,
         reloadHarness: () => restartHarness({ acpHandler, emit }),

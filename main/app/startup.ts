@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { Emit } from '@/bridge/events';
 import { removeBrokenWrites } from '@/main/core/atomicWrite';
 import { registerAttachmentProtocolHandler } from '@/main/core/attachmentBlobStore';
-import { reportPageTrouble } from '@/main/core/diagnostics/crashReporting';
+import { reportPageFailures } from '@/main/core/diagnostics/crashReporting';
 import { installHeapSnapshotMenu } from '@/main/core/diagnostics/heapSnapshots';
 import { startMemoryMonitor } from '@/main/core/diagnostics/memory/memoryMonitor';
 import { traceFirstLoad } from '@/main/core/diagnostics/startTrace';
@@ -100,14 +100,14 @@ function attachServices(window: AppWindow, shell: Shell, emit: Emit, root: Compo
   attachContextMenu(window, shell, emit);
   root.reattachHarnessMcpFocus(window);
   root.browserViewManager.attach(window);
-  reportPageTrouble(window.page);
+  reportPageFailures(window.page);
   installWindowInputGuard(window, () => root.browserViewManager.active()?.openDevTools());
   window.on('focus', () => root.nativeNotifications?.clearBadge());
-  greetEveryPage(window, root);
+  updateEachPage(window, root);
 }
 
 /** Tells the page the current state each time it loads, reloads or comes back after a crash. */
-function greetEveryPage(window: AppWindow, root: CompositionRoot): void {
+function updateEachPage(window: AppWindow, root: CompositionRoot): void {
   window.page.on('navigated', () => {
     root.sessionSwitch.pageReplaced();
     root.terminalOutput.pageGone();

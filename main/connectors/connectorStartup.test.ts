@@ -4,7 +4,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { setInstallation } from '@/main/sessionProvider/process/harnessLaunch';
 import { connectorId } from '@/shared/mcp/servers';
 import { useTempDir } from '@/test/support/tempDir';
-import { refreshConnectorsAtStart } from './connectorStartup';
+import { refreshConnectorsOnStartup } from './connectorStartup';
 import { createHarnessMcpConfigService, HarnessMcpConfigService } from './mcpConfig/configService';
 import { ATLASSIAN_RUNTIME } from './runtimes/connectorRuntimes';
 
@@ -33,7 +33,7 @@ async function start(mcpServers: Record<string, unknown>) {
   write(file, JSON.stringify({ mcpServers }));
   const skillsDir = inDir('harness', 'skills');
   const steps: string[] = [];
-  await refreshConnectorsAtStart({
+  await refreshConnectorsOnStartup({
     emit: ({ type }) => steps.push(type),
     config: createHarnessMcpConfigService({ filePath: file, revealPath: async () => {} }),
     reloadHarness: async () => steps.push('restart'),

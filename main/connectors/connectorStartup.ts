@@ -26,7 +26,7 @@ interface ConnectorStartupDeps {
 }
 
 /** Never rejects. Can take minutes if a program has to be installed. */
-export async function refreshConnectorsAtStart({
+export async function refreshConnectorsOnStartup({
   emit,
   config,
   reloadHarness,

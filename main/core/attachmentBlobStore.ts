@@ -34,14 +34,14 @@ export const isBlobId = (value: string): boolean => /^[0-9a-f]{64}$/.test(value)
 
 export class AttachmentBlobStore {
   /** The number of writes that have started. If it changes during a search for unused blobs, the result is outdated. */
-  writesBegun = 0;
+  writesStarted = 0;
   /** One queue per blob, so that a blob being deleted doesn't count as present when its bytes are stored again. */
   private readonly queues = new KeyedWriteQueue();
 
   constructor(private readonly dir: string) {}
 
   async put(bytes: Uint8Array, meta: { mimeType: string; name?: string }): Promise<string> {
-    this.writesBegun++;
+    this.writesStarted++;
     const blobId = await hashOf(bytes);
     try {
       await this.queues.enqueue(blobId, () => this.write(blobId, bytes, meta));

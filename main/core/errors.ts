@@ -1,7 +1,7 @@
 // The errors that the page must recognise, and functions that convert any thrown value into text or a failed reply.
 // Code that handles a failure checks `code`, never the message.
 import type { IpcResult } from '@/bridge/operations';
-import { saysConnectionClosed } from '@/shared/acp/connectionClosed';
+import { isConnectionClosedMessage } from '@/shared/acp/connectionClosed';
 import { ACP_METHOD_NOT_FOUND_CODE, AGENT_UNSUPPORTED } from '@/shared/acp/protocol';
 import { isRecord } from '@/shared/utils/unknownValues';
 
@@ -56,7 +56,7 @@ export class StartAbandonedError extends Error {}
 
 /** The agent ended before it answered. If it ended by itself, the log already says so. */
 export const isHarnessGone = (error: unknown): boolean =>
-  error instanceof StartAbandonedError || saysConnectionClosed(errorMessage(error));
+  error instanceof StartAbandonedError || isConnectionClosedMessage(errorMessage(error));
 
 /** The log level for a request that the agent didn't fulfil. */
 export const unansweredLevel = (error: unknown): 'info' | 'warn' => (isHarnessGone(error) ? 'info' : 'warn');

@@ -16,7 +16,7 @@ import {
 const record = (...args: unknown[]) => buildLogRecord(new Date(0), 'test', 'info', args);
 
 describe('the record of a log call', () => {
-  it('keeps its own members if a property has the same name', () => {
+  it('keeps its own fields if a property has the same name', () => {
     expect(record({ level: 'x', message: 'mine', n: 1 })).toEqual({
       ts: '1970-01-01T00:00:00.000Z',
       level: 'info',

@@ -3,7 +3,7 @@ import fs from 'node:fs/promises';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { SystemOpener } from '@/shell/contract';
-import { requireAnswer } from './answeringFolder';
+import { requireResponsive } from './responsiveFolder';
 
 const PLAIN_DOCUMENTS = new Set(['.txt', '.text', '.md', '.markdown', '.rst', '.log']);
 
@@ -21,7 +21,7 @@ export async function findPlainDocument(file: string): Promise<string | null> {
 export async function openLink(system: SystemOpener, url: string): Promise<void> {
   if (new URL(url).protocol !== 'file:') return system.openUrl(url);
   const file = fileURLToPath(url);
-  await requireAnswer(file);
+  await requireResponsive(file);
   const document = await findPlainDocument(file);
   return document === null ? system.revealItem(file) : system.openPath(document);
 }

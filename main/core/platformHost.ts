@@ -5,7 +5,7 @@ import type { Emit, MainEvent } from '@/bridge/events';
 import { IS_PACKAGED } from '@/shared/constants/build';
 import type { PathTable } from '@/shared/constants/paths';
 import type { Dialogs, KeyValueStore, SystemOpener } from '@/shell/contract';
-import { folderExists } from './answeringFolder';
+import { folderExists } from './responsiveFolder';
 import { readRegularFile, withRegularFile } from './openFile';
 import { openLink } from './openLink';
 import { desktopPaths } from './paths';

@@ -12,19 +12,19 @@ const STICKY = 0o1000;
 /** Creates the folder and its parents. If the folder exists, other users lose their access to it. */
 export async function makePrivateDir(dir: string): Promise<void> {
   await fs.promises.mkdir(dir, { recursive: true, mode: PRIVATE_DIR_MODE });
-  closeToOthers(dir);
+  restrictToUser(dir);
 }
 
 export function makePrivateDirSync(dir: string): void {
   fs.mkdirSync(dir, { recursive: true, mode: PRIVATE_DIR_MODE });
-  closeToOthers(dir);
+  restrictToUser(dir);
 }
 
 /**
  * Never throws. The environment can set the data folder to the home folder or to one that all users share. These keep
  * their permissions.
  */
-export function closeToOthers(dir: string): void {
+export function restrictToUser(dir: string): void {
   try {
     const { mode } = fs.statSync(dir);
     if ((mode & 0o077) === 0 || mode & STICKY || path.resolve(dir) === os.homedir()) return;

@@ -37,10 +37,10 @@ export function endWithApplication(child: ChildProcess, signal: NodeJS.Signals =
   // The child could not be started.
   if (child.pid === undefined) return;
   dependents.set(child, signal);
-  tellGuard();
+  updateGuard();
   child.once('exit', () => {
     dependents.delete(child);
-    tellGuard();
+    updateGuard();
   });
 }
 
@@ -66,10 +66,10 @@ const GUARD_START_MS = 1000;
 let guard: ChildProcess | undefined;
 
 /** The guard needs every change immediately, because the application may be killed at any moment. */
-function tellGuard(): void {
+function updateGuard(): void {
   if (isWindows || (!guard && dependents.size === 0)) return;
   const delay = guard ? 0 : GUARD_START_MS - process.uptime() * 1000;
-  if (delay > 0) return void setTimeout(tellGuard, delay).unref();
+  if (delay > 0) return void setTimeout(updateGuard, delay).unref();
   guard ??= startGuard();
   const list = [...dependents].map(([{ pid }, signal]) => `${signal.replace('SIG', '')}:${pid}`);
   guard.stdin?.write(`${list.join(' ')}\n`);

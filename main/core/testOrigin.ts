@@ -6,7 +6,7 @@ const log = createLogger('testOrigin');
 
 export const LOOPBACK_HOSTS = new Set(['127.0.0.1', '[::1]', 'localhost']);
 
-const warnedOf = new Set<string>();
+const warnedAbout = new Set<string>();
 
 /** Returns the origin that the variable contains. It must be on this machine, because credentials are sent to it. */
 export function testOrigin(variable: string): string | undefined {
@@ -14,7 +14,7 @@ export function testOrigin(variable: string): string | undefined {
   if (IS_PACKAGED || !value) return undefined;
   const url = URL.canParse(value) ? new URL(value) : undefined;
   if (url && /^https?:$/.test(url.protocol) && LOOPBACK_HOSTS.has(url.hostname)) return url.origin;
-  if (!warnedOf.has(value)) log.warn(`${variable} is ignored: it must name a loopback origin`);
-  warnedOf.add(value);
+  if (!warnedAbout.has(value)) log.warn(`${variable} is ignored: it must name a loopback origin`);
+  warnedAbout.add(value);
   return undefined;
 }

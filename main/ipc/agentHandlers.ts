@@ -1,7 +1,7 @@
 // Whether the agent may trust a project's folder, and how a session is released from the agent.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
-import { requireAnswer } from '@/main/core/answeringFolder';
+import { requireResponsive } from '@/main/core/responsiveFolder';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import { projectFolder } from './projectFolder';
 import { registerHandler, validate } from './registerHandler';
@@ -69,7 +69,7 @@ async function trustPaths(
   const folder = await projectFolder(projectStore, projectId);
   if (!folder) throw new Error(`Project not found or has no folderPath: ${projectId}`);
   // The agent reads this folder. If the folder doesn't respond, every chat would hang together with the agent.
-  await requireAnswer(folder);
+  await requireResponsive(folder);
   return (await gitService.isRepo(folder)) ? [folder, worktreeService.worktreeAnchorFor(folder)] : [folder];
 }
 

@@ -3,7 +3,7 @@
 import fs from 'node:fs/promises';
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
-import { requireAnswer } from '@/main/core/answeringFolder';
+import { requireResponsive } from '@/main/core/responsiveFolder';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { isEnoent } from '@/main/core/errors';
@@ -64,7 +64,7 @@ export function registerFileSearchHandlers(services: AttachmentHandlerServices):
     }),
     registerHandler(channels, 'readImageForAttachment', async (payload) => {
       const { sessionId, path } = validate('readImageForAttachment', readImageSchema, payload);
-      await requireAnswer(path);
+      await requireResponsive(path);
       const bytes = await host.fs.readFile(path);
       addAllocBytes('image_attachment', bytes.length);
       const mimeType = getImageMimeType(path);
@@ -88,7 +88,7 @@ export function registerFileSearchHandlers(services: AttachmentHandlerServices):
 async function readFileAttachment(services: AttachmentHandlerServices, request: FileRequest): Promise<FileAttachment> {
   const { path, startLine, endLine } = request;
   const { readFile, stat } = services.host.fs;
-  await requireAnswer(path);
+  await requireResponsive(path);
   const { type } = await stat(path).catch((error: unknown) => {
     throw isEnoent(error) ? new Error('The file is no longer there.', { cause: error }) : error;
   });
@@ -122,7 +122,7 @@ async function routeReferenceAttachment(
   const session = await sessionStore.get(sessionId);
   if (!session) throw new Error(`readFileForAttachment: unknown session: ${sessionId}`);
   const name = basenamePath(path);
-  if (await liesInside(await sessionWorkspaceCwd(services, session), path)) {
+  if (await isInside(await sessionWorkspaceCwd(services, session), path)) {
     const { size } = await host.fs.stat(path);
     return { path, mimeType, name, size, ...lines(request) };
   }
@@ -133,7 +133,7 @@ async function routeReferenceAttachment(
 }
 
 /** Compares the real paths, so that a link can neither add a file to the folder nor remove one from it. */
-async function liesInside(folder: string, file: string): Promise<boolean> {
+async function isInside(folder: string, file: string): Promise<boolean> {
   try {
     return workspaceRelativePath(await fs.realpath(folder), await fs.realpath(file)) !== null;
   } catch {

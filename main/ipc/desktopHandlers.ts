@@ -2,7 +2,7 @@
 import os from 'node:os';
 import { z } from 'zod';
 import type { OperationName, PathProbe } from '@/bridge/operations';
-import { requireFileAnswer } from '@/main/core/answeringFolder';
+import { requireResponsiveFile } from '@/main/core/responsiveFolder';
 import type { PlatformHost } from '@/main/core/platformHost';
 import { readFileMimeType } from '@/main/workspace/mimeTypes';
 import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
@@ -57,7 +57,7 @@ async function probePath({ fs }: PlatformHost, given: string, cwd?: string): Pro
   const isAnchoredAbove = path !== given && cwd !== undefined && relativeToCwd(cwd, os.homedir()) !== null;
   const cwdRelative = isAnchoredAbove ? null : relativeToCwd(cwd, path);
   try {
-    await requireFileAnswer(path, cwd);
+    await requireResponsiveFile(path, cwd);
     const { type } = await fs.stat(path);
     return { kind: type, mimeType: type === 'file' ? await readFileMimeType(path) : null, cwdRelative };
   } catch {

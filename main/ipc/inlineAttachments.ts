@@ -20,9 +20,9 @@ const isOversized = (record: PlainRecord): record is PlainRecord & { path: strin
   typeof record.content === 'string' &&
   record.content.length >= MAX_ATTACHMENT_CONTENT_CHARS;
 
-function holdsOversized(value: unknown): boolean {
-  if (Array.isArray(value)) return value.some(holdsOversized);
-  return isPlainRecord(value) && (isOversized(value) || Object.values(value).some(holdsOversized));
+function containsOversized(value: unknown): boolean {
+  if (Array.isArray(value)) return value.some(containsOversized);
+  return isPlainRecord(value) && (isOversized(value) || Object.values(value).some(containsOversized));
 }
 
 /**
@@ -35,7 +35,9 @@ export function withRecoveredAttachments<T>(
   payload: unknown,
   handle: (payload: unknown) => Promise<T>,
 ): Promise<T> {
-  return holdsOversized(payload) ? recoverOversizedInlineAttachments(services, payload).then(handle) : handle(payload);
+  return containsOversized(payload)
+    ? recoverOversizedInlineAttachments(services, payload).then(handle)
+    : handle(payload);
 }
 
 async function recoverOversizedInlineAttachments(services: AttachmentServices, value: unknown): Promise<unknown> {

@@ -6,7 +6,7 @@ import { reloadHarness } from '@/main/connectors/harnessReload';
 import { mergeServerConfig } from '@/main/connectors/mergeServerConfig';
 import { verifyConnectors } from '@/main/connectors/signIn/dispatch';
 import { errorMessage } from '@/main/core/errors';
-import { ACP_CONNECTION_CLOSED_ERROR, saysConnectionClosed } from '@/shared/acp/connectionClosed';
+import { ACP_CONNECTION_CLOSED_ERROR, isConnectionClosedMessage } from '@/shared/acp/connectionClosed';
 import { harnessMcpChangeSchema } from '@/shared/mcp/config';
 import {
   harnessMcpSafeIdSchema,
@@ -27,7 +27,7 @@ const probeSchema = z.object({
 
 const UNSUPPORTED_SHAPE = 'server must have either a non-empty `command` (stdio) or a `url` (url), not both';
 
-const isAcpConnectionClosedError = (error: unknown): boolean => saysConnectionClosed(errorMessage(error));
+const isAcpConnectionClosedError = (error: unknown): boolean => isConnectionClosedMessage(errorMessage(error));
 
 export function registerMcpHandlers(services: IpcServices): OperationName[] {
   const { channels, harnessMcpConfigService: config, acpHandler } = services;

@@ -86,10 +86,10 @@ export function registerHandler<O extends RequestOperation>(registry: Channels, 
     } catch (error) {
       const failure = serializeError(error);
       const errorCode = failure.error.code;
-      const isTrouble = !CANCELLED.has(errorCode) && !isHarnessGone(error);
+      const isFailure = !CANCELLED.has(errorCode) && !isHarnessGone(error);
       // The page doesn't receive the details of an invalid answer from the agent, so log them here.
       const problem = error instanceof InvalidResultError && { problem: error.message };
-      log[isTrouble ? 'error' : 'info']({ ...props, errorCode, ...problem });
+      log[isFailure ? 'error' : 'info']({ ...props, errorCode, ...problem });
       return failure;
     }
   });

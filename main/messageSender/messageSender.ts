@@ -49,7 +49,7 @@ export class MessageSender {
   private readonly latestChoices = new Map<string, symbol>();
   private readonly steerEchoes: SteerEchoes = new SteerEchoes(
     (sessionId) => this.streamContexts.get(sessionId)?.steerPrompts ?? this.agentRuns.pendingSteers(sessionId),
-    (sessionId, text) => this.keepRemoteSteer(sessionId, text),
+    (sessionId, text) => this.storeRemoteSteer(sessionId, text),
   );
   private readonly agentRuns: AgentRunStreamer;
   private readonly sendFlowHost: SendFlowHost;
@@ -229,7 +229,7 @@ export class MessageSender {
   }
 
   /** Stores a steer that the agent has picked up, because the log of a remote session may be out of reach later. */
-  private keepRemoteSteer(sessionId: string, text: string): void {
+  private storeRemoteSteer(sessionId: string, text: string): void {
     const { acpHandler, sessionManager } = this.deps;
     if (!acpHandler.isRemoteSession(acpHandler.getSessionState(sessionId)?.acpSessionId ?? '')) return;
     const message = { role: 'user', content: text, timestamp: Date.now() } as const;
@@ -248,7 +248,7 @@ export class MessageSender {
     if (quitting) this.markComposersGone();
     const turns = [...this.streamContexts.values()];
     await Promise.all(
-      turns.map((turn) => persistRunningTurn(this.deps.sessionManager, turn, quitting ? 'cut off' : undefined)),
+      turns.map((turn) => persistRunningTurn(this.deps.sessionManager, turn, quitting ? 'interrupted' : undefined)),
     );
   }
 

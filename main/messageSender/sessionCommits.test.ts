@@ -28,7 +28,7 @@ it('leaves out running calls, separates calls with the same id, and joins the pi
   expect(messages()).toHaveLength(7);
 
   turn.streamingText = ' \n';
-  commitPendingSegments(turn, 'cut off');
+  commitPendingSegments(turn, 'interrupted');
   expect(messages().slice(7)).toEqual([['t2'], '']);
   expect(turn.snap.messages.at(-1)).toMatchObject({ tool_call_id: 't2', success: false });
   expect(turn.pendingSegments).toEqual([]);

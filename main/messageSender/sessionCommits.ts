@@ -23,7 +23,7 @@ export function endTextSegment(context: StreamContext): void {
 }
 
 /** How a turn has ended. It decides the result of tool calls whose end the agent never reported. */
-export type TurnEnd = 'well' | 'cut off';
+export type TurnEnd = 'completed' | 'interrupted';
 
 /**
  * Moves the pending segments into the snapshot's messages. Without `end`, tool calls that are still running stay
@@ -94,7 +94,7 @@ function toolMessages(group: ToolSegment[], end: TurnEnd | undefined): ChatMessa
       tool_call_id: id,
       name,
       // A call that was handed off to the background continues without its turn.
-      success: success ?? (end === 'well' || !!handoff),
+      success: success ?? (end === 'completed' || !!handoff),
       diffs,
       timestamp: endedAt,
     })),

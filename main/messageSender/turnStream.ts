@@ -61,7 +61,7 @@ const hasOutput = ({ streamingText, pendingSegments, snap }: StreamContext): boo
  * The failure is stored with the turn: an agent that has died writes none to its log, and half a reply would look like
  * a complete one. A turn that is cut off because the application exits has not failed.
  */
-function noteFailure({ snap }: StreamContext, { text, kind, retryAtMs }: TurnError): void {
+function recordFailure({ snap }: StreamContext, { text, kind, retryAtMs }: TurnError): void {
   if (!isAppQuitting()) snap.turnError = { text, kind, retryAtMs, occurredAt: new Date().toISOString() };
 }
 
@@ -81,7 +81,7 @@ function reportFailedCall(
     webviewMessenger.authRequired(context.id);
   }
   const turnError = extractTurnErrorData(error);
-  if (!isRemoteSessionStateError(error)) noteFailure(context, turnError);
+  if (!isRemoteSessionStateError(error)) recordFailure(context, turnError);
   webviewMessenger.error(context.id, turnError);
 }
 
@@ -95,7 +95,7 @@ async function finishTurn(
   const { id, snap, baselineMessageCount, abortSignal } = context;
   const pending = pendingSends.get(id);
   const endedWell = !failed && !abortSignal.aborted && stopReason === 'end_turn';
-  commitPendingSegments(context, endedWell ? 'well' : 'cut off');
+  commitPendingSegments(context, endedWell ? 'completed' : 'interrupted');
   const returnsToComposer =
     (context.authRequired || context.undelivered) && !pending?.isComposerGone && !isAppQuitting();
   if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
@@ -116,10 +116,10 @@ async function finishTurn(
   await acpHandler.maybeFirePendingRestart().catch((error: unknown) => log.error('deferred restart failed', error));
 
   // A forced restart counts as a stop too: the agent that could have ended its open tool calls is gone.
-  const wasCutOff = isHarnessGone && stopReason === 'cancelled';
+  const wasInterrupted = isHarnessGone && stopReason === 'cancelled';
   // There must be no `await` from here until the send returns, because the page answers `agentDone` with the next
   // queued prompt. During exit the page must not do so (`aborted`): that prompt would leave the queue and never run.
-  const aborted = abortSignal.aborted || pending?.abort.signal.aborted === true || wasCutOff || isAppQuitting();
+  const aborted = abortSignal.aborted || pending?.abort.signal.aborted === true || wasInterrupted || isAppQuitting();
   webviewMessenger.agentDone(id, aborted, stopReason);
   // The agent has continued by itself before the turn was over; that run ends with its own `agentDone`.
   if (host.isAgentRunActive(id)) webviewMessenger.streamStart(id);
@@ -182,9 +182,9 @@ function buildStreamCallbacks(
       progress.failed = true;
       // An agent in a remote workspace already has the prompt, and continues when only the connection to it is lost.
       const isLinkLost = turnError?.kind === 'transport_failure' || turnError?.kind === 'remote_taken_over';
-      const goesOn = isLinkLost && isRemoteSession(context.snap);
-      if (!hasOutput(context) && !goesOn) context.undelivered = true;
-      if (turnError && !goesOn) noteFailure(context, turnError);
+      const continuesRemotely = isLinkLost && isRemoteSession(context.snap);
+      if (!hasOutput(context) && !continuesRemotely) context.undelivered = true;
+      if (turnError && !continuesRemotely) recordFailure(context, turnError);
       stream.end();
       log.error({ sessionId, turnErrorKind: turnError?.kind }, 'send: agent error');
       if (turnError) webviewMessenger.error(sessionId, turnError);

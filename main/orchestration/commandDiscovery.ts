@@ -1,6 +1,6 @@
 // Asks the agent early what it offers in a session's folder, so that commands and models are available before the first
 // message.
-import { folderExists } from '@/main/core/answeringFolder';
+import { folderExists } from '@/main/core/responsiveFolder';
 import { unansweredLevel } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';

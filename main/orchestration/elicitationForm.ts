@@ -2,7 +2,7 @@
 // confirmation, a single choice, a multiple choice or one line of text.
 import type { MainEventOf } from '@/bridge/events';
 import type { ElicitationParams } from '@/main/sessionProvider/types';
-import { readChoices } from '@/shared/acp/choices';
+import { readFormChoices } from '@/shared/acp/formChoices';
 import { isRecord } from '@/shared/utils/unknownValues';
 
 export interface ElicitationForm {
@@ -43,7 +43,7 @@ export function classifyElicitation(schema: Record<string, unknown>, message: st
 
 function extractSelectOptions({ oneOf, enum: values }: Record<string, unknown>): string[] {
   if (!Array.isArray(oneOf)) return Array.isArray(values) ? texts(values) : [];
-  return readChoices(oneOf).map(({ text }) => text);
+  return readFormChoices(oneOf).map(({ text }) => text);
 }
 
 /** Splits a message into the question and the numbered answers below it. */

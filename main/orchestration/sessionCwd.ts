@@ -2,7 +2,7 @@
 // take a whole checkout. `predictCwd` returns the folder beforehand and changes nothing.
 import fs from 'node:fs/promises';
 import os from 'node:os';
-import { requireAnswer } from '@/main/core/answeringFolder';
+import { requireResponsive } from '@/main/core/responsiveFolder';
 import { errorMessage, GitCheckoutError, GitWorktreeError, isEnoent, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
@@ -140,7 +140,7 @@ export class SessionCwdResolver {
  * without a repository, and the session would keep that choice.
  */
 async function requireFolder({ name, folderPath }: Project): Promise<void> {
-  await requireAnswer(folderPath);
+  await requireResponsive(folderPath);
   await fs.access(folderPath).catch((cause: unknown) => {
     if (!isEnoent(cause)) return;
     throw new Error(`The folder of “${name}” is not there: ${folderPath}. Put it back, then try again.`, { cause });

@@ -100,7 +100,7 @@ function placeTurns(
   });
 }
 
-/** True for an absent value, a blank text, and a list or record without members. */
+/** True for an absent value, a blank text, and a list or record without fields. */
 function isEmpty(value: unknown): boolean {
   if (typeof value === 'string') return value.trim() === '';
   return value === undefined || (typeof value === 'object' && Object.keys(value ?? {}).length === 0);

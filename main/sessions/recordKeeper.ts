@@ -23,7 +23,7 @@ export class RecordKeeper {
   private readonly unsaved = new Map<string, Session>();
   /** The records as their files contain them, least recently used first. */
   private readonly lastSeen = new Map<string, Session>();
-  writesBegun = 0;
+  writesStarted = 0;
 
   constructor(
     private readonly sessionsDir: string,
@@ -58,7 +58,7 @@ export class RecordKeeper {
 
   async writeSessionFile(record: Session): Promise<void> {
     if (!isSessionId(record.id)) throw new Error(`Not a session id: ${JSON.stringify(record.id)}`);
-    this.writesBegun++;
+    this.writesStarted++;
     await makePrivateDir(this.sessionsDir);
     await atomicWriteJson(this.filePath(record.id), messagesLast(record));
     this.unsaved.delete(record.id);

@@ -105,7 +105,7 @@ function extractMetaFromFile(file: string, buffer: Buffer): SessionMeta | undefi
   return readListedSession(raw);
 }
 
-/** Returns the members before the conversation, if the conversation begins within the first bytes. */
+/** Returns the fields before the conversation, if the conversation begins within the first bytes. */
 function readHead(file: string, head: Buffer): RawSession | undefined {
   const descriptor = fs.openSync(file, 'r');
   let length: number;

@@ -1,7 +1,7 @@
 // What the lists show of each session, and the index that contains it.
 import { isDeepStrictEqual } from 'node:util';
 import type { Session, SessionMeta } from '@/shared/types/session';
-import { LISTED_MEMBERS } from '@/shared/types/storedSession';
+import { LISTED_FIELDS } from '@/shared/types/storedSession';
 import { timestampMs } from '@/shared/utils/timestamps';
 
 /**
@@ -10,10 +10,10 @@ import { timestampMs } from '@/shared/utils/timestamps';
  */
 export const toMeta = (session: Session): SessionMeta =>
   Object.fromEntries(
-    LISTED_MEMBERS.flatMap((key) => (session[key] === undefined ? [] : [[key, session[key]]])),
+    LISTED_FIELDS.flatMap((key) => (session[key] === undefined ? [] : [[key, session[key]]])),
   ) as unknown as SessionMeta;
 
-/** These members change often during a turn, so a change in them alone doesn't update the lists. */
+/** These fields change often during a turn, so a change in them alone doesn't update the lists. */
 const withoutProgress = (meta: SessionMeta) => ({ ...meta, updatedAt: undefined, usage: undefined });
 
 /** The metadata of every session, with the latest activity first. */

@@ -13,7 +13,7 @@ beforeEach(() => (sessions = oldSessions(dir())));
 const environment = { kind: 'local' };
 const time = (day: number) => `2025-01-0${day}T00:00:00.000Z`;
 
-/** Every member, in the order of a new file. */
+/** Every field, in the order of a new file. */
 const whole: Stored = {
   id: 'whole',
   acpSessionId: 'acp',
@@ -118,7 +118,7 @@ it.each([
   expect(session).not.toHaveProperty('description');
 });
 
-it('loses only the member that is damaged, and the lists show the same as the opened record', async () => {
+it('loses only the field that is damaged, and the lists show the same as the opened record', async () => {
   const { id: _id, messages, ...members } = whole;
   const spoilt = Object.keys(members).flatMap((key) =>
     [null, 'damaged', -1, true, {}, [null]].map((value, index) => ({ key, value, id: `${key}-${index}` })),

@@ -8,7 +8,7 @@ import type { ChatMessage } from '@/shared/types/transcript';
 
 const log = createLogger('sessionStore');
 
-/** Members that aren't given get their defaults. */
+/** Fields that aren't given get their defaults. */
 export function newSessionRecord(given: Partial<Session>): Session {
   const now = new Date().toISOString();
   return readSession({

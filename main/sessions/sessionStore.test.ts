@@ -70,7 +70,7 @@ describe('a running turn', () => {
     { id: 'q', prompt: ' next ', attachments: [], modelId: 'p/m', permissionMode: 'plan', queuedAt: 1 },
   ];
 
-  it('writes only its own members, and keeps what the user has changed since', async () => {
+  it('writes only its own fields, and keeps what the user has changed since', async () => {
     const scheduledRun = {
       taskId: 't',
       taskName: 'T',

@@ -72,7 +72,7 @@ export interface ProjectSessions {
   sessions: SessionMeta[];
 }
 
-/** The members to change, or false to leave the record unchanged. */
+/** The fields to change, or false to leave the record unchanged. */
 type Change = Partial<Session> | false;
 
 /**
@@ -209,7 +209,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.mutateInQueue(id, {}, ({ messages }) => ({ messages: [...messages, message] }));
   }
 
-  /** Other members keep their stored values, which may have changed since the snapshot was taken. */
+  /** Other fields keep their stored values, which may have changed since the snapshot was taken. */
   private mergeTurn(
     { id, messages, turnError, waitingSteers, isLastPromptUnsent }: TurnSnapshot,
     { touch, baselineMessageCount }: SnapshotOptions,
@@ -460,10 +460,10 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
    * application as soon as a session or a blob is written.
    */
   async sweepOrphanedBlobs(blobStore: SweptBlobStore, start?: Promise<unknown>, now = Date.now()): Promise<number> {
-    const writesBegun = () => this.records.writesBegun + blobStore.writesBegun;
-    const before = writesBegun();
+    const writesStarted = () => this.records.writesStarted + blobStore.writesStarted;
+    const before = writesStarted();
     await start;
-    return sweepOrphanedBlobs(this.sessionsDir, blobStore, () => writesBegun() !== before, now);
+    return sweepOrphanedBlobs(this.sessionsDir, blobStore, () => writesStarted() !== before, now);
   }
 
   dispose(): void {

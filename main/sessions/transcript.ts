@@ -18,7 +18,7 @@ type Settles = ReadonlyMap<string, BackgroundSettle>;
 
 const isExtra = (entry: ChatEntry): entry is TranscriptExtra => 'type' in entry;
 
-/** Copies the members that have a value. Spreading takes ten times as long, noticeable in long conversations. */
+/** Copies the fields that have a value. Spreading takes ten times as long, noticeable in long conversations. */
 function take<Item, Field extends keyof Item>(item: Item, message: Pick<Item, Field>, ...fields: Field[]): Item {
   for (const field of fields) if (message[field] !== undefined) item[field] = message[field];
   return item;

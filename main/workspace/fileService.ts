@@ -4,7 +4,7 @@ import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import os from 'node:os';
 import path from 'node:path';
-import { requireFileAnswer, unresponsiveLinksIn } from '@/main/core/answeringFolder';
+import { requireResponsiveFile, unresponsiveLinksIn } from '@/main/core/responsiveFolder';
 import { readRegularFile } from '@/main/core/openFile';
 import {
   MAX_PREVIEW_BYTES,
@@ -101,7 +101,7 @@ async function resolveWithinCwd(cwd: string, given: string): Promise<string> {
   const resolved = path.resolve(cwd, expanded);
   if (!path.isAbsolute(expanded) && workspaceRelativePath(cwd, resolved) === null)
     throw new Error(`Path traversal blocked: ${given} escapes ${cwd}`);
-  await requireFileAnswer(resolved, cwd);
+  await requireResponsiveFile(resolved, cwd);
   return resolved;
 }
 

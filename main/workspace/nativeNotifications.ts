@@ -14,7 +14,7 @@ const BODY_MAX = 200;
 /** macOS reports this error if the application is unsigned, or if the user has turned off its notifications. */
 const MACOS_NOTIFICATION_BLOCKED_MARKER = 'UNErrorDomain error 1';
 
-/** The events that can cause a notification, with the members that are used. */
+/** The events that can cause a notification, with the fields that are used. */
 export type NotifiableMessage =
   | Pick<MainEventOf<'agentDone'>, 'type' | 'sessionId' | 'aborted'>
   | Pick<MainEventOf<'error'>, 'type' | 'sessionId' | 'text'>

@@ -9,7 +9,7 @@ const log = createLogger('notifications');
 
 export class NotificationWelcome {
   /** The notification is being shown, or the configuration is being saved. */
-  private isUnderWay = false;
+  private isInProgress = false;
 
   constructor(
     private readonly notifications: Notifications,
@@ -20,13 +20,13 @@ export class NotificationWelcome {
   /** Call this whenever notifications may have been enabled. */
   fire(): void {
     const { notifications, welcomeProbeShown } = this.configManager.getConfig();
-    if (this.isUnderWay || welcomeProbeShown || !notifications.enabled || !this.notifications.isSupported()) return;
-    this.isUnderWay = true;
+    if (this.isInProgress || welcomeProbeShown || !notifications.enabled || !this.notifications.isSupported()) return;
+    this.isInProgress = true;
     const { iconPath } = this;
     const welcome = this.notifications.show({ title: APP_NAME, body: 'Notifications are enabled.', iconPath });
     welcome.once('shown', () => void this.remember());
     welcome.once('failed', ({ reason }) => {
-      this.isUnderWay = false;
+      this.isInProgress = false;
       log.warn({ reason }, 'welcome notification failed');
     });
   }
@@ -37,6 +37,6 @@ export class NotificationWelcome {
     } catch (error) {
       log.warn('failed to persist welcome probe flag', error);
     }
-    this.isUnderWay = false;
+    this.isInProgress = false;
   }
 }

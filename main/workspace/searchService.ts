@@ -3,7 +3,7 @@
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { folderExists, unresponsiveDrivesIn } from '@/main/core/answeringFolder';
+import { folderExists, unresponsiveDrivesIn } from '@/main/core/responsiveFolder';
 import { readRegularFile } from '@/main/core/openFile';
 import { markRelative } from '@/shared/utils/filePaths';
 

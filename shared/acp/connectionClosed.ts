@@ -2,5 +2,5 @@
 
 export const ACP_CONNECTION_CLOSED_ERROR = 'ACP connection closed';
 
-export const saysConnectionClosed = (message: string): boolean =>
+export const isConnectionClosedMessage = (message: string): boolean =>
   message.toLowerCase().includes(ACP_CONNECTION_CLOSED_ERROR.toLowerCase());

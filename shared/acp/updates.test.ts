@@ -5,7 +5,7 @@ import { permissionRequestSchema, readSessionNotification } from './updates';
 const locations = [{ path: true }, null, { path: 'a.ts', line: 'one' }, { path: 'b.ts', line: 2 }];
 const usable = [{ path: 'a.ts' }, { path: 'b.ts', line: 2 }];
 
-it('drops invalid members of an update and keeps the rest', () => {
+it('drops invalid fields of an update and keeps the rest', () => {
   const read = (update: object) => readSessionNotification({ sessionId: 's', update })?.update;
   const call = { sessionUpdate: 'tool_call_update', toolCallId: 't', name: null, newer: 1 };
   expect(read({ ...call, title: {}, locations })).toStrictEqual({ ...call, locations: usable });
@@ -20,7 +20,7 @@ it('keeps only valid options, and rejects a request that has none', () => {
   expect(read({ ...option, kind: 'maybe' }).success).toBe(false);
 });
 
-it('keeps the text of stored messages, and members that it does not know', () => {
+it('keeps the text of stored messages, and fields that it does not know', () => {
   const call = { id: 't', name: 'read', args: {} };
   const foreign = { role: 'system', content: 'Newer' };
   expect(

@@ -1,5 +1,5 @@
 // Schemas of what the agent sends about a session: updates, requests to the user, and the responses when a session is
-// opened. Members that aren't defined here are passed on unchecked, so code that reads them must validate them first.
+// opened. Fields that aren't defined here are passed on unchecked, so code that reads them must validate them first.
 import { z } from 'zod';
 import { sessionUsageSchema } from '@/shared/types/session';
 import { locationsSchema } from '@/shared/types/toolCall';
@@ -73,7 +73,7 @@ const UPDATE_SCHEMAS: Record<SessionUpdateKind, z.ZodType<Record<string, unknown
 const updateSchemas = new Map(Object.entries(UPDATE_SCHEMAS));
 
 /**
- * Reads the parameters of `session/update`. Returns undefined if members that this kind of update needs are missing.
+ * Reads the parameters of `session/update`. Returns undefined if fields that this kind of update needs are missing.
  */
 export function readSessionNotification(params: unknown): SubagentNotification | undefined {
   if (!isRecord(params) || typeof params.sessionId !== 'string' || !isRecord(params.update)) return undefined;

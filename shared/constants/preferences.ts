@@ -55,7 +55,7 @@ export const DEFAULT_NOTIFICATION_SETTINGS: Readonly<NotificationSettings> = {
 /** The remote workspace selected in the settings. */
 export const remoteWorkspaceBindingSchema = z.object({ workspaceId: z.string().trim().min(1) });
 
-/** The members of the desktop configuration that are used here. The types are loose, because users edit the file. */
+/** The fields of the desktop configuration that are used here. The types are loose, because users edit the file. */
 interface StoredSettings {
   updates?: { autoDownload?: boolean; channel?: string };
   notifications?: Partial<NotificationSettings>;

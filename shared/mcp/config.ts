@@ -68,7 +68,7 @@ export type HarnessMcpApplyResult =
   | { status: 'error'; error: string };
 
 /** What a restart waits for: work of the agent ("task"), or only a request or sign-in to an MCP server ("server"). */
-export type RestartHindrance = 'task' | 'server';
+export type RestartBlocker = 'task' | 'server';
 
 /** "busy" means that the restart waits until the agent has finished. It will have a higher generation than this one. */
 export type HarnessReloadResult =

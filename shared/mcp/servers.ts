@@ -16,7 +16,7 @@ export const harnessMcpSafeIdSchema = z
   .max(256)
   .refine((id) => !UNSAFE_RECORD_KEYS.includes(id), 'reserved key: must not be __proto__, prototype, or constructor');
 
-/** Members of an entry that are maps of secrets. */
+/** Fields of an entry that are maps of secrets. */
 export const SECRET_MAP_KEYS = ['env', 'headers'] as const;
 
 const texts = z.array(z.string()).max(1024);
@@ -55,12 +55,12 @@ export const harnessMcpServerEnvelopeSchema = z.looseObject({
 export const MANAGED_KEYS = Object.keys(harnessMcpServerEnvelopeSchema.shape);
 /** The managed keys that contain secrets. A stored secret can only be changed by a patch. */
 export const SECRET_PATCH_KEYS: readonly string[] = [...SECRET_MAP_KEYS, 'bearerToken', 'oauth'];
-/** The members of `oauth` that are not secret. An update replaces them together, too. */
+/** The fields of `oauth` that are not secret. An update replaces them together, too. */
 export const MANAGED_OAUTH_METADATA_KEYS: readonly string[] = ['grantType', 'clientId', 'scope', 'redirectUri'];
 
 /** An entry as the application writes it. */
 export type HarnessMcpServer = z.infer<typeof harnessMcpServerEnvelopeSchema>;
-/** An entry as read from the file. Users edit the file by hand, so any member may have any type. */
+/** An entry as read from the file. Users edit the file by hand, so any field may have any type. */
 export type StoredMcpServer = Record<string, unknown>;
 
 export type HarnessMcpServerKind = 'stdio' | 'url' | 'unsupported';

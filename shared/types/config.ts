@@ -14,7 +14,7 @@ import { APP_MODES, CODE_MODES, permissionModeSchema } from '@/shared/types/sess
 
 export const CONFIG_SCHEMA_VERSION = 6;
 
-/** Every member may be missing; code that reads it knows the default. Unknown members are kept on writing. */
+/** Every field may be missing; code that reads it knows the default. Unknown fields are kept on writing. */
 export const configPreferencesSchema = z.looseObject({
   remoteWorkspace: remoteWorkspaceBindingSchema.nullable().optional(),
   general: z
@@ -62,8 +62,8 @@ export interface DesktopConfig {
 }
 
 /**
- * A change to the configuration. Missing or null members keep the stored value. `vexel` is merged member by member;
- * every other member replaces the stored one completely.
+ * A change to the configuration. Missing or null fields keep the stored value. `vexel` is merged field by field;
+ * every other field replaces the stored one completely.
  */
 export interface DesktopConfigPatch {
   vexel?: Partial<HarnessLaunchSettings> | null;

@@ -19,7 +19,7 @@ export interface FileReadResult {
   size: number;
   mimeType: string | null;
   /**
-   * Only set for a symbolic link: its target, which is what git stores as the link's content. The other members
+   * Only set for a symbolic link: its target, which is what git stores as the link's content. The other fields
    * describe the target file.
    */
   linkTarget?: string;

@@ -94,7 +94,7 @@ export const scheduledRunMarkerSchema = z.object({
 export type ScheduledRunMarker = z.infer<typeof scheduledRunMarkerSchema>;
 
 /**
- * The members of a session, in the order in which they are stored in its file. `storedSession.ts` reads old and damaged
+ * The fields of a session, in the order in which they are stored in its file. `storedSession.ts` reads old and damaged
  * files with this schema, and the inputs of the operations that create and change sessions are derived from it. Times
  * are ISO strings unless stated otherwise.
  */
@@ -195,8 +195,8 @@ export const sessionPatchSchema = sessionSchema
   .partial()
   .strict();
 
-/** Members that lists don't need. */
-export const UNLISTED_MEMBERS = {
+/** Fields that lists don't need. */
+export const UNLISTED_FIELDS = {
   firstPrompt: true,
   files: true,
   additions: true,
@@ -214,7 +214,7 @@ export const UNLISTED_MEMBERS = {
   messages: true,
 } as const;
 /** A session as it appears in lists. */
-export type SessionMeta = Omit<Session, keyof typeof UNLISTED_MEMBERS>;
+export type SessionMeta = Omit<Session, keyof typeof UNLISTED_FIELDS>;
 
 /** The session's current model, which is the last entry of its history. */
 export const getSessionModel = (session: { modelHistory?: readonly ModelHistoryEntry[] }): string | undefined =>

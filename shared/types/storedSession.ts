@@ -1,5 +1,5 @@
-// Reads a session's record from its file, whichever version of the application wrote it. Invalid members are replaced
-// by their defaults, and members that only another version knows are kept.
+// Reads a session's record from its file, whichever version of the application wrote it. Invalid fields are replaced
+// by their defaults, and fields that only another version knows are kept.
 import { z } from 'zod';
 import { AUTO_MODEL_REF, MULTI_MODEL_ID } from '@/shared/constants/models';
 import { asEpochMs } from '@/shared/utils/timestamps';
@@ -10,7 +10,7 @@ import {
   LOCAL_SESSION_ENVIRONMENT,
   sessionSchema,
   takenBackSchema,
-  UNLISTED_MEMBERS,
+  UNLISTED_FIELDS,
   type CodeMode,
   type Session,
   type SessionEnvironment,
@@ -21,7 +21,7 @@ import { storedMessagesSchema, storedQueueSchema } from './storedMessages';
 /** A record as read from a file: unchecked, and from any version. */
 export type RawSession = Record<string, unknown>;
 
-/** Every required member needs a default. Otherwise sessions from before the member existed could not be read. */
+/** Every required field needs a default. Otherwise sessions from before the field existed could not be read. */
 const DEFAULTS: Partial<Session> & Omit<Session, 'id' | 'environment'> = {
   title: '',
   createdAt: '',
@@ -60,10 +60,10 @@ const MEMBERS: Record<keyof Session, z.ZodType> = {
   takenBack: usableItems(takenBackSchema).optional(),
   messages: storedMessagesSchema,
 };
-const MEMBER_NAMES = Object.keys(MEMBERS) as (keyof Session)[];
-export const LISTED_MEMBERS = MEMBER_NAMES.filter((name) => !(name in UNLISTED_MEMBERS)) as (keyof SessionMeta)[];
+const FIELD_NAMES = Object.keys(MEMBERS) as (keyof Session)[];
+export const LISTED_FIELDS = FIELD_NAMES.filter((name) => !(name in UNLISTED_FIELDS)) as (keyof SessionMeta)[];
 
-/** Names that earlier versions used for some members. */
+/** Names that earlier versions used for some fields. */
 export const OLD_NAMES = {
   conversationId: 'id',
   sessionId: 'acpSessionId',
@@ -73,7 +73,7 @@ export const OLD_NAMES = {
 };
 /** Earlier versions gave this description to sessions that were created from one of the agent's logs. */
 const IMPORTED = 'Imported from a harness log by session search';
-/** Members of earlier versions that are no longer needed. */
+/** Fields of earlier versions that are no longer needed. */
 const DROPPED = ['description', 'reviewReason', 'reviewSince', 'deliveryMode', 'prs'];
 
 /** Earlier versions stored "multi" for the mode in which several models shared a session. */
@@ -82,7 +82,7 @@ function migrateModelId<T>(modelId: T): T | typeof MULTI_MODEL_ID {
 }
 
 /** Modifies the record in place, because copying thousands of records at each startup would take too long. */
-function bringUpToDate(raw: RawSession): void {
+function migrateRecord(raw: RawSession): void {
   for (const [old, name] of Object.entries(OLD_NAMES)) if (old in raw) raw[name] ??= raw[old];
   if (raw.reviewReason === 'needs-input') raw.needsInput = true;
   if (raw.firstPrompt === IMPORTED) raw.firstPrompt = '';
@@ -98,8 +98,8 @@ function bringUpToDate(raw: RawSession): void {
   raw.codeMode = codeModeIn(raw.environment as SessionEnvironment, raw.codeMode as CodeMode);
 }
 
-/** Omits members that are missing or invalid and have no default. */
-function usableMembers<Name extends keyof Session>(
+/** Omits fields that are missing or invalid and have no default. */
+function usableFields<Name extends keyof Session>(
   raw: RawSession,
   names: readonly Name[],
 ): Partial<Pick<Session, Name>> {
@@ -107,7 +107,7 @@ function usableMembers<Name extends keyof Session>(
   for (const name of names) {
     const fallback = DEFAULTS[name];
     const value = raw[name] ?? fallback;
-    // Most members have their default value, which needs no validation. Lists still go through the schema, because it
+    // Most fields have their default value, which needs no validation. Lists still go through the schema, because it
     // copies them.
     const isDefault = value === fallback && typeof value !== 'object';
     const member = isDefault ? value : (MEMBERS[name].safeParse(value).data ?? fallback);
@@ -117,19 +117,19 @@ function usableMembers<Name extends keyof Session>(
 }
 
 export function readSession(raw: RawSession): Session {
-  bringUpToDate(raw);
+  migrateRecord(raw);
   const foreign = Object.entries(raw).filter(([name]) => !(name in MEMBERS || DROPPED.includes(name)));
-  const session = { ...usableMembers(raw, MEMBER_NAMES), ...Object.fromEntries(foreign) } as Session;
+  const session = { ...usableFields(raw, FIELD_NAMES), ...Object.fromEntries(foreign) } as Session;
   session.id ??= crypto.randomUUID();
   // Keep an environment that only a newer version knows. Lists omit such a session.
   session.environment ??= raw.environment as SessionEnvironment;
   return session;
 }
 
-/** Reads the members that lists need. Returns undefined if the id or a known environment is missing. */
+/** Reads the fields that lists need. Returns undefined if the id or a known environment is missing. */
 export function readListedSession(raw: RawSession): SessionMeta | undefined {
-  bringUpToDate(raw);
-  const listed = usableMembers(raw, LISTED_MEMBERS);
+  migrateRecord(raw);
+  const listed = usableFields(raw, LISTED_FIELDS);
   return listed.id !== undefined && listed.environment ? (listed as SessionMeta) : undefined;
 }
 

@@ -16,7 +16,7 @@ describe('the UI-state record', () => {
     (stored) => expect(uiStateSchema.parse(stored)).toEqual(EMPTY),
   );
 
-  it('keeps valid keys and tabs next to invalid ones, and only the known members of a tab', () => {
+  it('keeps valid keys and tabs next to invalid ones, and only the known fields of a tab', () => {
     const tabs = {
       instances: [
         { id: 't0', kind: 'of a newer version' },

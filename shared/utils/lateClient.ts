@@ -18,7 +18,7 @@ export class LateClient<Client> {
     this.settle(client);
   }
 
-  tell(call: (client: Client) => void): void {
+  call(call: (client: Client) => void): void {
     if (this.client) call(this.client);
     else if (this.client === undefined) this.waiting = [...this.waiting.slice(1 - MAX_WAITING), call];
   }

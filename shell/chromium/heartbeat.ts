@@ -10,7 +10,7 @@ const MISSED_BEATS = 2;
  * Resolves when the page can run code. With `disableBreaks`, a late pause request can't stop here, which would make
  * this look like the code that blocked the page.
  */
-export const signOfLife = (session: Session): Promise<unknown> =>
+export const whenResponsive = (session: Session): Promise<unknown> =>
   session.send('Runtime.evaluate', { expression: '1', disableBreaks: true });
 
 export class Heartbeat {
@@ -26,7 +26,7 @@ export class Heartbeat {
 
   begin(session: Session): void {
     this.end();
-    this.beat = setInterval(() => this.askForLife(session), this.hungAfterMs / MISSED_BEATS);
+    this.beat = setInterval(() => this.checkPage(session), this.hungAfterMs / MISSED_BEATS);
   }
 
   end(): void {
@@ -34,16 +34,16 @@ export class Heartbeat {
     this.missed = 0;
   }
 
-  private askForLife(session: Session): void {
+  private checkPage(session: Session): void {
     if (this.isHeld) return;
-    const onAlive = () => this.onAlive();
-    if (this.missed === 0) signOfLife(session).then(onAlive, onAlive);
+    const onResponse = () => this.onResponse();
+    if (this.missed === 0) whenResponsive(session).then(onResponse, onResponse);
     // Count beats instead of time, so that the page doesn't look hung after the computer has slept.
     this.missed += 1;
     if (this.missed === MISSED_BEATS + 1) this.onChange(true);
   }
 
-  private onAlive(): void {
+  private onResponse(): void {
     const wasHung = this.missed > MISSED_BEATS;
     this.missed = 0;
     if (wasHung) this.onChange(false);

@@ -122,7 +122,7 @@ function readCommandLine(text: string): CommandLine | undefined {
 }
 
 /** For launchers that have work to do first. Returns false if no running instance could receive the command line. */
-export const handOver = async (userDataDir: string, commandLine: CommandLine): Promise<boolean> =>
+export const passToRunningInstance = async (userDataDir: string, commandLine: CommandLine): Promise<boolean> =>
   existsSync(userDataDir) && isTakenBy(socketPath(userDataDir), commandLine);
 
 async function isTakenBy(path: string, commandLine: CommandLine): Promise<boolean> {

@@ -3,7 +3,7 @@
 import type { CallFrame, Unsubscribe } from '../contract';
 import { toAppUrl } from './addresses';
 import type { Session } from './connection';
-import { Heartbeat, signOfLife } from './heartbeat';
+import { Heartbeat, whenResponsive } from './heartbeat';
 import { PageProcess } from './pageProcess';
 
 /**
@@ -126,7 +126,7 @@ export class PageInspection {
     };
     hold(true);
     const release = () => hold(false);
-    signOfLife(session).then(release, release);
+    whenResponsive(session).then(release, release);
   }
 
   private toCallFrame({ functionName, location }: PausedFrame): CallFrame {

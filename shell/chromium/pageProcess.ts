@@ -18,7 +18,7 @@ let traces: Promise<unknown> = Promise.resolve();
 export class PageProcess {
   private pid?: number;
   private session?: Session;
-  private isLookedFor = false;
+  private isSearching = false;
   private endTrace?: () => void;
 
   connect(session: Session, mainFrame: string): void {
@@ -31,23 +31,23 @@ export class PageProcess {
     session.on('Tracing.tracingComplete', () => this.endTrace?.());
     // A new document may run in a different process.
     session.on('Page.frameNavigated', ({ frame }) => {
-      if ((frame as { id: string }).id === mainFrame) this.isLookedFor = false;
+      if ((frame as { id: string }).id === mainFrame) this.isSearching = false;
     });
   }
 
   forget(): void {
     this.pid = undefined;
-    this.isLookedFor = false;
+    this.isSearching = false;
     this.endTrace?.();
   }
 
   /** Returns the last known process id. */
   read(): number | undefined {
     const { session } = this;
-    if (session && !this.isLookedFor) {
-      this.isLookedFor = true;
+    if (session && !this.isSearching) {
+      this.isSearching = true;
       // If this fails, the next call tries again.
-      traces = traces.then(() => this.trace(session)).catch(() => (this.isLookedFor = false));
+      traces = traces.then(() => this.trace(session)).catch(() => (this.isSearching = false));
     }
     return this.pid;
   }

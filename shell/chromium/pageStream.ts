@@ -25,7 +25,7 @@ export interface StreamOptions {
 export class PageStream {
   private queue: { text: string; bytes: number }[] = [];
   private readonly bodies = new Map<string, Uint8Array>();
-  private underWay = 0;
+  private inFlight = 0;
   private waitingBytes = 0;
   private warnAt = BEHIND;
   private closed = false;
@@ -97,14 +97,14 @@ export class PageStream {
   }
 
   private flush(): void {
-    while (this.deliver && !this.closed && this.underWay < WINDOW && this.queue.length > 0) {
+    while (this.deliver && !this.closed && this.inFlight < WINDOW && this.queue.length > 0) {
       let length = 0;
       const beyond = this.queue.findIndex(({ text }, at) => (length += text.length) > BATCH && at > 0);
       const batch = this.queue.splice(0, beyond < 0 ? this.queue.length : beyond);
       const bytes = batch.reduce((sum, message) => sum + message.bytes, 0);
-      this.underWay += 1;
+      this.inFlight += 1;
       const done = () => {
-        this.underWay -= 1;
+        this.inFlight -= 1;
         this.waitingBytes -= bytes;
         if (this.waitingBytes < BEHIND) this.warnAt = BEHIND;
         this.flush();

@@ -28,7 +28,7 @@ export class WindowBrowser {
   /** Resolves when the browser's window is open and accepts commands. */
   readonly opened: Promise<void>;
   private readonly process: Promise<BrowserProcess>;
-  private readonly startLimit: NodeJS.Timeout;
+  private readonly startTimer: NodeJS.Timeout;
   private browser?: Session;
   private session?: Session;
   private targetId = '';
@@ -51,8 +51,8 @@ export class WindowBrowser {
     });
     this.process = BrowserProcess.start({ ...context.browser, args });
     this.opened = this.process.then((process) => this.connect(process));
-    this.startLimit = setTimeout(() => context.onFailedStart('it does not answer'), START_MS);
-    this.opened.catch(() => {}).finally(() => clearTimeout(this.startLimit));
+    this.startTimer = setTimeout(() => context.onFailedStart('it does not answer'), START_MS);
+    this.opened.catch(() => {}).finally(() => clearTimeout(this.startTimer));
     const ended = this.process.then((process) => process.ended);
     const onEnded = (complaint: string) => {
       if (!this.ending && this.session) context.warn("the window's browser ended", { complaint });
@@ -139,7 +139,7 @@ export class WindowBrowser {
   }
 
   private onGone(): void {
-    clearTimeout(this.startLimit);
+    clearTimeout(this.startTimer);
     if (this.page.isDestroyed()) return;
     this.page.destroy();
     // On macOS, a browser continues to run without windows.

@@ -10,7 +10,7 @@ export function afterPage<Type extends keyof WindowEventMap>(
   concerns: (event: WindowEventMap[Type]) => boolean,
   act: (event: WindowEventMap[Type]) => void,
 ): void {
-  listenForGood(type, (event) => {
+  listenPermanently(type, (event) => {
     if (!concerns(event)) return;
     // Because it is added this late, it runs after the page's own listeners on the window.
     const last = (current: WindowEventMap[Type]) => {
@@ -44,7 +44,7 @@ export function afterPage<Type extends keyof WindowEventMap>(
  * A document that is rewritten with `document.open` loses its listeners, so add them again. This has no effect if they
  * still exist.
  */
-function listenForGood<Type extends keyof WindowEventMap>(
+function listenPermanently<Type extends keyof WindowEventMap>(
   type: Type,
   listener: (event: WindowEventMap[Type]) => void,
 ): void {

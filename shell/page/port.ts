@@ -58,11 +58,11 @@ export class Port {
     const entry = (value: unknown) => listener(value);
     const all = this.listeners.get(channel) ?? new Set();
     this.listeners.set(channel, all.add(entry));
-    if (this.early.has(channel)) queueMicrotask(() => this.handEarly(channel));
+    if (this.early.has(channel)) queueMicrotask(() => this.deliverEarly(channel));
     return () => void all.delete(entry);
   }
 
-  private handEarly(channel: string): void {
+  private deliverEarly(channel: string): void {
     const early = this.early.get(channel) ?? [];
     this.early.delete(channel);
     for (const value of early) this.hand(channel, value);
@@ -95,15 +95,15 @@ export class Port {
    * with the older one.
    */
   private takeAll(): Promise<void> | undefined {
-    const goOn = () => (this.taking = this.takeAll());
+    const processRest = () => (this.taking = this.takeAll());
     for (let message = this.backlog.shift(); message; message = this.backlog.shift()) {
       if ('fetch' in message) {
         const fetched = this.fetchMessage(message);
         if (message.unordered) continue;
-        return fetched.then(nextTask).then(goOn);
+        return fetched.then(nextTask).then(processRest);
       }
       this.receive(message, (message as { bytes?: string[] }).bytes?.map(fromBase64) ?? []);
-      if (!('push' in message) && this.backlog.length > 0) return nextTask().then(goOn);
+      if (!('push' in message) && this.backlog.length > 0) return nextTask().then(processRest);
     }
     this.taking = undefined;
     return undefined;

@@ -43,7 +43,7 @@ export interface ConnectorCatalogEntry extends Omit<ConnectorCatalogView, 'hasAu
   /** Must not open a browser. */
   checkCommand?: () => AuthCommand;
   forgetCommand?: () => AuthCommand;
-  /** Overrides members of the generated server entry. */
+  /** Overrides fields of the generated server entry. */
   mcpOptions?: Partial<HarnessMcpServer>;
   /** Skills that the agent has while the connector is connected. */
   skillsBundle?: string;

@@ -21,7 +21,7 @@ const membersOf = (value: unknown): Members => (isRecord(value) ? value : {});
 const without = (members: Members, keys: readonly string[]): Members =>
   Object.fromEntries(Object.entries(members).filter(([key]) => !keys.includes(key)));
 
-/** A changed member keeps its position. A member without a value is removed. */
+/** A changed field keeps its position. A field without a value is removed. */
 const withMember = (members: Members, key: string, value: unknown): Members =>
   value === undefined ? without(members, [key]) : { ...members, [key]: value };
 

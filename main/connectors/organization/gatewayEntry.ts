@@ -18,7 +18,7 @@ const log = createLogger('orgConnectors');
 
 const AUTHORIZATION = 'authorization';
 const CREDENTIAL_HEADERS = [AUTHORIZATION, ORGANIZATION_HEADER.toLowerCase()];
-/** Members that a user may have added, but that the gateway's entry never has. */
+/** Fields that a user may have added, but that the gateway's entry never has. */
 const SECRET_CONFIG_KEYS = ['bearerToken', 'bearerTokenEnv', 'oauth'];
 const APPLY_RETRY_LIMIT = 3;
 
@@ -56,7 +56,7 @@ function gatewayServer(credential: Credential) {
   return { ...server, headers: { [name]: value } };
 }
 
-/** Keeps other members that the user has added to the entry. */
+/** Keeps other fields that the user has added to the entry. */
 function desiredGatewayServer(raw: unknown, credential: Credential): HarnessMcpServer {
   const desired = gatewayServer(credential);
   if (!isRecord(raw)) return desired;

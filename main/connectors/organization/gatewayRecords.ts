@@ -22,7 +22,7 @@ const CALLER_STATES = [
   'CONNECTION_STATE_ERROR',
 ] as const satisfies OrgConnectorCallerState[];
 
-/** A connector that doesn't use an OAuth app has no `oauthApp`, but may have other members. */
+/** A connector that doesn't use an OAuth app has no `oauthApp`, but may have other fields. */
 const connectionAuthSchema = z.union([
   z.object({ oauthApp: z.object({ oauthAppId: text }) }),
   z.looseObject({ oauthApp: z.never().optional() }),

@@ -45,15 +45,15 @@ export async function runAuthCommand(
       windowsHide: true,
     });
     if (signal) endWithApplication(child);
-    let stoppedFor: 'timeout' | 'cancelled' | undefined;
-    const stopFor = (reason: 'timeout' | 'cancelled') => {
-      stoppedFor ??= reason;
+    let stopReason: 'timeout' | 'cancelled' | undefined;
+    const stopBecause = (reason: 'timeout' | 'cancelled') => {
+      stopReason ??= reason;
       stop(child);
     };
-    const settle = (code: number | null) => resolve(stoppedFor ?? outcomeOf(code));
-    cancel = () => stopFor('cancelled');
+    const settle = (code: number | null) => resolve(stopReason ?? outcomeOf(code));
+    cancel = () => stopBecause('cancelled');
     signal?.addEventListener('abort', cancel, { once: true });
-    timer = setTimeout(() => stopFor('timeout'), timeoutMs).unref();
+    timer = setTimeout(() => stopBecause('timeout'), timeoutMs).unref();
     child.on('error', () => resolve('failed'));
     child.on('close', settle);
     child.on('exit', (code) => setTimeout(() => settle(code), OUTPUT_GRACE_MS).unref());

@@ -34,7 +34,7 @@ export async function replaceFolder(target: string, copy: (fresh: string) => Pro
 }
 
 /** Cleans up replacements that were interrupted when the application ended. */
-export async function clearCutOffReplacements(skillsDir: string): Promise<void> {
+export async function cleanUpInterruptedReplacements(skillsDir: string): Promise<void> {
   const names = await fs.readdir(skillsDir).catch(() => []);
   for (const name of names.filter((name) => ASIDE.test(name))) await clearAside(path.join(skillsDir, name));
 }

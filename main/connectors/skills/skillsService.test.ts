@@ -5,7 +5,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { CONNECTOR_PREFIX, VEXEL_TAVRIN_SKILL_PREFIX } from '@/shared/utils/skillCommands';
 import { useTempDir } from '@/test/support/tempDir';
 import { removeLegacyTavrinSkillCopies } from './legacySkills';
-import { clearCutOffReplacements } from './replaceFolder';
+import { cleanUpInterruptedReplacements } from './replaceFolder';
 import { parseFrontmatterFields } from './skillFile';
 import { SkillsService } from './skillsService';
 
@@ -112,7 +112,7 @@ describe('an install', () => {
     writeSkill(path.join(aside('a'), '.new'), 'new');
     writeSkill(path.join(aside('b'), 'replaced'), 'old');
     writeSkill(inSkills('replaced'));
-    await clearCutOffReplacements(inSkills());
+    await cleanUpInterruptedReplacements(inSkills());
     expect(filesIn(inSkills())).toEqual(['lost', 'lost/SKILL.md', 'replaced', 'replaced/SKILL.md']);
     expect(await installed()).toEqual(['lost', 'replaced']);
   });

@@ -163,7 +163,7 @@ it.each<[string, string, Record<string, unknown>, unknown[]]>([
   expect(events).toEqual([]);
 });
 
-it('keeps members that an update omits, and removes a missed run only if the schedule or the state changes', async () => {
+it('keeps fields that an update omits, and removes a missed run only if the schedule or the state changes', async () => {
   const { id, lastHandledOccurrence } = await store.createTask(input);
   const missed = () => missedRuns.list().map(({ taskName }) => taskName);
   missedRuns.recordMissed({ id, name: input.name }, 1);

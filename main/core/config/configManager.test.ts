@@ -59,7 +59,7 @@ describe('loading', () => {
     expect(takeEvents().map((event) => event.type)).toEqual(['configStatus', 'configChanged', 'configChanged']);
   });
 
-  it('treats members of the wrong type as missing', () => {
+  it('treats fields of the wrong type as missing', () => {
     write({
       configVersion: 6,
       vexel: { executablePath: 5 },

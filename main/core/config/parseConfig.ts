@@ -1,5 +1,5 @@
 // Reads the text of the configuration file and fills in all defaults. Users edit the file by hand, and old versions
-// used other formats, so members of the wrong type count as missing.
+// used other formats, so fields of the wrong type count as missing.
 import {
   isUpdateChannel,
   resolveNotificationSettings,
@@ -65,7 +65,7 @@ function warnOnUnknownChannel(updates: Record<string, unknown>): void {
   log.warn(`Unknown updates.channel "${String(updates.channel)}" — using "latest" (valid: ${valid})`);
 }
 
-/** The page sends the whole record back with each save, so a single invalid member would make every save fail. */
+/** The page sends the whole record back with each save, so a single invalid field would make every save fail. */
 function usablePreferences(stored: unknown): ConfigPreferences {
   if (!isRecord(stored)) return {};
   for (;;) {

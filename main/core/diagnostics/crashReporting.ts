@@ -4,9 +4,9 @@ import type { Page } from '@/shell/contract';
 import { createLogger, type Logger, registerLogSink } from '../logging';
 import type { CrashClient } from './crashClient';
 import { captureBlock, captureException, provideCrashReportClient } from './crashReports';
-import { createSentryLogSink, isSwitchedOff } from './logBridge';
+import { createSentryLogSink, isTurnedOff } from './logBridge';
 import { createEventHook, reportChildExit } from './reportRules';
-import { crashReportDsn, isReportingDark } from './telemetrySettings';
+import { crashReportDsn, isUnitTest } from './telemetrySettings';
 
 const BLOCKED_AFTER_MS = 1_000;
 
@@ -20,7 +20,7 @@ export const initSentry = (): Promise<void> => (starting ??= startReporting());
 async function startReporting(): Promise<void> {
   const dsn = crashReportDsn();
   if (!dsn) {
-    if (isReportingDark()) log.info('crash reporting runs dark');
+    if (isUnitTest()) log.info('crash reporting runs dark');
     return provideCrashReportClient(null);
   }
   // Log lines from here on are queued until the client has loaded.
@@ -40,7 +40,7 @@ async function startReporting(): Promise<void> {
 }
 
 async function enableMainProcessProfiling(client: CrashClient): Promise<void> {
-  if (!IS_PACKAGED || isSwitchedOff('VEXEL_SENTRY_PROFILING')) return;
+  if (!IS_PACKAGED || isTurnedOff('VEXEL_SENTRY_PROFILING')) return;
   try {
     const { nodeProfilingIntegration } = await import('@sentry/profiling-node');
     client.addIntegration(nodeProfilingIntegration());
@@ -51,7 +51,7 @@ async function enableMainProcessProfiling(client: CrashClient): Promise<void> {
 }
 
 /** Reports when the page's process dies, and where the page hangs. */
-export function reportPageTrouble(page: Page): void {
+export function reportPageFailures(page: Page): void {
   page.on('gone', (end) => reportChildExit('page', end));
   // Watching for hangs has a cost, so it starts only if reports are sent, and only after the page has loaded.
   if (crashReportDsn()) page.once('loaded', () => page.watchForBlocks(BLOCKED_AFTER_MS, captureBlock));

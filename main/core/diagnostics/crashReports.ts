@@ -52,24 +52,24 @@ let errorsThisMinute = 0;
 export function captureException(error: unknown): void {
   const now = performance.now();
   if (now - minuteStart >= 60_000) [minuteStart, errorsThisMinute] = [now, 0];
-  if (++errorsThisMinute <= MAX_ERRORS_PER_MINUTE) client.tell((to) => to.captureException(error));
+  if (++errorsThisMinute <= MAX_ERRORS_PER_MINUTE) client.call((to) => to.captureException(error));
 }
 
 export const captureMessage = (message: string, level: ReportLevel): void =>
-  client.tell((to) => to.captureMessage(message, level));
+  client.call((to) => to.captureMessage(message, level));
 
-export const captureBlock = (frames: readonly CallFrame[]): void => client.tell((to) => to.captureBlock(frames));
+export const captureBlock = (frames: readonly CallFrame[]): void => client.call((to) => to.captureBlock(frames));
 
 export const captureLog: CrashReportClient['captureLog'] = (level, message, attributes) =>
-  client.tell((to) => to.captureLog(level, message, attributes));
+  client.call((to) => to.captureLog(level, message, attributes));
 
 export const setCrashContext = (key: string, context: Record<string, unknown> | null): void =>
-  client.tell((to) => to.setContext(key, context));
+  client.call((to) => to.setContext(key, context));
 
 /** The signed-in user; null if nobody is signed in. */
-export const setCrashUser = (user: ReportUser | null): void => client.tell((to) => to.setUser(user));
+export const setCrashUser = (user: ReportUser | null): void => client.call((to) => to.setUser(user));
 
-export const addCrashBreadcrumb = (breadcrumb: Breadcrumb): void => client.tell((to) => to.addBreadcrumb(breadcrumb));
+export const addCrashBreadcrumb = (breadcrumb: Breadcrumb): void => client.call((to) => to.addBreadcrumb(breadcrumb));
 
 export const relayPageReport = async (envelope: Uint8Array): Promise<number> =>
   (await client.provided)?.relay(envelope) ?? 0;

@@ -11,7 +11,7 @@ const PRIVATE_KEYS = new Set(['server_name', 'server.address', 'ip_address', 'mo
 const EVENT_TYPES = new Set<string>(['event', 'transaction', 'feedback']);
 
 /**
- * Visits every value, so that no item type is missed, and no member that a later version adds. Keys are filtered too,
+ * Visits every value, so that no item type is missed, and no field that a later version adds. Keys are filtered too,
  * because a record may use file names as keys.
  */
 function redacted<T>(value: T, name?: string): T;

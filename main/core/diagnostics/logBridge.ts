@@ -39,14 +39,14 @@ export function bodyOf(record: LogRecord): string {
   return pairs.join(' ') || `${record.level} in ${record.scope ?? 'unknown'}`;
 }
 
-export const isSwitchedOff = (variable: string): boolean => /^(?:0|false)$/.test(process.env[variable] ?? '');
+export const isTurnedOff = (variable: string): boolean => /^(?:0|false)$/.test(process.env[variable] ?? '');
 
 /**
  * Runs within every log call, so it must be fast. Its own log lines are below the forwarded levels, which avoids a
  * loop.
  */
 export function createSentryLogSink(): LogSink {
-  if (isSwitchedOff('VEXEL_SENTRY_LOGS')) {
+  if (isTurnedOff('VEXEL_SENTRY_LOGS')) {
     log.debug('sentry-logs bridge disabled (VEXEL_SENTRY_LOGS)');
     return () => {};
   }

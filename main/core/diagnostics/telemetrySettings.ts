@@ -6,11 +6,11 @@ import { testOrigin } from '../testOrigin';
 const CRASH_DSN_VARIABLE = 'VEXEL_TEST_CRASH_DSN';
 const ANALYTICS_VARIABLE = 'VEXEL_TEST_ANALYTICS_HOST';
 
-export const isReportingDark = (): boolean => process.env.NODE_ENV === 'test';
+export const isUnitTest = (): boolean => process.env.NODE_ENV === 'test';
 
 /** The crash-report service's address with its public key; undefined if nothing is reported. */
 export function crashReportDsn(): string | undefined {
-  if (isReportingDark()) return undefined;
+  if (isUnitTest()) return undefined;
   const isOnThisMachine = testOrigin(CRASH_DSN_VARIABLE) !== undefined;
   return (isOnThisMachine ? process.env[CRASH_DSN_VARIABLE] : CRASH_REPORT_DSN) || undefined;
 }

@@ -7,7 +7,7 @@ import path from 'node:path';
 import { URL_HOST, VEXEL_FILE_SCHEME } from '@/shared/constants/schemes';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import type { SchemeRequest, SchemeResponse, Schemes } from '@/shell/contract';
-import { requireFileAnswer } from '../answeringFolder';
+import { requireResponsiveFile } from '../responsiveFolder';
 import { readStart, withFileInside } from '../openFile';
 
 /** Returns the working directory of a session, or nothing if there is no such session or it has none. */
@@ -97,9 +97,9 @@ export async function handleVexelFileRequest(
   const file = resolveContainedPath(root, target.relPath);
   if (!file) return answer(403, 'Forbidden');
   try {
-    await requireFileAnswer(file, root);
+    await requireResponsiveFile(file, root);
     const served = await withFileInside(root, file, async (handle, realFile) => {
-      if (page && (await isClosedTo(page.relPath, root, realFile))) return null;
+      if (page && (await isOffLimits(page.relPath, root, realFile))) return null;
       const bytes = await readStart(handle, MAX_BYTES + 1);
       return bytes.length > MAX_BYTES ? answer(404, 'Not found') : answer(200, bytes, contentTypeFor(target.relPath));
     });
@@ -113,7 +113,7 @@ export async function handleVexelFileRequest(
  * Hidden entries of the home folder contain keys and credentials. Only a page in the same entry can load files from it.
  * Links in the page's own path are not resolved: the page may have been replaced by a link into the entry.
  */
-async function isClosedTo(pagePath: string, root: string, realFile: string): Promise<boolean> {
+async function isOffLimits(pagePath: string, root: string, realFile: string): Promise<boolean> {
   const entry = await hiddenHomeEntry(realFile);
   return entry !== null && entry !== (await hiddenHomeEntry(path.join(await fs.realpath(root), pagePath)));
 }

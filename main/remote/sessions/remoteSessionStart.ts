@@ -151,7 +151,7 @@ export class RemoteSessionStartService {
   }
 
   /**
-   * Stores both members together, because `isWorktree` determines whether deleting the session checks for unsaved work.
+   * Stores both fields together, because `isWorktree` determines whether deleting the session checks for unsaved work.
    */
   private async record(
     { id, projectId }: Session,

@@ -1,5 +1,5 @@
 // Finds the repository that a project was cloned from, so that the workspace can clone it, too.
-import { folderExists } from '@/main/core/answeringFolder';
+import { folderExists } from '@/main/core/responsiveFolder';
 import type { GitService } from '@/main/workspace/git/gitService';
 import { parseRemoteRef } from '@/shared/utils/gitRefs';
 import { ProjectRepoRefusal } from '../provisioning/repoIdentity';

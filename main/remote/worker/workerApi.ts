@@ -109,7 +109,7 @@ export class RemoteWorkspaceWorkerApi {
       log.debug(`${asked} -> ${response.status} (${Date.now() - started}ms)`);
       return response;
     } catch (cause) {
-      if (gaveNoAnswer(cause)) {
+      if (isMissingResponse(cause)) {
         throw new WorkerApiError('unreachable', `the worker at ${base} did not answer (timeout or refusal)`, cause);
       }
       throw new WorkerApiError('generic', `the transport itself failed: ${errorMessage(cause)}`, cause);
@@ -118,7 +118,7 @@ export class RemoteWorkspaceWorkerApi {
 }
 
 /** Recognises how `fetch` reports a timeout, a network error, and a connection that is lost during the response. */
-const gaveNoAnswer = (error: unknown): boolean =>
+const isMissingResponse = (error: unknown): boolean =>
   error instanceof Error &&
   (error.name === 'TimeoutError' || error.name === 'AbortError' || /^(fetch failed|terminated)$/.test(error.message));
 

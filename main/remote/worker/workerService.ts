@@ -33,7 +33,7 @@ export class RemoteWorkspaceWorkerService {
       return await withWarmupRetry(
         () => this.client.createSession(args),
         correlation,
-        () => this.createUnlessThere(args),
+        () => this.createIfMissing(args),
       );
     } catch (error) {
       throw userFailure(error, correlation, 'create');
@@ -52,7 +52,7 @@ export class RemoteWorkspaceWorkerService {
   }
 
   /** Checks first whether the request without a response created the session after all. */
-  private async createUnlessThere(args: WorkerSessionArgs): Promise<Retried<{ name: string }>> {
+  private async createIfMissing(args: WorkerSessionArgs): Promise<Retried<{ name: string }>> {
     const session = await this.client.readSession(args);
     if (!session) return { value: await this.client.createSession(args), landed: false };
     if (session.alive) return { value: { name: args.name }, landed: true };

@@ -74,7 +74,7 @@ export class RemoteWorkspacesClient {
       if (error.kind === 'invalid-response' && error.cause instanceof SyntaxError) {
         log.info(`resume of workspace ${workspaceId} returned an unparseable success body`);
       } else if (error.kind === 'http' && error.status === 400) {
-        if (!saysNotSuspended(error.details)) {
+        if (!isNotSuspendedRefusal(error.details)) {
           log.warn(`resume of workspace ${workspaceId} refused with an unrecognized 400`, error.details);
           throw error;
         }
@@ -121,7 +121,7 @@ function expectShape<T>(schema: z.ZodType<T>, answer: unknown, fault: string): T
 }
 
 /** The API refuses to resume a running workspace. It has no error code for this case, only a message or reason. */
-function saysNotSuspended(refusal: unknown): boolean {
+function isNotSuspendedRefusal(refusal: unknown): boolean {
   if (!isRecord(refusal)) return false;
   const reasons = Array.isArray(refusal.details) ? refusal.details.map((entry) => isRecord(entry) && entry.reason) : [];
   return [refusal.message, ...reasons].some((said) => typeof said === 'string' && NOT_SUSPENDED_MARKER.test(said));

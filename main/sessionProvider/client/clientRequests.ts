@@ -13,7 +13,7 @@ import {
 } from '@agentclientprotocol/sdk';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { readChoices } from '@/shared/acp/choices';
+import { readFormChoices } from '@/shared/acp/formChoices';
 import { readSubagentSessionLink } from '@/shared/acp/content';
 import { ACP_INTERNAL_ERROR_CODE } from '@/shared/acp/protocol';
 import { formRequestSchema, permissionRequestSchema, readSessionNotification } from '@/shared/acp/updates';
@@ -201,7 +201,7 @@ export function elicitationResultFromValue(
 /** The user chooses among the titles of a `oneOf`, but the form accepts only the matching values. */
 function valueOfChoice(field: unknown, shown: ElicitationReply['value']): string | undefined {
   if (!isRecord(field) || !Array.isArray(field.oneOf)) return undefined;
-  return readChoices(field.oneOf).find(({ text }) => text === shown)?.value;
+  return readFormChoices(field.oneOf).find(({ text }) => text === shown)?.value;
 }
 
 // ---- Vendor requests

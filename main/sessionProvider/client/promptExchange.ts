@@ -3,7 +3,7 @@
 import type { ContentBlock, PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { saysConnectionClosed } from '@/shared/acp/connectionClosed';
+import { isConnectionClosedMessage } from '@/shared/acp/connectionClosed';
 import { extractPromptErrorDiagnostics, extractTurnErrorData, isAuthRequiredError } from '../turnErrors';
 import type { StreamCallbacks } from '../types';
 import { isStreaming, withActivity } from './streamActivity';
@@ -73,7 +73,7 @@ export async function runSendMessageFlow(
     callbacks.onDone?.(stopReason);
   } catch (error) {
     // A restart cancels the turn and stops the agent immediately, usually before it has answered.
-    if (tracker?.wasDisposed && (connection.signal?.aborted || saysConnectionClosed(errorMessage(error)))) {
+    if (tracker?.wasDisposed && (connection.signal?.aborted || isConnectionClosedMessage(errorMessage(error)))) {
       log.info(`sendMessage done (${elapsed()}ms, cancelled and closed)`);
       forgetTracker();
       callbacks.onDone?.('cancelled');

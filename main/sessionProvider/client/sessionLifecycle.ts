@@ -1,7 +1,7 @@
 // Opens, loads and closes the sessions of one local connection. They all share one agent, which must never be sent to a
 // folder that doesn't respond, because every session would then have to wait.
 import type { LoadSessionResponse, McpServer, NewSessionResponse } from '@agentclientprotocol/sdk';
-import { requireAnswer } from '@/main/core/answeringFolder';
+import { requireResponsive } from '@/main/core/responsiveFolder';
 import { createLogger } from '@/main/core/logging';
 import { settledWithin } from '@/main/core/withDeadline';
 import { VENDOR_KEY } from '@/shared/acp/vendor';
@@ -22,7 +22,7 @@ export class SessionLifecycle {
 
   async newSession(cwd: string, options: OpenSessionOptions = {}): Promise<NewSessionResponse> {
     const startedAt = Date.now();
-    await requireAnswer(cwd);
+    await requireResponsive(cwd);
     const connection = await this.harness.connect();
     const response = await connection.newSession({ cwd, ...this.openingParams(options) });
     log.info({ acpSessionId: response.sessionId }, `session created (${Date.now() - startedAt}ms)`);
@@ -37,7 +37,7 @@ export class SessionLifecycle {
   ): Promise<LoadSessionResponse> {
     const startedAt = Date.now();
     const load = async (): Promise<LoadSessionResponse> => {
-      await requireAnswer(cwd);
+      await requireResponsive(cwd);
       const connection = await this.harness.connect();
       if (!this.harness.agentCapabilities?.loadSession) throw new Error('Agent does not support session loading');
       const response = await connection.loadSession({ sessionId, cwd, ...this.openingParams(options) });

@@ -2,7 +2,7 @@
 import type { McpServer, SessionConfigOption } from '@agentclientprotocol/sdk';
 import type { Emit } from '@/bridge/events';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
-import type { RestartHindrance } from '@/shared/mcp/config';
+import type { RestartBlocker } from '@/shared/mcp/config';
 import type { Organization } from '@/shared/types/account';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { DesktopConfig } from '@/shared/types/config';
@@ -56,7 +56,7 @@ export interface AcpHandlerOptions {
   /** Called after a deferred restart has succeeded. */
   onRestarted?(): void;
   onRestartFailed?(message: string): void;
-  onRestartDeferred?(waitsFor: RestartHindrance): void;
+  onRestartDeferred?(waitsFor: RestartBlocker): void;
   /** Called when the discovery session of one folder, or of all folders, is gone. */
   onDiscoveryInvalidated?(cwd?: string): void;
   /** Called after a sign-in or sign-out has completed. */

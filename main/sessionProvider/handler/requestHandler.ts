@@ -1,7 +1,7 @@
 // Answers the requests that the agent sends for a session during a turn: permissions, files and terminals.
 import path from 'node:path';
 import type { PermissionOption } from '@agentclientprotocol/sdk';
-import { requireAnswer, requireFileAnswer } from '@/main/core/answeringFolder';
+import { requireResponsive, requireResponsiveFile } from '@/main/core/responsiveFolder';
 import { readLineRange } from '@/main/core/lineRange';
 import { createLogger } from '@/main/core/logging';
 import { findPlainDocument } from '@/main/core/openLink';
@@ -35,11 +35,11 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
     const cwd = getSessionCwd(sessionId);
     if (cwd === null) throw new Error(`Failed to resolve file path: ${sessionId} was not found`);
     const rooted = /^[\\/]/.test(file);
-    if (rooted) await requireFileAnswer(file, cwd);
+    if (rooted) await requireResponsiveFile(file, cwd);
     if (rooted && (await host.fs.exists(file))) return file;
     // When an agent writes "/src/main.ts", it usually means a path in the project.
     const inProject = path.join(cwd, file.replace(/^[\\/]+/, '').replaceAll('\\', '/'));
-    await requireFileAnswer(inProject, cwd);
+    await requireResponsiveFile(inProject, cwd);
     // The project has no such folder, so this is a new file elsewhere on the machine.
     if (rooted && forWriting && !(await host.fs.exists(path.dirname(inProject)))) return file;
     return inProject;
@@ -85,7 +85,7 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
       const directory = cwd ?? getSessionCwd(sessionId);
       if (directory === null) throw new Error(`Failed to create terminal: session ${sessionId} was not found`);
       // Check this first: `spawn` blocks until the new process has entered its folder.
-      await requireAnswer(directory);
+      await requireResponsive(directory);
       const owner = getSessionId(sessionId);
       return {
         terminalId: terminalManager.create(command, { args, env, cwd: directory, outputByteLimit, sessionId: owner }),

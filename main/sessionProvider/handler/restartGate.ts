@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import type { RestartHindrance } from '@/shared/mcp/config';
+import type { RestartBlocker } from '@/shared/mcp/config';
 
 const log = createLogger('acpHandler.lifecycle');
 
@@ -81,7 +81,7 @@ export interface RestartGateDeps {
   onRestarted?(): void;
   onRestartFailed?(message: string): void;
   /** Called when a restart is deferred, and again whenever some work has ended while other work is still running. */
-  onRestartDeferred?(waitsFor: RestartHindrance): void;
+  onRestartDeferred?(waitsFor: RestartBlocker): void;
 }
 
 export class RestartGate {

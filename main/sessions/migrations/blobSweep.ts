@@ -8,7 +8,7 @@ import { listSessionFiles } from '../sessionFiles';
 /** A message that is still being written isn't in a session file yet, so recent attachments are kept. */
 const ORPHAN_GRACE_MS = 7 * 24 * 60 * 60 * 1000;
 
-export type SweptBlobStore = Pick<AttachmentBlobStore, 'listBlobIds' | 'readMeta' | 'delete' | 'writesBegun'>;
+export type SweptBlobStore = Pick<AttachmentBlobStore, 'listBlobIds' | 'readMeta' | 'delete' | 'writesStarted'>;
 
 /**
  * Returns the number of blobs removed. Anything in a session file that looks like a blob id keeps that blob, and a file

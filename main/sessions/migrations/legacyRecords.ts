@@ -58,7 +58,7 @@ export type LegacyTask = z.infer<typeof legacyTaskSchema>;
 export const legacyId = ({ conversationId, id }: { conversationId?: string; id?: string }): string =>
   conversationId || id || '';
 
-/** Members that are left out here get the defaults of an old record when the session is read. */
+/** Fields that are left out here get the defaults of an old record when the session is read. */
 export function mergeConversationAndTask(
   conversation: LegacyConversation,
   task: LegacyTask | undefined,

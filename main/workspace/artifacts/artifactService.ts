@@ -1,7 +1,7 @@
 // Lists and reads the files that design sessions have created.
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { requireAnswer } from '@/main/core/answeringFolder';
+import { requireResponsive } from '@/main/core/responsiveFolder';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { readStart, withFileInside } from '@/main/core/openFile';
 import { SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
@@ -44,7 +44,7 @@ export class ArtifactService {
 
   /** Only files inside `artifactsDir` are read, even through links: scripts in the page can see what it shows. */
   private async read(filePath: string): Promise<Buffer> {
-    await requireAnswer(filePath);
+    await requireResponsive(filePath);
     const bytes = await withFileInside(this.artifactsDir, filePath, async (handle) =>
       (await handle.stat()).isFile() ? readStart(handle, READ_BYTE_LIMIT + 1) : null,
     );

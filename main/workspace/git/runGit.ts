@@ -1,7 +1,7 @@
 // Runs the `git` program. Every git command on this machine goes through here.
 import { spawn } from 'node:child_process';
 import path from 'node:path';
-import { requireAnswer } from '@/main/core/answeringFolder';
+import { requireResponsive } from '@/main/core/responsiveFolder';
 import { endWithApplication, endWithHelpers, OWN_GROUP } from '@/main/core/processGroup';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 
@@ -53,7 +53,7 @@ export async function runGitForBytes(
   args: readonly string[],
   { timeoutMs, input = '', isOffline }: GitRunOptions = {},
 ): Promise<GitRunEnd & { bytes: Buffer; isCut: boolean }> {
-  await requireAnswer(cwd);
+  await requireResponsive(cwd);
   return new Promise((resolve, reject) => {
     // A repository can configure a program as its file monitor, and the user hasn't agreed to run it.
     const child = spawn('git', ['-C', cwd, '-c', 'core.fsmonitor=', ...args], {

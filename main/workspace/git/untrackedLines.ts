@@ -1,7 +1,7 @@
 // Counts the lines of untracked files, so that they can be listed like changed ones.
 import fs from 'node:fs/promises';
 import path from 'node:path';
-import { folderExists } from '@/main/core/answeringFolder';
+import { folderExists } from '@/main/core/responsiveFolder';
 import { inBatches } from '@/main/core/inBatches';
 import { readChunks, withRegularFile } from '@/main/core/openFile';
 import type { UntrackedLineCounts } from '@/shared/types/git';

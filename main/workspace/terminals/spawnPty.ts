@@ -4,7 +4,7 @@ import { createRequire } from 'node:module';
 import path from 'node:path';
 import type * as NodePty from '@lydell/node-pty';
 import type * as Koffi from 'koffi';
-import { requireAnswer } from '@/main/core/answeringFolder';
+import { requireResponsive } from '@/main/core/responsiveFolder';
 import { type Pty, PtyProcess, type PtyProcessEvents } from './ptyProcess';
 import { TERMINAL_TYPE } from './spawnEnvironment';
 
@@ -57,7 +57,7 @@ function loadCloseOnExec(): (fd: number) => void {
 
 /** If the program can't run, the library would still start a process, which ends without an error message. */
 export async function checkProgram({ file, cwd, env }: PtyProgram): Promise<void> {
-  await requireAnswer(cwd);
+  await requireResponsive(cwd);
   const folder = await fs.stat(cwd).catch(() => undefined);
   if (!folder?.isDirectory()) throw new Error(`The folder "${cwd}" does not exist. Put it back, then try again.`);
   // Windows finds programs by other rules, and there the library reports a missing program.

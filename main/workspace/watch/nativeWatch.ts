@@ -2,7 +2,7 @@
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { AsyncSubscription, BackendType, Options, SubscribeCallback } from '@parcel/watcher';
-import { requireAnswer, unresponsiveDrivesIn } from '@/main/core/answeringFolder';
+import { requireResponsive, unresponsiveDrivesIn } from '@/main/core/responsiveFolder';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { withDeadline } from '@/main/core/withDeadline';
@@ -47,7 +47,7 @@ const running = new Set<TreeWatch>();
 /** The folder may be a link. Its events contain the path as it was given. */
 export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignore = [] }) => {
   // This is outside the queue, because other calls don't have to wait for it.
-  await requireAnswer(dir);
+  await requireResponsive(dir);
   // The service itself doesn't accept links.
   const tree = await fs.realpath(dir);
   const ignored = [...(await ignoresWithin(tree, ignore)), ...(await unresponsiveDrivesIn(tree))];

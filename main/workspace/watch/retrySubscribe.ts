@@ -52,7 +52,7 @@ class LastingWatch implements WatchHandle {
   private ended: Promise<void> | undefined;
   private hasFailed = false;
   private wasRestarted = false;
-  private begunAt = 0;
+  private readyAt = 0;
   private setupMs = 0;
 
   constructor(private readonly deps: RetryDeps) {}
@@ -64,7 +64,7 @@ class LastingWatch implements WatchHandle {
     const attempt = subscribe(dir, (error, events) => this.receive(attempt, error, events), opts);
     this.subscription = attempt;
     attempt.then(
-      () => this.onBegun(startedAt),
+      () => this.onReady(startedAt),
       (error: unknown) => this.onFailed(error),
     );
   }
@@ -74,10 +74,10 @@ class LastingWatch implements WatchHandle {
     return (this.ended ??= unsubscribeQuietly(this.subscription));
   }
 
-  private onBegun(startedAt: number): void {
+  private onReady(startedAt: number): void {
     if (this.ended) return;
-    this.begunAt = performance.now();
-    this.setupMs = this.begunAt - startedAt;
+    this.readyAt = performance.now();
+    this.setupMs = this.readyAt - startedAt;
     this.delays.reset();
     if (this.hasFailed) this.deps.onRecovered?.();
     this.hasFailed = false;
@@ -103,7 +103,7 @@ class LastingWatch implements WatchHandle {
   }
 
   private async restartIfIncomplete(error: Error | null, events: Event[]): Promise<void> {
-    const isSettling = performance.now() - this.begunAt < SETTLING_MS;
+    const isSettling = performance.now() - this.readyAt < SETTLING_MS;
     const isIncomplete = error !== null || (await this.hasMissed(events, isSettling));
     if (!isIncomplete || this.ended || this.timer) return;
     const delayMs = isSettling && this.wasRestarted ? SETTLING_MS : RESTART_DELAY_MS;

@@ -13,7 +13,7 @@ import { syncIgnoredPaths } from './ignoredLinks';
 import { type IgnoredPaths, listIgnoredPaths } from './ignoredPaths';
 import { removeWorktree } from './removeWorktree';
 import { withRepoLock } from './repoLock';
-import { holdsFiles, worktreeExists } from './worktreeState';
+import { containsFiles, worktreeExists } from './worktreeState';
 
 /**
  * Filters and submodules may fetch large files. The timeouts also make sure that hanging commands end with the
@@ -74,7 +74,7 @@ export class WorktreeService {
 
   private async createWorktree(repoPath: string, worktreePath: string, baseRef: string): Promise<void> {
     const commit = await findBaseCommit(repoPath, baseRef, this.options);
-    if (await holdsFiles(worktreePath)) throw new GitWorktreeError(`Worktree already exists at ${worktreePath}`);
+    if (await containsFiles(worktreePath)) throw new GitWorktreeError(`Worktree already exists at ${worktreePath}`);
     await this.remove(repoPath, worktreePath);
     await makePrivateDir(path.dirname(worktreePath));
     const ignored = listIgnoredPaths(repoPath);

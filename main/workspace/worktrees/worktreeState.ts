@@ -15,7 +15,7 @@ export async function worktreeExists(worktreePath: string): Promise<boolean> {
  * Returns true if the folder contains anything that must not be replaced, such as a worktree whose repository was
  * moved.
  */
-export async function holdsFiles(worktreePath: string): Promise<boolean> {
+export async function containsFiles(worktreePath: string): Promise<boolean> {
   if (await isUnfinished(worktreePath)) return false;
   try {
     return (await fs.readdir(worktreePath)).length > 0;

@@ -26,7 +26,7 @@ async function request(url: string, signal: AbortSignal): Promise<AsyncIterable<
   return response.body;
 }
 
-async function* atMost(bytes: number, parts: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+async function* limitBytes(bytes: number, parts: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
   let left = bytes;
   for await (const part of parts) {
     left -= part.length;
@@ -37,7 +37,7 @@ async function* atMost(bytes: number, parts: AsyncIterable<Uint8Array>): AsyncGe
 
 async function readSmall(url: string): Promise<Buffer> {
   const parts = await request(url, AbortSignal.timeout(METADATA_MS));
-  return buffer(atMost(MAX_METADATA_BYTES, parts));
+  return buffer(limitBytes(MAX_METADATA_BYTES, parts));
 }
 
 /** Reads the metadata of the feed's newest release and their signature, which the caller has to verify. */
@@ -85,7 +85,7 @@ export async function fetchArchive(
   async function* watched(parts: AsyncIterable<Uint8Array>) {
     let received = 0;
     let percent = -1;
-    for await (const part of atMost(release.size, parts)) {
+    for await (const part of limitBytes(release.size, parts)) {
       timer.refresh();
       hash.update(part);
       received += part.length;

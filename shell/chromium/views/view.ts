@@ -157,10 +157,10 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
 
   setAppearance(appearance: AppearanceName): void {
     this.appearance = appearance;
-    this.command((page) => this.tellAppearance(page));
+    this.command((page) => this.sendAppearance(page));
   }
 
-  private tellAppearance(page: Session): void {
+  private sendAppearance(page: Session): void {
     page.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: this.appearance }] });
   }
 
@@ -289,7 +289,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     session.tell('WebAuthn.enable');
     await Promise.all([frames.open(session), this.rest.connect(browser, session, targetId)]);
     this.screen.connect(session, targetId, scaleFactor);
-    this.tellAppearance(session);
+    this.sendAppearance(session);
     return session;
   }
 }

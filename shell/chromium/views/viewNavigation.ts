@@ -136,8 +136,8 @@ export class ViewNavigation {
   /** Called before a document is requested. If the page itself wants to open it, the application decides. */
   mayNavigate(browserUrl: string): boolean {
     const url = this.addresses.toApp(browserUrl);
-    const isOwnWish = this.wanted.delete(withoutFragment(url));
-    return !isOwnWish || this.listener.allows(url);
+    const isRequestedByPage = this.wanted.delete(withoutFragment(url));
+    return !isRequestedByPage || this.listener.allows(url);
   }
 
   load(url: string): void {

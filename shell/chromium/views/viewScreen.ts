@@ -27,7 +27,7 @@ export class ViewScreen {
   private format: Params = LOSSLESS;
   private isLoading = false;
   private lastPictureAt = 0;
-  private lookingAgain?: NodeJS.Timeout;
+  private restartTimer?: NodeJS.Timeout;
   private readonly pictures: ViewPictures;
   private readonly stopWatching: Unsubscribe[];
 
@@ -36,9 +36,9 @@ export class ViewScreen {
     private readonly page: ChromiumPage,
   ) {
     this.pictures = new ViewPictures(page);
-    const placeAnew = () => this.place(this.bounds);
+    const placeAgain = () => this.place(this.bounds);
     // A new page in the window doesn't know the views yet.
-    this.stopWatching = [page.on('zoom-changed', placeAnew), page.on('navigated', placeAnew)];
+    this.stopWatching = [page.on('zoom-changed', placeAgain), page.on('navigated', placeAgain)];
   }
 
   /** Sets the position of the view in the window; undefined while it is hidden. */
@@ -60,10 +60,10 @@ export class ViewScreen {
       const { deviceWidth: width, deviceHeight: height } = metadata as { deviceWidth: number; deviceHeight: number };
       const picture = Buffer.from(String(data), 'base64');
       this.pictures.add({ width, height }, picture);
-      this.lookAgainAfterMany();
+      this.restartAfterBurst();
       if (picture.length > width * height * scaleFactor ** 2 * LARGE && this.format !== SMALL) {
         this.format = SMALL;
-        this.beginAnew();
+        this.restartScreencast();
       }
     });
     session.on('Page.loadEventFired', () => (this.format = LOSSLESS));
@@ -75,13 +75,13 @@ export class ViewScreen {
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (frameId !== mainFrame) return;
       this.isLoading = false;
-      this.beginAnew();
+      this.restartScreencast();
     });
     this.apply();
   }
 
   disconnect(): void {
-    clearTimeout(this.lookingAgain);
+    clearTimeout(this.restartTimer);
     this.session = undefined;
   }
 
@@ -106,15 +106,15 @@ export class ViewScreen {
     else session.tell('Page.stopScreencast');
   }
 
-  private lookAgainAfterMany(): void {
+  private restartAfterBurst(): void {
     const now = performance.now();
-    clearTimeout(this.lookingAgain);
-    if (now - this.lastPictureAt < CLOSE_MS) this.lookingAgain = setTimeout(() => this.beginAnew(), QUIET_MS);
+    clearTimeout(this.restartTimer);
+    if (now - this.lastPictureAt < CLOSE_MS) this.restartTimer = setTimeout(() => this.restartScreencast(), QUIET_MS);
     this.lastPictureAt = now;
   }
 
   /** Restarts the stream, which sends the current image. */
-  private beginAnew(): void {
+  private restartScreencast(): void {
     if (!this.isOn || this.isLoading) return;
     this.session?.tell('Page.stopScreencast');
     this.session?.tell('Page.startScreencast', this.format);

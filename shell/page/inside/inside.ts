@@ -70,8 +70,8 @@ function watchLeaving(): void {
       const { key, ctrlKey, altKey, metaKey, shiftKey, isTrusted } = event;
       if (key !== 'Tab' || ctrlKey || altKey || metaKey || !isTrusted) return;
       setTimeout(() => {
-        const isNowhere = document.activeElement === document.body;
-        if (isNowhere && !event.defaultPrevented) tell('left', shiftKey ? 'backward' : 'forward');
+        const hasNoFocus = document.activeElement === document.body;
+        if (hasNoFocus && !event.defaultPrevented) tell('left', shiftKey ? 'backward' : 'forward');
       });
     },
     true,

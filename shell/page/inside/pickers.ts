@@ -65,20 +65,20 @@ function describe(element: Field): Picker {
 
 export function watchPickers(tell: (picker: Picker) => void): void {
   if (!CSS.supports('selector(:open)')) return;
-  let isTold = false;
+  let isReported = false;
   for (const type of [...GESTURES, 'keypress', 'click']) {
     window.addEventListener(
       type,
       (event) => {
         // Otherwise, a page could open the pop-up of a field endlessly.
         if (!event.isTrusted) return;
-        if (GESTURES.includes(type)) isTold = false;
+        if (GESTURES.includes(type)) isReported = false;
         const [target] = event.composedPath();
         // Wait until the browser and the page have handled the event.
         setTimeout(() => {
-          const found = isTold ? undefined : [target, ...document.querySelectorAll(OPEN)].find(isPicked);
+          const found = isReported ? undefined : [target, ...document.querySelectorAll(OPEN)].find(isPicked);
           if (!found) return;
-          isTold = true;
+          isReported = true;
           field = found;
           tell(describe(found));
         });

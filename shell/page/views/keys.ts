@@ -17,7 +17,7 @@ const isForWindow = (event: KeyboardEvent): boolean =>
 const isForInputMethod = ({ isComposing, keyCode, key }: KeyboardEvent): boolean =>
   isComposing || keyCode === 229 || key === 'Dead';
 
-const asksToPaste = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean =>
+const isPasteKey = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean =>
   ((isMac ? metaKey : ctrlKey) && !altKey && key.toLowerCase() === 'v') || (!isMac && shiftKey && key === 'Insert');
 
 function textOf(event: KeyboardEvent): string | undefined {
@@ -72,7 +72,7 @@ export function forwardKeys(
 
   own(['keydown', 'keyup'], (event, view) => {
     if (isForWindow(event) || isForInputMethod(event)) return;
-    if (event.type === 'keydown' && asksToPaste(event)) {
+    if (event.type === 'keydown' && isPasteKey(event)) {
       pasting = describe(event);
       return;
     }

@@ -10,7 +10,7 @@ import type {
   HarnessMcpServerView,
   HarnessReloadResult,
   LegacyMcpConnectorPreview,
-  RestartHindrance,
+  RestartBlocker,
 } from '@/shared/mcp/config';
 import type { ConnectorOperationResult } from '@/shared/mcp/connectors';
 import { errorMessage } from '../errorMessage';
@@ -33,7 +33,7 @@ export interface HarnessMcpState {
   /** The main process will restart the agent once it is idle. */
   restartPending: boolean;
   /** What the restart waits for. Only valid while `restartPending` is set. */
-  restartWaitsFor: RestartHindrance;
+  restartWaitsFor: RestartBlocker;
   lastCompletedRestartGeneration: number;
   reloadStatus: 'idle' | HarnessReloadResult['status'];
   legacyMcpPreview: LegacyMcpConnectorPreview[];

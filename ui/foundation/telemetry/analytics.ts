@@ -18,7 +18,7 @@ const client = new LateClient<typeof AnalyticsClientModule>();
 export function initAnalyticsClient(): void {
   const stopListening = addListener(LISTENER_ID, (title, attributes) => {
     const timestamp = new Date();
-    client.tell((to) => to.capture(title, attributes, timestamp));
+    client.call((to) => to.capture(title, attributes, timestamp));
   });
   const settings = telemetrySettings().then(({ analytics }) => (analytics?.capture ? analytics : null));
   void startLateClient('analytics', client, settings, async ({ token, host }) => {
@@ -30,14 +30,14 @@ export function initAnalyticsClient(): void {
 }
 
 export const identifyAnalyticsUser = (identity: AnalyticsIdentity): void =>
-  client.tell((to) => {
+  client.call((to) => {
     if (identity.kind === 'device') to.identify(identity.deviceId);
     else to.identify(identity.norvexUserId, { email: identity.email, name: identity.name });
   });
 
-export const forgetAnalyticsUser = (): void => client.tell((to) => to.forgetUser());
+export const forgetAnalyticsUser = (): void => client.call((to) => to.forgetUser());
 
 export async function registerAnalyticsAppContext(): Promise<void> {
   const appVersion = await ipc.getAppVersion();
-  client.tell((to) => to.registerContext({ appVersion }));
+  client.call((to) => to.registerContext({ appVersion }));
 }

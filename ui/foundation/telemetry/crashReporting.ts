@@ -42,8 +42,8 @@ export function initRendererCrashReporting(): void {
 export const crashClient = (): Promise<CrashClient | null> => client.provided;
 
 export const reportError = (error: unknown, extra?: Record<string, unknown>, tags?: Record<string, string>): void =>
-  client.tell((to) => to.captureException(error, { extra, tags }));
+  client.call((to) => to.captureException(error, { extra, tags }));
 
 /** Added to every later report. Null removes it. */
 export const setCrashReportUser = (user: { id: string; email: string; username: string } | null): void =>
-  client.tell((to) => to.setUser(user));
+  client.call((to) => to.setUser(user));

@@ -121,7 +121,7 @@ export function updaterOptions() {
       get: (key) => store.get(key),
       set: async (key, value) => void (value === undefined ? store.delete(key) : store.set(key, value)),
     }),
-    emit: (status) => shown.push(inWords(status)),
+    emit: (status) => shown.push(describe(status)),
     getSettings: () => settings,
     isPackaged: true,
     version: '1.3.0',
@@ -133,7 +133,7 @@ export function updaterOptions() {
 }
 
 /** For example "launch: downloading 2.0.0 42%". */
-function inWords({ source, status, version, downloadProgress, isCancelled, reason }: UpdateStatus): string {
+function describe({ source, status, version, downloadProgress, isCancelled, reason }: UpdateStatus): string {
   const progress = downloadProgress === undefined ? undefined : `${downloadProgress}%`;
   return [`${source}:`, status, version, progress, isCancelled && 'cancelled', reason].filter(Boolean).join(' ');
 }

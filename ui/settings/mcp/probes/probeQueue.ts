@@ -2,7 +2,7 @@
 // request: the agent still completes it, but its answer is ignored.
 import { createStore } from 'zustand';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
-import { saysConnectionClosed } from '@/shared/acp/connectionClosed';
+import { isConnectionClosedMessage } from '@/shared/acp/connectionClosed';
 import type { StoredMcpServer } from '@/shared/mcp/servers';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
@@ -109,7 +109,7 @@ export class ProbeQueue {
       .probeMcpServer({ server, serverId, skipAuth })
       .catch((thrown: unknown) => {
         const error = errorMessage(thrown);
-        if (!saysConnectionClosed(error)) throw thrown;
+        if (!isConnectionClosedMessage(error)) throw thrown;
         return { tools: [], needsAuth: false, error };
       })
       .then(

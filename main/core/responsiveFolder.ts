@@ -49,7 +49,7 @@ let helper: ChildProcess | undefined;
 let restartedAt = 0;
 
 /** Throws if the folder doesn't respond. Call this before accessing a folder that the user has chosen. */
-export async function requireAnswer(folder: string, timeoutMs = CHECK_TIMEOUT_MS): Promise<void> {
+export async function requireResponsive(folder: string, timeoutMs = CHECK_TIMEOUT_MS): Promise<void> {
   // Windows gives up by itself after a while. The helper reads lines, so it can't check a name with a line break.
   if (process.platform === 'win32' || folder.includes('\n')) return;
   const { startedAt, answered } = checks.get(folder) ?? startCheck(folder);
@@ -61,17 +61,17 @@ export async function requireAnswer(folder: string, timeoutMs = CHECK_TIMEOUT_MS
 }
 
 /** The same for a file. While the working directory doesn't respond, all files in it share one check. */
-export async function requireFileAnswer(file: string, cwd = ''): Promise<void> {
-  if (workspaceRelativePath(cwd, file)) await requireAnswer(cwd);
+export async function requireResponsiveFile(file: string, cwd = ''): Promise<void> {
+  if (workspaceRelativePath(cwd, file)) await requireResponsive(cwd);
   // There may be a link or another drive between them.
-  await requireAnswer(file);
+  await requireResponsive(file);
 }
 
 /** Returns the links in a folder that lead to a drive which doesn't respond. */
 export async function unresponsiveLinksIn(folder: string, names: string[]): Promise<string[]> {
   if (names.length === 0) return [];
   const doesNotRespond = (file: string, timeoutMs?: number) =>
-    requireAnswer(file, timeoutMs).then(
+    requireResponsive(file, timeoutMs).then(
       () => false,
       () => true,
     );
@@ -82,7 +82,7 @@ export async function unresponsiveLinksIn(folder: string, names: string[]): Prom
 }
 
 export const folderExists = (folder: string): Promise<boolean> =>
-  requireAnswer(folder)
+  requireResponsive(folder)
     .then(() => fs.access(folder))
     .then(
       () => true,
@@ -99,8 +99,8 @@ export async function unresponsiveDrivesIn(folder: string): Promise<string[]> {
       (line.split(' ')[1] ?? '').replace(/\\(\d{3})/g, (_code, octal) => String.fromCharCode(parseInt(octal, 8))),
     )
     .filter((drive) => workspaceRelativePath(folder, drive));
-  const doAnswer = await Promise.all(drives.map(folderExists));
-  return drives.filter((_drive, index) => !doAnswer[index]);
+  const areResponsive = await Promise.all(drives.map(folderExists));
+  return drives.filter((_drive, index) => !areResponsive[index]);
 }
 
 function startCheck(folder: string): FolderCheck {

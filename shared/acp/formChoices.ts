@@ -7,7 +7,7 @@ interface FormChoice {
 }
 
 /** The user's answer contains only the text, so choices with the same title also show their value. */
-export function readChoices(oneOf: readonly unknown[]): FormChoice[] {
+export function readFormChoices(oneOf: readonly unknown[]): FormChoice[] {
   const choices = oneOf.filter(isRecord).flatMap(({ title, const: constant }) => {
     const value = typeof constant === 'string' ? constant : undefined;
     const text = typeof title === 'string' ? title : value;
