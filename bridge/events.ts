@@ -1,5 +1,5 @@
-// All events that the main process sends to the page, as one union of plain records on one channel.
-// To add an event, add its fields to `MainEvents`; ui/foundation/eventDispatcher.ts decides which of the page's stores receives it.
+// All events that the main process sends to the page, as one union of plain records on one channel. To add an event, add
+// its fields to `MainEvents`; ui/foundation/eventDispatcher.ts decides which of the page's stores receives it.
 import type { GeneratedArtifact, ModelAttribution } from '@/shared/acp/content';
 import type { AgentActivityEvent } from '@/shared/acp/notifications';
 import type { PermissionOptionKind, ToolCallStatus } from '@/shared/acp/protocol';

@@ -89,7 +89,7 @@ export interface CliTerminalOptions {
   permissionMode?: PermissionMode;
 }
 
-/** With only a folder, the open session is meant. */
+/** Without a session id, this means the active session. */
 export interface ArtifactTarget {
   cwd?: string;
   sessionId?: string;

@@ -82,12 +82,12 @@ async function startApplication(shell: Shell): Promise<void> {
   const windowDeps = { shell, emit, stateStore: windowStateStore };
   const window = createWindow(windowDeps, { deferLoad: true });
 
-  // The browser is starting. Starting the login shell, which reports the PATH, takes time of its own.
+  // The login shell reports the PATH. It takes a while to start, so this runs while the browser starts.
   const pathRepaired = initPath();
   const startup = await import('./app/startup');
   // Child processes inherit the PATH, and composing the services starts the first of them.
   await pathRepaired;
-  // A shutdown that began before now doesn't know about any services, so it would not stop them.
+  // If the application is already quitting, the shutdown would not stop services that are created now.
   if (isAppQuitting()) return;
   compositionRoot = startup.composeServices(windowDeps, appPath);
   await startup.startServices(compositionRoot, { ...windowDeps, window, releaseNotices });
@@ -95,9 +95,9 @@ async function startApplication(shell: Shell): Promise<void> {
 
 const BOOT_REPORT_TIMEOUT_MS = 2_000;
 
-/** Shows why the start failed and exits immediately: there is nothing yet to shut down. */
+/** Shows why startup failed and exits immediately, because there is nothing to shut down yet. */
 async function handleBootFailure(error: unknown, shell: Shell): Promise<void> {
-  // The start may have failed before crash reporting was started.
+  // Startup may have failed before crash reporting was started.
   void initSentry();
   captureException(error);
   const reported = flushCrashReports(BOOT_REPORT_TIMEOUT_MS);

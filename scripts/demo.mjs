@@ -2,9 +2,9 @@
 // data and home folder are in .demo/, so that you can try everything without changing your own files. With "--live" the
 // page reloads as you edit. With "--packaged" an installed version runs, and is offered an update.
 //
-// In package.json, the scripts that start the application use `exec`, so that signals to npm reach this process. On
-// Windows, cmd.exe has no `exec` and runs the other half of the command. Arguments after `--` go only to the last command
-// of a script, which is why that of the demo ends with the `exec` half.
+// In package.json, the scripts that start the application use `exec`, so that signals to npm reach this process.
+// cmd.exe on Windows has no `exec`, and runs the other command in the line instead. npm passes the arguments after `--`
+// only to the last command in the line, so the demo's script has the `exec` at the end.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';

@@ -68,9 +68,9 @@ const SKILL_FILES = {
   'team/release-notes/SKILL.md': skill('release-notes', 'Writes what has changed since the last release'),
   'team/weekly-report/SKILL.md': skill('weekly-report', 'Sums up the week, with figures'),
   'team/weekly-report/figures.csv': 'week,lifts\n1,1204\n',
-  'team/linked/SKILL.md': skill('linked', 'Holds a link, so it is refused'),
+  'team/linked/SKILL.md': skill('linked', 'Contains a link, so it is refused'),
   'without a name/SKILL.md': '---\ndescription: Nobody can call it\n---\n',
-  'just text.md': 'No skill, only a text.\n',
+  'just text.md': 'Not a skill, just text.\n',
 };
 
 /** A project with all types of changes. `/script change files` makes more. */

@@ -49,7 +49,7 @@ function readOptions() {
   }
 }
 
-/** Returns what `read` returns. If that is nothing, or `read` fails, the option can't be used. */
+/** Returns the result of `read`. If there is none or `read` fails, prints the complaint and exits. */
 function check(read, complaint) {
   try {
     const value = read();

@@ -84,7 +84,7 @@ it.each([
 });
 
 describe('the pilot', () => {
-  const [MAKER, OTHER] = ORGANIZATIONS;
+  const [VENDOR, OTHER] = ORGANIZATIONS;
   const offByDefault = { ...resource({ enabled: false, defaultEnabled: false }), ...status({ featureEnabled: false }) };
 
   async function signedInTo(orgId: string, preference: boolean | undefined, methods: Methods) {
@@ -96,8 +96,8 @@ describe('the pilot', () => {
   }
 
   it.each([
-    [MAKER.id, true, [true]],
-    [MAKER.id, undefined, []],
+    [VENDOR.id, true, [true]],
+    [VENDOR.id, undefined, []],
     [OTHER.id, true, []],
   ])('in %s with the preference %s switches %j', async (orgId, preference, switches) => {
     const main = await signedInTo(orgId, preference, offByDefault);
@@ -110,7 +110,7 @@ describe('the pilot', () => {
   it('changes nothing in a chat that has begun without it', async () => {
     const gate = gateIn(dir());
     const methods = { ...offByDefault, [STATUS]: { ...offByDefault[STATUS], gate: gate.file } };
-    const main = await signedInTo(MAKER.id, true, methods);
+    const main = await signedInTo(VENDOR.id, true, methods);
     await main.ask('getCurrentOrganization');
     await main.send('one');
     gate.open();

@@ -1,5 +1,5 @@
-// Checks what the page is told while connectors are connected, signed in and signed out, with the complete main
-// process.
+// Checks which events the page receives while connectors are connected, signed in and signed out, with the complete
+// main process.
 import fs from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';

@@ -65,7 +65,7 @@ it('adds the stored secrets to a probe unless new ones were typed, and passes sk
   ]);
 });
 
-it('sends only those details of a tool to the page that it shows', async () => {
+it('sends the page only the details of a tool that it shows', async () => {
   const tool = { name: 'search', title: 'Search', description: 'a'.repeat(1000), inputSchema: { type: 'object' } };
   const { ask } = await start({ methods: { [PROBE]: { result: { ...connected, tools: [tool], other: 1 } } } });
   expect(await ask('probeMcpServer', { serverId: 'a', server: remote })).toEqual({

@@ -17,7 +17,7 @@ type MigratedStores = Pick<CompositionRoot, 'sessionStore' | 'projectStore' | 'a
 };
 type Stores = MigratedStores & Pick<CompositionRoot, 'scheduledRunService' | 'sessionStatusPolicy'>;
 
-/** Logs a failed step and reports it to the publisher. */
+/** Logs a failed step and reports it to the developers. */
 const report = (text: string) => (error: unknown) => {
   log.error(text, error);
   captureException(error);

@@ -5,7 +5,7 @@ import os from 'node:os';
 import path from 'node:path';
 import { captureLoginPath, captureNativePath, runShell } from './pathCapture';
 
-/** The shell may be slow, so startup continues meanwhile. No child process may start before this has finished. */
+/** The shell may be slow, so startup continues while it runs. Don't start a child process before this has finished. */
 export async function initPath(): Promise<void> {
   await captureNativePath();
   const reported = await captureLoginPath();

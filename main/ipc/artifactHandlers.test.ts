@@ -39,7 +39,7 @@ it("shows the designs of a project's agent, stores them outside the project, and
   await main.ask('deleteSession', projectId, sessionId);
   const folder = path.join(main.root.host.paths.artifactsDir(), projectId, sessionId);
   expect(fs.existsSync(folder)).toBe(false);
-  // The page can send this before it knows of the deletion.
+  // The page can send this before it is notified of the deletion.
   await expect(main.ask('watchArtifact', { sessionId, projectId })).rejects.toThrow('no longer there');
   expect(fs.existsSync(folder)).toBe(false);
 });

@@ -43,13 +43,13 @@ describe('deleting', () => {
     const from = main.events.length;
     await main.ask('deleteSessionTab', second);
     // If the page's session disappears from the lists before the next one is announced, the page shows the composer.
-    const told = () =>
+    const reported = () =>
       main.events.slice(from).flatMap((event) => {
         if (event.type === 'sessionMetasChanged') return `${event.sessions.length} listed`;
         return event.type === 'tabState' && event.activeSessionId === first ? 'next tab' : [];
       });
-    await expect.poll(told).toContain('1 listed');
-    expect(told()[0]).toBe('next tab');
+    await expect.poll(reported).toContain('1 listed');
+    expect(reported()[0]).toBe('next tab');
     expect((await main.ask('getUiState')).codeWorkPanelTabs).toEqual({ [first]: panels });
 
     const artifacts = path.join(dir(), 'data', 'artifacts', 'parser', first);

@@ -26,7 +26,7 @@ async function captureView(
   view: Pick<BrowserViewController, 'captureScreenshot'> | undefined,
   zoom: number,
 ): Promise<WindowCapture['browserViews']> {
-  const picture = view && withDeadline(VIEW_DEADLINE_MS, view.captureScreenshot(), 'The view gave no picture.');
+  const picture = view && withDeadline(VIEW_DEADLINE_MS, view.captureScreenshot(), 'The view returned no image.');
   const screenshot = await picture?.catch(() => null);
   if (!screenshot) return [];
   const { bounds, dataUrl } = screenshot;

@@ -124,7 +124,7 @@ describe('a steer into a run', () => {
   });
   const dropped = () => events.flatMap((event) => (event.type === 'steerQueueDropped' ? event.steering : []));
 
-  it('is returned at the end only if the agent has not picked it up, in whatever order the notices arrive', () => {
+  it('is returned at the end only if the agent has not picked it up, whatever the order of the notifications', () => {
     streamer.onRunStart('s', 'acp');
     const { onUserToken } = streamer.buildSessionCallbacks('s', 'acp');
     const [refused, early, late, never] = [steer('early'), steer('early'), steer('late'), steer('never')];

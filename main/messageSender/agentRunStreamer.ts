@@ -95,7 +95,7 @@ export class AgentRunStreamer implements RunBoundary {
     return run;
   }
 
-  /** Stops the session's run. Resolves when the page knows. */
+  /** Stops the session's run. Resolves when the page has been notified. */
   async cancel(sessionId: string): Promise<void> {
     const run = this.runs.get(sessionId);
     if (!run) return;
@@ -113,7 +113,7 @@ export class AgentRunStreamer implements RunBoundary {
   private sessionClosed(sessionId: string, acpSessionId?: string): void {
     const { acpHandler, sessionStatusPolicy } = this.deps;
     const run = this.runs.get(sessionId);
-    // Ignore notices about an agent session to which this one was bound earlier.
+    // Ignore notifications about an agent session to which this one was bound earlier.
     const bound = run?.acpSessionId ?? acpHandler.getSessionState(sessionId)?.acpSessionId;
     if (acpSessionId !== undefined && bound !== undefined && bound !== acpSessionId) return;
     if (run) {

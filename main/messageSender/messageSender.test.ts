@@ -55,7 +55,7 @@ describe('a turn', () => {
     expect(Object.keys(stored()).at(-1)).toBe('messages');
   });
 
-  it('accepts the next prompt as soon as the page knows of its end, and not before', async () => {
+  it('accepts the next prompt as soon as the page is notified of its end, and not before', async () => {
     let next: Promise<string> | undefined;
     fixture.onEvent = ({ type }) => {
       if (type === 'agentDone') setImmediate(() => (next ??= send('two')));

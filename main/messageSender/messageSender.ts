@@ -77,16 +77,13 @@ export class MessageSender {
 
   // ---- Current activity
 
-  /**
-   * The sessions in which the page believes a turn or a run to be active: it knows of the start, but not yet of the
-   * end.
-   */
+  /** The sessions with a turn or a run whose start was announced to the page, but whose end was not. */
   get streamingSessionIds(): string[] {
     const turns = [...this.acceptedSendIds, ...this.streamContexts.keys()];
     return [...new Set([...turns, ...this.agentRuns.streamingSessionIds])];
   }
 
-  /** The sessions whose prompt is being sent while the page doesn't know yet that a turn begins. */
+  /** The sessions whose prompt is being sent, but whose turn has not been announced to the page yet. */
   get startingSessionIds(): string[] {
     return [...this.pendingSends.keys()].filter((id) => !this.acceptedSendIds.has(id));
   }
@@ -241,7 +238,7 @@ export class MessageSender {
   }
 
   /**
-   * Saves what the running turns have streamed so far, before something from outside ends them. With `quitting`, tool
+   * Saves what the running turns have streamed so far, for example before the application exits. With `quitting`, tool
    * calls that are still running are stored as failed.
    */
   async saveStreamContexts(quitting = false): Promise<void> {

@@ -89,7 +89,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     // prompt twice: with the conversation and as an event.
     if (message.echoUserMessage) webviewMessenger.userMessageSent(sessionId, message.text, message.attachments);
     await storePrompt(host.deps, record, prompt, sendConfig(send, pending, record));
-    // The draft can go: a page that loads while the session starts finds the prompt in the conversation.
+    // The draft isn't needed any more: a page that loads while the session starts finds the prompt in the conversation.
     sessionManager.setDraft(sessionId, '');
     turn = await beginTurn(host, send, pending, record, prompt);
   } finally {
@@ -196,7 +196,7 @@ function promptSnapshot(record: Session, { text, attachments }: MessageInput): T
     updatedAt,
     lastUserPromptAt: now.toISOString(),
     messages: [{ role: 'user', content: text, attachments, timestamp: now.getTime() }],
-    // The first prompt of a scheduled run is its own; any later one is a reply by the user.
+    // The first prompt of a scheduled run comes from its task. Any later one is a reply by the user.
     ...(scheduledRun && { scheduledRun: { ...scheduledRun, replied: scheduledRun.replied || messages.length > 0 } }),
   };
 }

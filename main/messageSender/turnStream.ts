@@ -29,7 +29,7 @@ interface TurnProgress {
   stopReason?: string;
 }
 
-/** Resolves when the turn has ended, its messages are stored and the page knows. Never fails. */
+/** Resolves when the turn has ended, its messages are stored and the page has been notified. Never fails. */
 export async function runAgentStream(
   host: SendFlowHost,
   context: StreamContext,

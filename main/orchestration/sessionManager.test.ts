@@ -108,7 +108,7 @@ it("opens a session by the agent's id, and deletes the empty placeholder with th
   expect(await tabs.resolveFileId('acp')).toBe('real');
 });
 
-it('recreates a session whose file was deleted by another program from what the list knows', async () => {
+it('recreates a session from its entry in the list if another program has deleted its file', async () => {
   const known = {
     scope: 'code',
     title: 'Mine',

@@ -1,6 +1,6 @@
 // Manages the open tabs of each mode, the active tab, and the drafts typed into them. It stores only ids and reads the
-// records from the store each time. Ids from outside may be the application's or the agent's; tabs always use the
-// application's.
+// records from the store each time. Callers may pass the application's id of a session or the agent's; tabs always use
+// the application's.
 import { createLogger } from '@/main/core/logging';
 import type { PlatformStore } from '@/main/core/platformHost';
 import { newSessionRecord } from '@/main/sessions/sessionRecord';
@@ -138,7 +138,7 @@ export class SessionManager {
 
   // ---- Opening and creating
 
-  /** Adds the tab if necessary, and makes it the active tab of its scope and that scope the active one. */
+  /** Adds the tab if necessary, makes it the active tab of its mode, and switches to that mode. */
   activate({ id, scope }: Pick<Session, 'id' | 'scope'>): void {
     this.closePredecessorRunTab(scope, id);
     const tabs = this.tabsPerScope[scope];
@@ -190,7 +190,7 @@ export class SessionManager {
 
   /**
    * Creates a new record with the same id for a session whose file is gone. It keeps the fields that the list still
-   * knows, because the agent's log of the conversation is found by them. Never replaces an existing file.
+   * contains, because they are needed to find the agent's log of the conversation. Never replaces an existing file.
    */
   private async recreateMissingSession(id: string): Promise<Session> {
     if (!isSessionId(id)) throw new Error(`Not a session id: ${JSON.stringify(id)}`);
@@ -202,7 +202,7 @@ export class SessionManager {
     return (await this.store.save(record)) ?? record;
   }
 
-  /** Leaves the scope without an active tab, so that the next prompt begins a new session. */
+  /** Leaves the mode without an active tab, so that the next prompt begins a new session. */
   startNewChat(scope: SessionScope): void {
     this.closePredecessorRunTab(scope, undefined);
     delete this.activePerScope[scope];
@@ -230,7 +230,7 @@ export class SessionManager {
     return switchToId === undefined ? {} : { switchToId };
   }
 
-  /** Returns the tabs of the same scope in the order in which the tab bar shows them. */
+  /** Returns the tabs of the same mode in the order in which the tab bar shows them. */
   private tabBarAround(id: string): string[] {
     const scope = this.findScopeForSessionId(id);
     const tabs = scope ? this.tabsPerScope[scope] : [];

@@ -1,6 +1,6 @@
-// Binds a stored session to its agent before anything can be sent. Decides where the session runs, and starts it there:
-// on this machine or in its remote workspace, but never here instead of there. Concurrent starts of the same session
-// share one result. A start whose agent was stopped in the meantime leaves nothing behind.
+// Binds a stored session to its agent before anything can be sent. The session starts on this machine or in its remote
+// workspace. A remote session never starts on this machine instead. Concurrent starts of the same session share one
+// result. A start whose agent was stopped in the meantime leaves nothing behind.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionError, RemoteSessionPendingAttachError } from '@/main/core/remoteSessionErrors';

@@ -20,6 +20,7 @@ export interface SessionStatusPolicyDeps {
  */
 export interface TurnStatus {
   sendAccepted(sessionId: string): Promise<void>;
+  /** The agent waits for a permission or an answer. Here and below, "prompt" means such a request to the user. */
   promptArrived(sessionId: string): Promise<void>;
   promptAnswered(sessionId: string): Promise<void>;
   /** Like `promptAnswered`, but no turn continues: the request came from a subagent, or its turn has ended. */

@@ -39,7 +39,7 @@ export interface LiveTurns {
   getPendingSubagentMessages(): MainEvent[];
   /** Saves what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
-  /** Called when the page is gone that would have taken an unsent prompt back. */
+  /** Called when the page is gone, and with it the composer that would have taken an unsent prompt back. */
   markComposersGone(): void;
 }
 
@@ -50,7 +50,7 @@ export interface SessionSwitchDeps extends SessionListServices {
   /** Called when the agent has finished the session's compaction but could not report it. */
   endCompaction(sessionId: string): void;
   remoteShell: RemoteExec;
-  /** Sends the progress again of a session that is being started in its workspace, if there is one. */
+  /** If the session is being started in its workspace, sends its current progress again. */
   repeatStartProgress(sessionId: string): void;
   /** Asks the agent early what it offers in the session's folder. */
   prewarm(context: SessionContext): Promise<unknown>;
@@ -153,8 +153,8 @@ export class SessionSwitchService {
       const { switchToId } = await removeTab();
       const { sessionManager } = this.deps;
       const next = switchToId === undefined ? undefined : sessionManager.findSessionMeta(switchToId);
-      // Announce the next session before the lists without the removed one: a page whose chat disappears from them
-      // shows the composer.
+      // Announce the next session before sending the lists without the removed one. If its chat disappeared from the
+      // lists first, the page would show the composer.
       if (next) sessionManager.activate(next);
       emitTabStates(this.deps);
       if (switchToId !== undefined) await this.open(switchToId);
@@ -288,8 +288,8 @@ export class SessionSwitchService {
   }
 
   /**
-   * Shows the log only if the session is still on the screen and no turn has begun since, because the turn would know
-   * more than the log.
+   * Shows the log only if the session is still on the screen and no turn has begun since, because a running turn would
+   * contain more than the log.
    */
   private showLog({ id, lastUserPromptAt }: Session, parsed: ParsedSession): Promise<void> {
     return this.enqueue(async () => {
@@ -353,8 +353,8 @@ export class SessionSwitchService {
   }
 
   /**
-   * Called for every request of the page. On the first one after a reload, the page doesn't know of the running turns
-   * yet.
+   * Called for every request of the page. On the first one after a reload, the running turns have not been announced to
+   * the page yet.
    */
   private handleNewPage(): void {
     if (!this.isPageNew) return;
@@ -367,8 +367,8 @@ export class SessionSwitchService {
   }
 
   /**
-   * Loads a conversation again that lacks a part of the turn that has ended, unless the next turn has already begun.
-   * Also call this when a turn could not begin.
+   * Call this when a turn has ended or could not begin. If the page has missed a part of the turn, the conversation is
+   * loaded again, unless the next turn has already begun.
    */
   turnEnded(sessionId: string): void {
     if (!this.incomplete.has(sessionId)) return;

@@ -1,7 +1,7 @@
 // Runs scheduled tasks: finds due occurrences, starts a chat for each, sends it the task's instructions and records the
-// outcome. A task's cursor is moved before its run is set up, so that a failure can't repeat the run; it counts as
-// missed instead. While the application exits, no run is started and no outcome recorded. Interrupted runs are settled
-// at the next startup.
+// outcome. Each task has a cursor: the time up to which it has been handled. The cursor moves before a run is set up,
+// so a run that fails to start isn't repeated, but counts as missed. While the application exits, no run starts and no
+// outcome is recorded; the next startup settles interrupted runs.
 import type { Emit } from '@/bridge/events';
 import type { ConfigManager } from '@/main/core/config/configManager';
 import { errorMessage } from '@/main/core/errors';
@@ -85,8 +85,8 @@ export class ScheduledRunService {
     // The user may have changed the task while the tasks before it were handled.
     const task = await scheduledTaskStore.getTask(id);
     if (!task?.enabled || task.schedule.frequency === 'manual') return;
-    // The machine's clock was set back, and the task would have to wait until the old time. Small corrections are
-    // normal and must not repeat a run.
+    // If the machine's clock was set back, the task would have to wait until the clock reaches the cursor again. Ignore
+    // small corrections, which must not repeat a run.
     if (task.lastHandledOccurrence === null || task.lastHandledOccurrence > now + MISSED_GRACE_MS) {
       return this.moveCursor(id, now, 'scheduled run cursor repair failed');
     }

@@ -148,8 +148,8 @@ export interface ElicitationReply {
 
 /**
  * Receives everything that a connection to an agent reports besides the stream of a turn. `parent` is the id of the
- * top-level session: for a subagent that of its parent, otherwise the session's own. `source` is the abort signal of
- * the connection, which distinguishes the events of one connection from those of another.
+ * top-level session: the session itself or, for a subagent, its parent. `source` is the abort signal of the connection,
+ * which distinguishes the events of one connection from those of another.
  */
 export interface SessionCallbacks {
   onSessionTitle(sessionId: string, title: string): void;

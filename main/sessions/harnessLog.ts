@@ -185,7 +185,7 @@ export function appendCliSessionInfo(
 async function appendTitle(file: string, title: string): Promise<void> {
   let handle: fs.FileHandle;
   try {
-    // Not "a+", which would create the log again if the agent has just removed it.
+    // Don't use "a+", which would create the log again if the agent has just removed it.
     handle = await fs.open(file, fs.constants.O_RDWR | fs.constants.O_APPEND);
   } catch (error) {
     if (isEnoent(error)) return;

@@ -15,7 +15,7 @@ export class LoggedToolCalls {
   /** The numbers of the assistant lines, by line id. */
   private readonly lineNumbers = new Map<string, number>();
   /** The calls of replies that have both thoughts and other calls. */
-  private readonly thoughtful: { thinkCalls: readonly ChatToolCall[]; calls: readonly ChatToolCall[] }[] = [];
+  private readonly repliesWithThoughts: { thinkCalls: readonly ChatToolCall[]; calls: readonly ChatToolCall[] }[] = [];
 
   /**
    * Gives the `calls` their new ids. Must be called for every assistant line, even one without calls, because the lines
@@ -36,7 +36,7 @@ export class LoggedToolCalls {
       this.calls.set(id, { start, answered: false });
       call.id = id;
     }
-    if (thinkCalls.length > 0 && calls.length > 0) this.thoughtful.push({ thinkCalls, calls });
+    if (thinkCalls.length > 0 && calls.length > 0) this.repliesWithThoughts.push({ thinkCalls, calls });
   }
 
   /**
@@ -69,7 +69,7 @@ export class LoggedToolCalls {
 
   /** The log has no times for thoughts, so a thought gets the duration of the reply's fastest other call. */
   measureThinking(): void {
-    for (const { thinkCalls, calls } of this.thoughtful) {
+    for (const { thinkCalls, calls } of this.repliesWithThoughts) {
       let shortest = Infinity;
       for (const { id } of calls) shortest = Math.min(shortest, this.durations.get(id) ?? Infinity);
       if (shortest < Infinity) for (const { id } of thinkCalls) this.durations.set(id, shortest);

@@ -153,8 +153,8 @@ function joinReplies(logged: readonly TranscriptItem[], stored: readonly Transcr
   let next = 0;
   /**
    * Returns the position for an item that only the record has: where the log breaks off, or else after the last item
-   * that both have. Returns undefined for text if the log has a reply there that the record doesn't know: it is the
-   * same reply, and the log has all of it.
+   * that both have. Returns undefined for text if the log has a reply there that the record lacks: it is the same
+   * reply, and the log has all of it.
    */
   const placeFor = (item: TranscriptItem): number | undefined => {
     let last: 'break' | 'shared reply' | 'unknown reply' =

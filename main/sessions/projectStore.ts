@@ -1,5 +1,5 @@
 // Owns the projects file. The list of projects stays in memory after the first read, and changes run one at a time.
-// Callers receive copies. The store doesn't notify anybody of changes.
+// Callers receive copies. They also notify the page of changes.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';

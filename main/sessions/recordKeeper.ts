@@ -1,5 +1,5 @@
-// Keeps the session records, each in its own file. A record also stays in memory while its file doesn't have it: a
-// draft until its first write, and any record whose write failed.
+// Keeps the session records, each in its own file. A record stays in memory until its file contains it: a draft until
+// its first write, and any record whose write failed.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';

@@ -1,5 +1,5 @@
-// Shows a single notification, once ever, that notifications are enabled. The user sees that they work, and the system
-// can ask for permission.
+// Shows one notification when notifications are first enabled, and never again. The user sees that they work, and the
+// system can ask for permission.
 import type { ConfigManager } from '@/main/core/config/configManager';
 import { createLogger } from '@/main/core/logging';
 import { APP_NAME } from '@/shared/constants/app';

@@ -1,5 +1,6 @@
 // Decides on which channels of the update feed a release is offered. Installed copies silently ignore a release that
-// isn't newer than their own, is for another processor or is signed with another key, so none of these gets built.
+// isn't newer than their own, is for another processor or is signed with another key, so the script refuses to build
+// such a release.
 import semver from 'semver';
 import { readMetadata } from '@/shell/chromium/updates/feed';
 import { type Release, verifyRelease } from '@/shell/chromium/updates/release';
@@ -46,7 +47,8 @@ export async function releaseChannels(channel: Channel, planned: Planned): Promi
         `--version: ${version} is not newer than ${current.version}, which the feed already offers. ` +
           'Raise "version" in package.json.',
       );
-    // An early version may be ahead. One with the same number gets the metadata of the archive that replaces its own.
+    // The canary channel may already offer a newer version. If it offers the same one, its metadata must change too,
+    // because the new archive replaces the old one.
     if (!current || semver.gte(version, current.version)) offered.push(name);
   }
   return offered;

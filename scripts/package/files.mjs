@@ -1,4 +1,5 @@
-// Copies into a packaged build what it needs besides its bundles, without the files that only building or reading needs.
+// Copies everything that a packaged build needs besides its bundles, and leaves out files that are only for building or
+// reading.
 import { existsSync, readFileSync } from 'node:fs';
 import { copyFile, cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';

@@ -60,7 +60,7 @@ export function fileUriFromPath(path: string): string {
   return share ? `file://${encoded}` : `file:///${encoded}`;
 }
 
-/** Characters that are valid in a path but not in a URI, if nobody has encoded them. */
+/** Characters that are valid in a path, but must be encoded in a URI. */
 const UNENCODED = /%(?![\dA-F]{2})|[#?]/gi;
 
 /**

@@ -158,7 +158,7 @@ export type Session = z.infer<typeof sessionSchema> & { messages: ChatMessage[] 
 
 const text = z.string().min(1);
 
-/** Input of the page for creating a session in a project. */
+/** The page's input for creating a session in a project. */
 export const createSessionSchema = sessionSchema
   .pick({ scope: true, firstPrompt: true, model: true, repo: true, environment: true, baseRef: true })
   .partial()
@@ -170,7 +170,7 @@ export const createSessionSchema = sessionSchema
     permissionMode: permissionModeSchema.optional().catch(undefined),
   });
 
-/** Input of the page for creating a session with or without a project. The title is derived from the first prompt. */
+/** The page's input for creating a session with or without a project. The title is derived from the first prompt. */
 export const newSessionSchema = createSessionSchema
   .pick({ scope: true, environment: true, baseRef: true, isWorktree: true })
   .extend({ projectId: z.string().optional() });

@@ -22,9 +22,9 @@ export function redactPaths(text: string): string {
 }
 
 /**
- * Matches the part of a path that the patterns above leave, because they stop at a space, an accent or a character such
- * as "@" or "&". Text that is followed by another separator belongs to the path, unless there is a quote or a colon in
- * between. Removing too much is better than leaving part of a name.
+ * Matches the rest of a path that the patterns above have not matched, because they stop at a space, an accent or a
+ * character such as "@" or "&". Text that is followed by another separator belongs to the path, unless there is a quote
+ * or a colon in between. Removing too much is better than leaving part of a name.
  */
 const PATH_REST = /<path>(?:[^\n"'`<>:]*(?:[\\/]|[)\]}\u0080-\uffff]<path>)[^\s"'`<>:,;)\]}]*|[^\s"'`<>:,;)\]}]+)+/g;
 /** Matches a quoted path whose last name contains spaces, as in file-system errors. */

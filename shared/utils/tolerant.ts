@@ -1,4 +1,4 @@
-// Schemas for data from other programs. Invalid members are dropped, and the rest is kept.
+// Schemas for data from other programs. Invalid fields are dropped, and the rest is kept.
 import { z } from 'zod';
 
 /** Far deeper than any message needs, but not deep enough for a stack overflow when the value is copied or written. */
@@ -12,7 +12,7 @@ export function isTooDeep(value: unknown, room = MAX_JSON_DEPTH): boolean {
   return false;
 }
 
-/** Treats an invalid member as missing. */
+/** Treats an invalid field as missing. */
 export const ifUsable = <T extends z.ZodType>(schema: T) => schema.optional().catch(undefined);
 
 /** Drops the invalid items of a list. */
@@ -24,7 +24,7 @@ export const usableItems = <T extends z.ZodType>(schema: T) =>
     }),
   );
 
-/** A record that keeps unknown members, and omits the keys of dropped ones. */
+/** A record that keeps unknown fields, and omits the keys of dropped ones. */
 export const openRecord = <Shape extends z.ZodRawShape>(shape: Shape) =>
   z.looseObject(shape).overwrite((record) => {
     for (const key in record) if (record[key] === undefined) delete record[key];
@@ -37,5 +37,5 @@ export const optionalNumber = ifUsable(z.number());
 /** A record with any content, except one that is nested too deeply. */
 export const anyRecord = z.record(z.string(), z.unknown()).refine((record) => !isTooDeep(record));
 
-/** A string that is safe to look up in a plain object. "constructor", for example, would find an inherited member. */
+/** A string that is safe to look up in a plain object. "constructor", for example, would find an inherited property. */
 export const lookupKey = z.string().refine((key) => key !== '' && !(key in Object.prototype));

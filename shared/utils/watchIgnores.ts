@@ -1,6 +1,6 @@
 // Folders whose changes are not reported: data of version control systems, dependencies and caches. They may contain
-// more files than everything else, and change constantly. Names that some projects put under version control are
-// missing.
+// more files than everything else, and change constantly. The list leaves out names that some projects put under
+// version control.
 
 const IGNORED_FOLDERS = [
   ...['.git', '.hg', '.svn', '.jj'],

@@ -24,7 +24,7 @@ export class ChannelRegistry implements Channels {
       return undefined;
     }
     const handler = this.handlers.get(channel);
-    if (!handler) throw new Error(`Nothing answers on channel "${channel}".`);
+    if (!handler) throw new Error(`There is no handler for channel "${channel}".`);
     return handler(sender, payload);
   }
 }

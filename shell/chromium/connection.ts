@@ -48,7 +48,7 @@ export class Connection {
   }
 
   send(method: string, params: Params, sessionId: string): Promise<Params> {
-    if (this.ended) return Promise.reject(new Error(`${method}: the browser has ended`));
+    if (this.ended) return Promise.reject(new Error(`${method}: the browser has exited`));
     return new Promise((resolve, reject) => {
       const id = ++this.lastId;
       this.waiting.set(id, { method, sessionId, resolve, reject });
@@ -84,13 +84,13 @@ export class Connection {
   /** The browser doesn't answer the pending commands of a page that was closed. */
   private forget(sessionId: string): void {
     this.sessions.delete(sessionId);
-    this.refuse('the page has gone', (call) => call.sessionId === sessionId);
+    this.refuse('the page is gone', (call) => call.sessionId === sessionId);
   }
 
   private end(): void {
     if (this.ended) return;
     this.ended = true;
-    this.refuse('the browser has ended', () => true);
+    this.refuse('the browser has exited', () => true);
   }
 
   private refuse(reason: string, concerns: (call: Waiting) => boolean): void {

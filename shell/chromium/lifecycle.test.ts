@@ -141,8 +141,8 @@ it('starts the version that an update has installed in the meantime', async () =
   await expect(run.exited).resolves.toBe(0);
   expect(run.said).toEqual([['refused']]);
   // The launcher receives the arguments of this start.
-  const told = join(installation, 'vexel-tavrin.txt');
-  await expect.poll(() => existsSync(told) && readFileSync(told, 'utf8')).toBe(`${userDataDir}\n`);
+  const output = join(installation, 'vexel-tavrin.txt');
+  await expect.poll(() => existsSync(output) && readFileSync(output, 'utf8')).toBe(`${userDataDir}\n`);
 });
 
 it.each(['', ', even a browser that no longer responds'])(

@@ -1,5 +1,5 @@
-// Measures the memory use of the application's processes. The browser knows its processes, the operating system knows
-// their sizes.
+// Measures the memory use of the application's processes. The browser lists its processes, and the operating system
+// reports their sizes.
 import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';

@@ -26,22 +26,22 @@ async function block(ms: number): Promise<void> {
 }
 
 it('reports once where a blocked page is stuck, without stopping it, even after its process has been replaced', async () => {
-  const told: CallFrame[][] = [];
-  const stop = page.watchForBlocks(500, (frames) => told.push(frames));
+  const reported: CallFrame[][] = [];
+  const stop = page.watchForBlocks(500, (frames) => reported.push(frames));
   await block(2000);
   // The snapshot has to wait until the page is free, which must not hide that the page is blocked.
   const snapshot = page.takeHeapSnapshot(() => {});
-  await expect.poll(() => told.length).toBe(1);
+  await expect.poll(() => reported.length).toBe(1);
   await snapshot;
-  expect(told[0]![0]).toMatchObject({ functionName: 'countForever', url: 'vexel://app/busy.js', line: 2 });
-  expect(told).toHaveLength(1);
+  expect(reported[0]![0]).toMatchObject({ functionName: 'countForever', url: 'vexel://app/busy.js', line: 2 });
+  expect(reported).toHaveLength(1);
 
   page.crash();
   await awaitValue(() => page.isCrashed());
   expect(page.getPid()).toBeUndefined();
   await page.load('vexel://app/index.html');
   await block(2000);
-  await expect.poll(() => told.length).toBe(2);
+  await expect.poll(() => reported.length).toBe(2);
   stop();
 });
 

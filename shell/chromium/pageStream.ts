@@ -90,7 +90,7 @@ export class PageStream {
     this.waitingBytes += bytes;
     if (this.waitingBytes > this.warnAt) {
       const backlog = { waitingBytes: this.waitingBytes, messages: this.queue.length };
-      this.warn('the page takes messages more slowly than they come', backlog);
+      this.warn('the page receives messages more slowly than they are sent', backlog);
       this.warnAt *= 2;
     }
     this.flush();

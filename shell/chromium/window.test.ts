@@ -108,7 +108,7 @@ describe('values and their order', () => {
 
   it('rejects immediately if there is no handler, and passes on the error of a handler', async () => {
     shell.channels.handle('fails', () => Promise.reject(new Error('not today')));
-    await expect(inPage(`bridge.invoke('nobody')`)).rejects.toThrow('Nothing answers on channel "nobody"');
+    await expect(inPage(`bridge.invoke('nobody')`)).rejects.toThrow('There is no handler for channel "nobody"');
     await expect(inPage(`bridge.invoke('fails')`)).rejects.toThrow('not today');
   });
 

@@ -33,7 +33,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   private target?: { browser: Session; session: Session; windowId: unknown };
   private poll?: NodeJS.Timeout;
   private growing?: NodeJS.Timeout;
-  private commanding = false;
+  private isCommandRunning = false;
   private shown = false;
 
   private state: State = 'normal';
@@ -151,11 +151,11 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
 
   private async refresh(): Promise<void> {
     // Ignore the intermediate states during a command.
-    if (!this.target || this.isDestroyed() || this.commanding) return;
+    if (!this.target || this.isDestroyed() || this.isCommandRunning) return;
     try {
       const { left: x, top: y, width, height, windowState } = await this.readBounds();
       // A minimised window has no position of its own.
-      this.take(windowState === 'minimized' ? this.bounds : { x, y, width, height }, windowState);
+      this.update(windowState === 'minimized' ? this.bounds : { x, y, width, height }, windowState);
     } catch {
       // The window is closing; other events report that.
     }
@@ -179,7 +179,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     if (screenInfos) this.context.onDisplays((screenInfos as ScreenInfo[]).map(toDisplay));
   }
 
-  private take(bounds: Rectangle, state: State): void {
+  private update(bounds: Rectangle, state: State): void {
     const before = { bounds: this.bounds, state: this.state };
     this.bounds = bounds;
     this.state = state;
@@ -275,13 +275,13 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.commands = this.commands.then(async () => {
       if (this.isDestroyed()) return;
       const { browser, windowId } = this.target!;
-      this.commanding = true;
+      this.isCommandRunning = true;
       try {
         await run((bounds) => browser.send('Browser.setWindowBounds', { windowId, bounds }));
       } catch (error) {
         this.context.warn('window command failed', { error: String(error) });
       }
-      this.commanding = false;
+      this.isCommandRunning = false;
       await this.refresh();
     });
   }

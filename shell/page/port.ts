@@ -89,10 +89,9 @@ export class Port {
   }
 
   /**
-   * Processes all messages synchronously, unless one is a reply or must be fetched: then all later ones wait, except
-   * after an unordered one. Waiting is necessary after a reply, because it only settles a promise. If a later push were
-   * delivered in the same task, its listeners would run before the caller, who would then overwrite the newer state
-   * with the older one.
+   * Processes the messages synchronously, but later ones wait after a reply, and while an ordered message is being
+   * fetched. A reply only settles a promise. If a later push were delivered in the same task, its listeners would run
+   * before the caller of the request, which would then overwrite the newer state with the older one.
    */
   private takeAll(): Promise<void> | undefined {
     const processRest = () => (this.taking = this.takeAll());

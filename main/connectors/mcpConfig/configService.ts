@@ -58,10 +58,10 @@ export class HarnessMcpConfigService {
       const problem = validateChange(change);
       if (problem) return refused(problem);
     }
-    return this.writes.enqueue(this.options.filePath, () => this.applyAlone(input));
+    return this.writes.enqueue(this.options.filePath, () => this.applyInQueue(input));
   }
 
-  private async applyAlone({ baseRevision, changes }: HarnessMcpApplyInput): Promise<HarnessMcpApplyResult> {
+  private async applyInQueue({ baseRevision, changes }: HarnessMcpApplyInput): Promise<HarnessMcpApplyResult> {
     const { filePath } = this.options;
     let current: ConfigRead;
     try {

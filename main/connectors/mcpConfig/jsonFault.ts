@@ -25,14 +25,17 @@ export function describeJsonFault(text: string): string {
   return `${kind} at line ${lines.length}, column ${lines.at(-1)!.length + 1}`;
 }
 
-/** The parser reports no position for this error. It is the end of the shortest prefix with the same error. */
+/**
+ * The parser reports no position for an unexpected character. Its position is the end of the shortest prefix with that
+ * error.
+ */
 function findUnexpectedCharacter(text: string): number {
-  let [sound, faulty] = [0, text.length];
-  while (faulty - sound > 1) {
-    const middle = (sound + faulty) >> 1;
+  let [valid, invalid] = [0, text.length];
+  while (invalid - valid > 1) {
+    const middle = (valid + invalid) >> 1;
     const message = parserMessage(text.slice(0, middle));
-    if (message === undefined || message === UNEXPECTED_END || POSITIONED.test(message)) sound = middle;
-    else faulty = middle;
+    if (message === undefined || message === UNEXPECTED_END || POSITIONED.test(message)) valid = middle;
+    else invalid = middle;
   }
-  return sound;
+  return valid;
 }

@@ -54,7 +54,7 @@ export class OrgConnectorFlowService {
   /** Takes as long as the user needs in the browser. */
   connectOrgConnector(id: string): Promise<OrgConnectorActionResult> {
     const busy = 'a sign-in flow is already running for this connector';
-    return this.runAlone(id, busy, async ({ organization, connectors, row }) => {
+    return this.runExclusively(id, busy, async ({ organization, connectors, row }) => {
       const connectedBefore = connectedConnectorIds(connectors).filter((other) => other !== id);
       if (!isConnected(row)) {
         const outcome = await this.signIn.run(organization.id, row);
@@ -68,7 +68,7 @@ export class OrgConnectorFlowService {
   /** Also disconnects the connectors that share its sign-in. */
   disconnectOrgConnector(id: string): Promise<OrgConnectorActionResult> {
     const busy = 'a sign-in flow is still running for this connector';
-    return this.runAlone(id, busy, async ({ organization, connectors, row }) => {
+    return this.runExclusively(id, busy, async ({ organization, connectors, row }) => {
       await this.deps.client.disconnectOAuthApp(organization.id, row.oauthAppId);
       const isLast = !connectors.some((other) => other.oauthAppId !== row.oauthAppId && isConnected(other));
       const entry = isLast ? await this.deps.gatewayEntry.remove() : undefined;
@@ -76,7 +76,7 @@ export class OrgConnectorFlowService {
     });
   }
 
-  private async runAlone(
+  private async runExclusively(
     id: string,
     busy: string,
     act: (context: FlowContext) => Promise<OrgConnectorActionResult>,

@@ -83,15 +83,15 @@ export class SkillsWatcher {
   private async awaitRoot(root: string): Promise<void> {
     const { generation } = this;
     await this.ended;
-    const trouble = await accessError(root);
+    const error = await accessError(root);
     if (generation !== this.generation) return;
-    if (trouble === undefined) {
+    if (error === undefined) {
       this.watch(root);
       return;
     }
     // The folder doesn't exist yet for new users, so that is not worth a warning.
-    if (!this.hasLogged && isEnoent(trouble)) log.info({ root }, ROOT_UNREACHABLE_MSG);
-    else if (!this.hasLogged) log.warn({ root }, ROOT_UNREACHABLE_MSG, trouble);
+    if (!this.hasLogged && isEnoent(error)) log.info({ root }, ROOT_UNREACHABLE_MSG);
+    else if (!this.hasLogged) log.warn({ root }, ROOT_UNREACHABLE_MSG, error);
     this.hasLogged = true;
     this.pollTimer = setTimeout(() => void this.awaitRoot(root), this.pollDelays.next());
   }
@@ -129,8 +129,8 @@ export class SkillsWatcher {
 
   private async recoverIfGone(root: string): Promise<void> {
     const { generation } = this;
-    const trouble = await accessError(root);
-    if (trouble !== undefined && generation === this.generation) this.recover(root);
+    const error = await accessError(root);
+    if (error !== undefined && generation === this.generation) this.recover(root);
   }
 
   private recover(root: string): void {

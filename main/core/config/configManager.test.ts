@@ -89,7 +89,7 @@ describe('loading', () => {
     expect(start().getConfig().vexel.env).toEqual({ B: '2' });
   });
 
-  it('tells the page why there is no agent, even a page that loads later, and when there is one again', () => {
+  it('notifies the page if no agent is found and when one is found again, even if the page loads later', () => {
     write({ configVersion: 6, preferences: { analytics } });
     target = { ok: false, reason: 'not-found' };
     const manager = start();

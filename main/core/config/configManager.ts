@@ -117,7 +117,7 @@ export class ConfigManager {
     const wanted = named || config.vexel.executablePath || defaultConfig.vexel.executablePath;
     const target = this.resolveLaunchTarget({ isPackaged, resourcesPath, platform, arch }, wanted);
     if (target.ok) config.vexel.executablePath = target.command;
-    // The search goes on after a path that leads nowhere, but must not start another agent unnoticed.
+    // If there is no program at this path, the search continues. Tell the user if it finds another agent.
     const program = configuredProgram(named);
     if (program && target.ok && target.source === 'detected' && target.command !== program)
       this.host.notify.error(
@@ -157,7 +157,7 @@ export class ConfigManager {
     this.host.emit({ type: 'cliStatus', state: 'failed', message });
   }
 
-  /** Usage statistics need an anonymous id, which is created once and stored with the preferences. */
+  /** Usage counts need an anonymous id, which is created once and stored with the preferences. */
   private ensureAnalyticsDeviceId(): void {
     if (!this.config || this.config.preferences.analytics?.deviceId) return;
     const deviceId = randomUUID();

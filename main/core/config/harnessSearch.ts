@@ -1,4 +1,4 @@
-// What the configuration knows of the search for the agent's program; `harnessLaunch.ts` does the search.
+// The types for finding the agent's program, and how its setting is read. `harnessLaunch.ts` does the search.
 import { homedir } from 'node:os';
 import path from 'node:path';
 
@@ -18,7 +18,7 @@ export type HarnessSearch = (deps: HarnessLaunchDeps, configuredPath?: string) =
 
 /** The program's path, if the user has set one, and not just a name to search for. */
 export function configuredProgram(setting: string): string | undefined {
-  // A function as replacement: a home directory may contain characters that have a meaning in a replacement text.
+  // The replacement is a function, because `replace` would interpret characters such as "$&" in a string.
   const program = setting.replace('$HOME', () => homedir());
   return path.isAbsolute(program) || program.includes(path.sep) ? program : undefined;
 }

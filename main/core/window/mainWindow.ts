@@ -98,7 +98,7 @@ export function createWindow({ shell, emit, stateStore }: MainWindowDeps, { defe
   return window;
 }
 
-/** Links to other addresses open outside. The window itself never leaves the application's pages. */
+/** Links to other addresses open outside the application. The window itself never leaves the application's pages. */
 function keepOnOwnPages({ page }: AppWindow, shell: Shell): void {
   const openOutside = (url: string) => {
     if (!isAppUrl(url) && isSafeExternalUrl(url)) {

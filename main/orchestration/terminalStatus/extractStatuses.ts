@@ -2,9 +2,7 @@
 import { OSC_PREFIX, OSC_TERMINATOR } from '@/shared/acp/agentLifecycle';
 import { type AgentStatus, AgentStatusSchema } from '@/shared/types/agentStatus';
 
-/**
- * A record is far shorter than this. Text that has no end by then is not a record and must not hold back the output.
- */
+/** Records are far shorter than this. Longer text without an end is not a record, and must not hold back the output. */
 const MAX_CARRY = 64 * 1024;
 
 export interface ExtractedStatuses {

@@ -67,7 +67,7 @@ export function wirePtyStatusTracking(deps: PtyStatusTrackingDeps): void {
     if (!isCliPtyKey(ptyKey) || !terminalSessions.isCurrentAttempt(ptyKey, attemptId)) return;
     carries.delete(ptyKey);
     const sessionId = cliPtyKeySession(ptyKey);
-    // The agent can no longer report its end, and would be shown as running forever. No notification: the user knows.
+    // The agent can no longer report its end, and would be shown as running forever. This shows no notification.
     if (terminalAttention.has(sessionId)) showActivity({ type: 'agent_done', sessionId, stopReason: 'aborted' }, deps);
   });
 }

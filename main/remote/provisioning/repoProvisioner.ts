@@ -159,8 +159,8 @@ function assertGitSuccess(
   const detail = failureDetail(result, request);
   const place = `the repository on remote workspace '${request.workspaceId}'`;
   if (operation !== 'worktree add' && MISSING_CREDENTIALS.test(detail)) {
-    const cure = `Configure repository credentials in remote workspace '${request.workspaceId}', then retry.`;
-    throw new RemoteSessionError(`Git could not authenticate during ${operation} for ${place}: ${detail} ${cure}`);
+    const advice = `Configure repository credentials in remote workspace '${request.workspaceId}', then retry.`;
+    throw new RemoteSessionError(`Git could not authenticate during ${operation} for ${place}: ${detail} ${advice}`);
   }
   throw new RemoteSessionError(`Git ${operation} failed for ${place}: ${detail}`);
 }

@@ -42,16 +42,16 @@ export async function handshake<T>(
   pending: Promise<T>,
   acpSessionId?: string,
 ): Promise<T> {
-  const note = (properties?: Record<string, unknown>) =>
+  const logStep = (properties?: Record<string, unknown>) =>
     logLifecycle(log, correlation, 'handshake', { hop, ...(acpSessionId && { acpSessionId }), ...properties });
-  note();
+  logStep();
   try {
     const late = `the pod did not answer the attach handshake (${hop}) in time`;
     const answer = await withDeadline(HANDSHAKE_TIMEOUT_MS, pending, late);
-    note({ ok: true });
+    logStep({ ok: true });
     return answer;
   } catch (error) {
-    note({ ok: false, error: errorName(error) });
+    logStep({ ok: false, error: errorName(error) });
     throw error;
   }
 }

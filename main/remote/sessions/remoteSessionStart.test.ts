@@ -19,14 +19,14 @@ const ORIGIN = { isRepo: true, originUrl: 'https://code.test/ana/shop.git', defa
 const environment = { kind: 'remote', workspaceId: 'ws-1' } as const;
 let session: Session;
 let stored: Partial<Session> | null;
-let told: string[];
+let reported: string[];
 let tokens: number;
 let deps: ReturnType<typeof makeDeps>;
 
 beforeEach(() => {
   session = newSessionRecord({ scope: 'code', projectId: 'shop', baseRef: 'origin/feature', environment });
   stored = {};
-  told = [];
+  reported = [];
   tokens = 0;
   deps = makeDeps();
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -63,8 +63,8 @@ const service = () =>
   new RemoteSessionStartService({
     ...deps,
     repoDiscovery: new RepoDiscoveryService(deps.gitService),
-    onProvisioningProgress: (_id, { state, step }) => told.push(step ?? state),
-    onSessionRecorded: (projectId) => told.push(`recorded ${projectId}`),
+    onProvisioningProgress: (_id, { state, step }) => reported.push(step ?? state),
+    onSessionRecorded: (projectId) => reported.push(`recorded ${projectId}`),
   });
 const request = (projectFolder = '/work/shop') => ({ session, workspaceId: 'ws-1', projectFolder });
 
@@ -82,7 +82,7 @@ it('prepares a worktree from the selected branch, starts the agent and stores it
   );
   expect(stored).toEqual({ cwd: '/home/dev/worktree', isWorktree: true });
   // The second caller also receives the current progress.
-  expect(told).toEqual(['starting', 'preparing', 'preparing', 'cloning', 'creating-worktree', 'recorded shop']);
+  expect(reported).toEqual(['starting', 'preparing', 'preparing', 'cloning', 'creating-worktree', 'recorded shop']);
 });
 
 it.each([
@@ -93,7 +93,7 @@ it.each([
   session.isWorktree = true;
   expect(await service().create(request(folder))).toBeInstanceOf(RemoteSessionPendingAttachError);
   expect(stored).toEqual({ cwd: '/home/dev/shop', isWorktree: false });
-  expect(told).toEqual(['starting', 'preparing', 'recorded shop']);
+  expect(reported).toEqual(['starting', 'preparing', 'recorded shop']);
 });
 
 it.each<[string, () => unknown, object]>([
@@ -135,7 +135,7 @@ it('cleans up if the session was deleted in the meantime', async () => {
   const answer = await service().create(request());
   expect(answer).toBeInstanceOf(RemoteSessionError);
   expect(answer.message).toMatch(/^Could not record the session/);
-  expect(told).not.toContain('recorded shop');
+  expect(reported).not.toContain('recorded shop');
   expect(deps.worktreeCleanup.delete).toHaveBeenCalledExactlyOnceWith({
     workspaceId: 'ws-1',
     projectId: 'shop',

@@ -130,18 +130,18 @@ export async function dialSessionConnection(
 /** Uses HTTP, because a rejected WebSocket connection gives no reason. */
 async function checkSession(worker: SessionConnectionDeps['worker'], args: SessionDialArgs): Promise<void> {
   const { session, workspaceId, name, workspaceUri, token } = args;
-  const note = (properties?: Record<string, unknown>) =>
+  const logStep = (properties?: Record<string, unknown>) =>
     logLifecycle(log, remoteCorrelation(session.id, workspaceId), 'preflight', properties);
-  note();
+  logStep();
   const found = await worker.readSession({ workspaceUri, workspaceId, name, token }).catch((error: unknown) => {
-    note({ ok: false, error: errorName(error) });
+    logStep({ ok: false, error: errorName(error) });
     throw error;
   });
-  note({ found: found !== null, ...found });
+  logStep({ found: found !== null, ...found });
   if (found?.alive) return;
-  const fate = found ? 'is no longer running' : 'is gone — it was deleted or never existed';
+  const reason = found ? 'is no longer running' : 'is gone — it was deleted or never existed';
   throw new RemoteSessionLostError(
-    `The session on remote workspace '${workspaceId}' ${fate}. Start a new session for a new remote environment.`,
+    `The session on remote workspace '${workspaceId}' ${reason}. Start a new session for a new remote environment.`,
   );
 }
 

@@ -63,11 +63,11 @@ export async function openWorkspacePty(
       const terminal = `The terminal on remote workspace '${workspaceId}'`;
       throw new RemoteSessionError(`${terminal} could not start in the requested cwd '${cwd}'.`);
     }
-    const dropHeldBack = passOutput(channel, life.signal, onData, onClose);
+    const discardBuffer = passOutput(channel, life.signal, onData, onClose);
     return {
       write(text) {
         channel.write(text);
-        if (text.includes(INTERRUPT) && channel.isPaused()) dropHeldBack();
+        if (text.includes(INTERRUPT) && channel.isPaused()) discardBuffer();
       },
       resize: (newCols, newRows) => channel.setWindow(newRows, newCols, 0, 0),
       pause: () => void channel.pause(),

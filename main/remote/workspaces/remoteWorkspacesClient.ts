@@ -124,5 +124,5 @@ function expectShape<T>(schema: z.ZodType<T>, answer: unknown, fault: string): T
 function isNotSuspendedRefusal(refusal: unknown): boolean {
   if (!isRecord(refusal)) return false;
   const reasons = Array.isArray(refusal.details) ? refusal.details.map((entry) => isRecord(entry) && entry.reason) : [];
-  return [refusal.message, ...reasons].some((said) => typeof said === 'string' && NOT_SUSPENDED_MARKER.test(said));
+  return [refusal.message, ...reasons].some((text) => typeof text === 'string' && NOT_SUSPENDED_MARKER.test(text));
 }

@@ -222,7 +222,9 @@ export async function handleExtMethod(method: string, rawParams: unknown, deps: 
   });
 }
 
-/** Notifies the consumer after the entry was added, so that it can answer at once. If it throws, the request fails. */
+/**
+ * Notifies the consumer after the entry was added, so that it can answer immediately. If it throws, the request fails.
+ */
 function notifyLater<T>(waiting: Map<string, WaitingRequest<T>>, id: string, notify: () => void): void {
   queueMicrotask(() => {
     try {

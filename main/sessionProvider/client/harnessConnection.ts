@@ -1,4 +1,4 @@
-// The life cycle of one local agent: its process, the connection to it, and its declared capabilities. The agent starts
+// The lifecycle of one local agent: its process, the connection to it, and its declared capabilities. The agent starts
 // when it is first needed, and again after it was lost or stopped.
 import {
   PROTOCOL_VERSION,

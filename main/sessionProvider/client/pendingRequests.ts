@@ -65,7 +65,7 @@ export function rejectWaiting(deps: AcpClientDeps, error: Error, acpSessionId?: 
 
 // ---- Cancelling what waits for the user
 
-/** Removes the prompts from `session` and from the subagents that they link to. */
+/** Removes the cancelled permission requests from `session`, and from the subagents that they link to. */
 export function reportCancelledPermissions(
   callbacks: SessionCallbacks,
   { toolCallIds, childToolCallIds }: CancelledPermissions,

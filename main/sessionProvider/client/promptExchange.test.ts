@@ -99,7 +99,7 @@ it('ends immediately after a refusal or cancellation, but keeps the stream for l
   await wait(0);
   expect(cancelled.events).toEqual([['done', 'end_turn']]);
   expect([refused.ownsStreamAgain(), cancelled.ownsStreamAgain()]).toEqual([false, false]);
-  // By now, updates mean that the agent is working by itself.
+  // Updates that arrive later mean that the agent is working by itself.
   await wait(LATE_UPDATES_MS);
   expect([refused.ownsStreamAgain(), cancelled.ownsStreamAgain()]).toEqual([true, true]);
 });

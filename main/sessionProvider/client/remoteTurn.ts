@@ -15,27 +15,27 @@ export class RemoteTurn {
 
   /** Receives the history when the conversation is loaded, and learns from it which calls are still running. */
   readonly history: StreamCallbacks = {
-    onToolCall: (id, call) => this.note(id, call),
-    onToolCallUpdate: (id, update) => this.note(id, update),
+    onToolCall: (id, call) => this.track(id, call),
+    onToolCallUpdate: (id, update) => this.track(id, update),
   };
 
   /** Returns callbacks that pass everything on to the session's own and also follow the turn. */
   follow(callbacks: StreamCallbacks, onOver: () => void): StreamCallbacks {
     this.onOver = onOver;
-    const noted = (tell: StreamCallbacks['onToolCall']) => (id: string, call: ToolCallParams) => {
-      this.note(id, call);
-      tell?.(id, call);
+    const tracked = (callback: StreamCallbacks['onToolCall']) => (id: string, call: ToolCallParams) => {
+      this.track(id, call);
+      callback?.(id, call);
     };
     const { onToolCall, onToolCallUpdate } = callbacks;
     return withActivity(
-      { ...callbacks, onToolCall: noted(onToolCall), onToolCallUpdate: noted(onToolCallUpdate) },
-      () => this.heard(),
+      { ...callbacks, onToolCall: tracked(onToolCall), onToolCallUpdate: tracked(onToolCallUpdate) },
+      () => this.onActivity(),
     );
   }
 
   /** Shows the running calls as running again, because they were marked as ended when the connection was lost. */
   resume(callbacks: StreamCallbacks | undefined): void {
-    this.heard();
+    this.onActivity();
     for (const [id, call] of [...this.runningCalls]) callbacks?.onToolCall?.(id, call);
   }
 
@@ -46,18 +46,18 @@ export class RemoteTurn {
     this.runningCalls.clear();
   }
 
-  private note(id: string, call: ToolCallParams): void {
+  private track(id: string, call: ToolCallParams): void {
     // A call that was handed off outlives the turn.
     if (isSettled(call.status) || call.handoff) this.runningCalls.delete(id);
     else this.runningCalls.set(id, { ...this.runningCalls.get(id), ...call });
   }
 
-  private heard(): void {
+  private onActivity(): void {
     if (this.timer) this.timer.refresh();
-    else this.timer = setTimeout(() => this.quiet(), REMOTE_TURN_QUIET_MS);
+    else this.timer = setTimeout(() => this.onQuiet(), REMOTE_TURN_QUIET_MS);
   }
 
-  private quiet(): void {
+  private onQuiet(): void {
     if (this.runningCalls.size > 0) return;
     this.forget();
     this.onOver();

@@ -14,15 +14,15 @@ const STREAMING_CALLBACK_KEYS = [
 export const isStreaming = (callbacks: StreamCallbacks): boolean =>
   STREAMING_CALLBACK_KEYS.some((key) => callbacks[key]);
 
-/** Returns the same callbacks, but calls `heard` before each one that reports the agent's work. */
-export function withActivity(callbacks: StreamCallbacks, heard: () => void): StreamCallbacks {
+/** Returns the same callbacks, but calls `onActivity` before each one that reports the agent's work. */
+export function withActivity(callbacks: StreamCallbacks, onActivity: () => void): StreamCallbacks {
   const active = STREAMING_CALLBACK_KEYS.map((key) => {
-    const tell = callbacks[key] as ((...args: unknown[]) => void) | undefined;
+    const callback = callbacks[key] as ((...args: unknown[]) => void) | undefined;
     return [
       key,
       (...args: unknown[]) => {
-        heard();
-        tell?.(...args);
+        onActivity();
+        callback?.(...args);
       },
     ];
   });

@@ -295,19 +295,19 @@ describe('sessions and prompts', () => {
 });
 
 describe('while a turn runs', () => {
-  it('sends guidance to it and notifies the listeners', async () => {
+  it('accepts a steer and notifies the listeners', async () => {
     startHandler();
     const { acpSessionId } = await bind('s1');
-    const told: string[] = [];
-    handler.onSteerSubmitted(({ issuedAt }) => told.push(`submitted ${issuedAt}`));
-    handler.onSteerInjected(({ steerPrompt }) => told.push(`injected ${steerPrompt}`));
+    const reported: string[] = [];
+    handler.onSteerSubmitted(({ issuedAt }) => reported.push(`submitted ${issuedAt}`));
+    handler.onSteerInjected(({ steerPrompt }) => reported.push(`injected ${steerPrompt}`));
     await expect(handler.steer('unbound', 'x')).rejects.toThrow('steer: no active ACP session to steer');
     const gate = gateIn(home);
     const turn = send(acpSessionId, `/script ${JSON.stringify([{ say: 'Step 1' }, { gate: gate.file }])}`);
     await expect.poll(() => turn.text).toContain('Step 1');
     const steer = handler.steer('s1', 'look left');
     await handler.awaitSteersSettled('s1', 5_000);
-    expect(told).toEqual(['submitted 1', 'injected look left']);
+    expect(reported).toEqual(['submitted 1', 'injected look left']);
     expect((await steer).status).toBe('injected');
     gate.open();
     await turn.done;
@@ -319,13 +319,13 @@ describe('while a turn runs', () => {
     const turn = send(acpSessionId, '/script subagent');
     await expect.poll(() => turn.prompts).toHaveLength(1);
     // The callbacks only count while the session is still bound.
-    const told: unknown[] = [];
-    const tell = (...args: unknown[]) => void (registry.getSessionId(acpSessionId) && told.push(args));
+    const reported: unknown[] = [];
+    const tell = (...args: unknown[]) => void (registry.getSessionId(acpSessionId) && reported.push(args));
     vi.mocked(callbacks.onPermissionRequestsCancelled!).mockImplementation(tell);
     vi.mocked(callbacks.onSubagentDisconnected).mockImplementation(tell);
     await handler.restart({ force: true });
     const { toolCallId, subagentSessionId } = turn.prompts[0]!;
-    expect(told).toEqual([[acpSessionId, [toolCallId], subagentSessionId], [acpSessionId]]);
+    expect(reported).toEqual([[acpSessionId, [toolCallId], subagentSessionId], [acpSessionId]]);
   });
 
   it('does not interrupt it to read a known folder after the configuration has changed', async () => {

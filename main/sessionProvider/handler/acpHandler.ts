@@ -1,6 +1,7 @@
 // The rest of the main process reaches the agent only through this class: it starts and stops the agent process, binds
 // sessions, sends prompts, and offers the agent's own operations. A session has two ids, the application's ("session
-// id") and the agent's ("ACP session id"); a parameter that accepts either is called `id`.
+// id") and the agent's ("ACP session id"); a parameter that accepts either is called `id`. A session is bound while its
+// agent has the conversation open.
 import type { AgentCapabilities, ContentBlock } from '@agentclientprotocol/sdk';
 import { SessionInTerminalError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -407,7 +408,9 @@ export class AcpHandler {
 
   // ---- Steering, compaction, titles
 
-  /** Sends guidance to the running turn, which has accepted it if the status is "injected". Accepts either id. */
+  /**
+   * Sends a message into the running turn. The agent has accepted it if the status is "injected". Accepts either id.
+   */
   async steer(id: string, steerPrompt: string, attachments: FileAttachment[] = []): Promise<SteerResult> {
     const { acpSessionId, provider } = this.bindings.requireSession('steer', id, 'steer');
     const event = { sessionId: id, steerPrompt, attachments, issuedAt: nextTurnSeq() };

@@ -1,5 +1,5 @@
 // Applies the user's auto-memory preference to a newly bound chat, unless the organization or the chat itself has a
-// setting. In the maker's own organization, which takes part in a pilot, choosing "on" works even where memory is off
+// setting. In the vendor's own organization, which takes part in a pilot, choosing "on" works even where memory is off
 // by default.
 import { createLogger } from '@/main/core/logging';
 import { isDefaultOffResource, isOrgForcedOn } from '@/shared/acp/resources';
@@ -88,7 +88,7 @@ export class ChatMemory {
 
   private async isPilotOrganization(): Promise<boolean> {
     if (NORVEX_ORG_ID === '') return false;
-    // If the organization can't be read, assume that it isn't the maker's.
+    // If the organization can't be read, assume that it isn't the vendor's.
     const organization = await this.deps.getCurrentOrganization?.().catch(() => undefined);
     return organization?.id === NORVEX_ORG_ID;
   }

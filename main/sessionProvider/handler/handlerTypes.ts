@@ -148,7 +148,7 @@ export interface ApprovalPrompt {
 
 // ---- steering
 
-/** Guidance that the user typed into a running turn. */
+/** A message that the user sent during a turn. */
 export interface SteerEvent {
   /** The application's session id, under which the session was addressed. */
   sessionId: string;

@@ -44,22 +44,22 @@ export class PermissionRequests {
     return [...this.open.values()].map(({ prompt }) => prompt);
   }
 
-  /** Returns the prompt that was answered, or undefined if it is no longer open. */
+  /** Returns the request that was answered, or undefined if it is no longer open. */
   answer(approvalId: string, kind: PermissionOptionKind): ApprovalPrompt | undefined {
     const request = this.open.get(approvalId);
     request?.settle(kind);
     return request?.prompt;
   }
 
-  /** Shows the prompt and waits until it is answered or cancelled. */
+  /** Shows the request and waits until it is answered or cancelled. */
   ask(
     acpSessionId: string,
     asked: AgentRequest,
     card: Omit<ApprovalPrompt, 'approvalId'>,
     show: (prompt: ApprovalPrompt) => void,
   ): Promise<RequestPermissionOutcome> {
-    // An identical repeated request shares the prompt and its answer. Any other request needs its own prompt, because
-    // the user must see what they allow.
+    // If the agent repeats a request unchanged, both share the answer. Any other request must be shown separately,
+    // because the user must see what they allow.
     const earlier = [...this.open.values()].find(
       (other) => other.acpSessionId === acpSessionId && isDeepStrictEqual(other.asked, asked),
     );

@@ -1,5 +1,6 @@
-// All sessions that are bound to an agent, by the agent's session id: local sessions, sessions in remote workspaces,
-// and one discovery session for each folder. Each group keeps the order in which the sessions were added.
+// All sessions that are bound to an agent: their conversation is open there. The keys are the agent's session ids. There
+// are three groups, each in the order in which the sessions were added: local sessions, sessions in remote workspaces,
+// and one discovery session for each folder.
 import { homedir } from 'node:os';
 import { createLogger } from '@/main/core/logging';
 import type { SessionState } from '../types';

@@ -1,4 +1,4 @@
-// Sends guidance that the user types during a turn, and notifies the listeners.
+// Sends the user's steers to the agent, and notifies the listeners.
 import { settledWithin } from '@/main/core/withDeadline';
 import { STEER_INJECTED, type SteerResult } from '@/shared/acp/results';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';

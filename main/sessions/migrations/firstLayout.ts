@@ -45,7 +45,7 @@ export async function runSessionMigration(
     const tasks = await importer.readTasks(tasksDir);
     await importer.importConversations(conversationsDir, tasks);
     await importer.importTasks(tasks);
-    // Everything has been written by now, so the old files can go.
+    // Everything has been written, so the old files can be deleted.
     await importer.removeImported(conversationsDir);
     await importer.removeImported(tasksDir);
     return { migrated: true };

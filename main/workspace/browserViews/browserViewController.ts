@@ -1,5 +1,5 @@
-// The view of one browser tab: its position in the window, its navigation, and what its page may open outside. The
-// pages that it shows are not trusted.
+// The view of one browser tab: its position in the window, its navigation, and what its page may open outside the
+// application. The pages that it shows are not trusted.
 import { reportChildExit } from '@/main/core/diagnostics/reportRules';
 import { createLogger } from '@/main/core/logging';
 import { openLink } from '@/main/core/openLink';
@@ -47,8 +47,8 @@ export class BrowserViewController {
   /** Counts the documents that were loaded into the view. */
   private navSeq = 0;
   /**
-   * Each click or key press of the user allows one address to be opened outside. Otherwise a script could open any
-   * number.
+   * Each click or key press of the user allows one address to be opened outside the application. Otherwise a script
+   * could open any number.
    */
   private mayOpenOutside = false;
   private isGone = false;

@@ -120,8 +120,8 @@ export class GitService {
 
   /** Returns null if there is nothing to compare with, for example on a branch with a single commit. */
   private async compared(cwd: string, scope: GitDiffScope): Promise<string | null> {
-    // A file in conflict has several versions in the index. Without this option, git prints a combined format that only
-    // people can read.
+    // A file in conflict has several versions in the index. Without this option, git prints a combined format that
+    // isn't meant for programs.
     if (scope === 'uncommitted') return '--ours';
     if (scope === 'staged') return '--cached';
     const base = await askLine(cwd, 'rev-parse', '--verify', '--quiet', await this.resolveMergeBase(cwd));

@@ -81,7 +81,7 @@ export async function runGitForBytes(
     if (timer) endWithApplication(child, 'SIGTERM');
 
     const output: Buffer[] = [];
-    const complaints: Buffer[] = [];
+    const errorOutput: Buffer[] = [];
     let size = 0;
     child.on('error', (error) => {
       clearTimeout(timer);
@@ -92,17 +92,17 @@ export async function runGitForBytes(
       resolve({
         bytes: Buffer.concat(output),
         isCut: size > OUTPUT_BYTE_LIMIT,
-        stderr: Buffer.concat(complaints).toString(),
+        stderr: Buffer.concat(errorOutput).toString(),
         exitCode: exitCode ?? -1,
       });
     });
-    // If too many files are open, these streams don't exist and the next line throws. By then the error listener is in
-    // place.
+    // If too many files are open, these streams don't exist and the next line throws. The listener above then receives
+    // the process's error event.
     child.stdout.on('data', (chunk: Buffer) => {
       size += chunk.length;
       if (size <= OUTPUT_BYTE_LIMIT) output.push(chunk);
     });
-    child.stderr.on('data', (chunk: Buffer) => complaints.push(chunk));
+    child.stderr.on('data', (chunk: Buffer) => errorOutput.push(chunk));
     // Git may exit before it has read all input. The exit code shows whether it failed.
     child.stdin.on('error', () => {});
     child.stdin.end(input);

@@ -1,4 +1,5 @@
-// Decides where a session's terminal runs: where its tab says, or else where the session runs.
+// Decides on which machine a session's terminal runs. There are separate tabs for local and remote terminals. Without a
+// tab, the terminal runs where the session runs.
 import type { Session } from '@/shared/types/session';
 import type { UiState } from '@/shared/types/uiState';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';

@@ -75,10 +75,10 @@ export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignor
 };
 
 /**
- * Ends all watches and starts them again, because the service releases a failed watch only when no watch is left. Linux
- * limits how many folders a user can watch, and a watch that failed at this limit keeps all that it had, even from
- * other programs. If a watch can't end because a folder was moved out of its tree and then deleted, an outdated list of
- * folders remains, which the next watch of the tree would use.
+ * Ends all watches and starts them again, because the service cleans up after a failed watch only when no watch is
+ * left. Linux limits how many folders a user can watch. A watch that fails at this limit keeps its share, which other
+ * programs then lack. And if a watch can't end because a folder was moved out of its tree and then deleted, the next
+ * watch of the tree would use its outdated list of folders.
  */
 async function restartService(options: Options): Promise<void> {
   const { subscribe } = await import('@parcel/watcher');

@@ -1,4 +1,4 @@
-// A watch that lasts: retries if it can't start, and restarts if it no longer sees everything.
+// Watches a folder tree, retries if the watch can't start, and restarts it if it no longer sees everything.
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import type { Event } from '@parcel/watcher';
@@ -39,12 +39,12 @@ export interface WatchHandle {
 }
 
 export function retrySubscribe(deps: RetryDeps): WatchHandle {
-  const watch = new LastingWatch(deps);
+  const watch = new RetryingWatch(deps);
   watch.begin();
   return watch;
 }
 
-class LastingWatch implements WatchHandle {
+class RetryingWatch implements WatchHandle {
   private readonly delays = backoffLadder(RETRY_BASE_DELAY_MS, RETRY_MAX_DELAY_MS);
   private subscription: Promise<WatchSubscription> | undefined;
   /** Runs until the next attempt or restart. */

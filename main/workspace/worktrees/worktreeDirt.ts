@@ -20,7 +20,7 @@ export async function inspectWorktree(
     ask(cwd, 'status', '--porcelain=v1', '-z', '--untracked-files=all'),
     gitService.unpushedInfo(cwd),
   ]);
-  // If the worktree has lost its own git folder, git would report on a repository around it instead.
+  // If the worktree's `.git` file is gone, git reports on a repository that contains the folder instead.
   const isReadable = folder === '\n' && status !== null;
   if (!isReadable) return { dirtyFiles: 0, unpushedCommits: 0, hasUpstream: false };
   const dirtyFiles = parsePorcelain(status, '').length;

@@ -1,4 +1,4 @@
-// Checks what the user is told about a real feed, with the updater and the application's policy.
+// Checks which update statuses the user sees, with a real feed, the shell's updater and the application's policy.
 import { appendFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';

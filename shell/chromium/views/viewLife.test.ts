@@ -34,31 +34,31 @@ afterAll(async () => {
 });
 
 it('reports once that there is no page, and loads the requested one on the next try', async () => {
-  const told: string[] = [];
-  view.on('gone', () => told.push('gone'));
-  view.on('navigated', ({ url }) => told.push(url));
+  const reported: string[] = [];
+  view.on('gone', () => reported.push('gone'));
+  view.on('navigated', ({ url }) => reported.push(url));
   // No page has been requested yet, so nothing is reported.
   await expect.poll(() => existsSync(join(dir, 'pid'))).toBe(true);
   view.load(PAGE);
-  await expect.poll(() => told).toEqual(['gone']);
+  await expect.poll(() => reported).toEqual(['gone']);
   await rm(join(dir, 'broken'));
   view.reload();
-  await expect.poll(() => told).toEqual(['gone', PAGE]);
+  await expect.poll(() => reported).toEqual(['gone', PAGE]);
 
   process.kill(Number(await readFile(join(dir, 'pid'), 'utf8')), 'SIGKILL');
-  await expect.poll(() => told).toEqual(['gone', PAGE, 'gone']);
+  await expect.poll(() => reported).toEqual(['gone', PAGE, 'gone']);
   // This happens when the user leaves the tab and returns: the second call finds a page that has no address yet.
   view.reload();
   view.reload();
-  await expect.poll(() => told[3]).toBe(PAGE);
+  await expect.poll(() => reported[3]).toBe(PAGE);
 });
 
 it('can leave a page whose script never ends', async () => {
-  const told: string[] = [];
-  view.on('gone', () => told.push('gone'));
-  view.on('navigated', ({ url }) => told.push(url));
+  const reported: string[] = [];
+  view.on('gone', () => reported.push('gone'));
+  view.on('navigated', ({ url }) => reported.push(url));
   view.load(ENDLESS);
-  await expect.poll(() => told).toHaveLength(1);
+  await expect.poll(() => reported).toHaveLength(1);
   view.load(PAGE);
-  await expect.poll(() => told).toEqual([ENDLESS, PAGE]);
+  await expect.poll(() => reported).toEqual([ENDLESS, PAGE]);
 });

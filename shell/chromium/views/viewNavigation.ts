@@ -110,12 +110,12 @@ export class ViewNavigation {
       if (unreachableUrl !== undefined && address !== browserUrl) {
         session.tell('Page.setDocumentContent', { frameId: mainFrame, html: MISSING_FILE });
       }
-      this.tell(() => this.listener.navigated(address), browserUrl);
+      this.report(() => this.listener.navigated(address), browserUrl);
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId !== mainFrame) return;
       const address = (this.url = this.addresses.toApp(String(url)));
-      this.tell(() => this.listener.navigatedWithin(address), String(url));
+      this.report(() => this.listener.navigatedWithin(address), String(url));
     });
     session.on('Page.frameStartedLoading', ({ frameId }) => frameId === mainFrame && this.setLoading(true));
     session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === mainFrame && this.setLoading(false));
@@ -191,11 +191,11 @@ export class ViewNavigation {
   private setLoading(isLoading: boolean): void {
     if (isLoading === this.isLoading) return;
     this.isLoading = isLoading;
-    this.tell(() => this.listener.loading(isLoading));
+    this.report(() => this.listener.loading(isLoading));
   }
 
   /** Reports events one after the other. An event for a new document waits until the history contains that document. */
-  private tell(event: () => void, browserUrl?: string): void {
+  private report(event: () => void, browserUrl?: string): void {
     const { session } = this;
     const visit = browserUrl === undefined ? this.visits : ++this.visits;
     this.told = this.told

@@ -95,9 +95,9 @@ it('shows the questions of the page over the view only', async () => {
 });
 
 it('lets the user stop a page that asks endlessly', async () => {
-  const told = vi.spyOn(test.window.page as unknown as { sendOwn(name: string, value: unknown): void }, 'sendOwn');
+  const reported = vi.spyOn(test.window.page as unknown as { sendOwn(name: string, value: unknown): void }, 'sendOwn');
   const boxes = () =>
-    told.mock.calls.filter(([name, value]) => name === 'view-box' && (value as { box?: unknown }).box);
+    reported.mock.calls.filter(([name, value]) => name === 'view-box' && (value as { box?: unknown }).box);
   await inside(`void setTimeout(() => { for (let at = 0; at < 6; at += 1) alert(at); heard.push('end'); })`);
   for (const count of [1, 2, 3]) {
     await expect.poll(() => boxes().length).toBe(count);

@@ -41,7 +41,7 @@ export class ViewRequests {
   /** By the id of their main frame. */
   private readonly pages = new Map<string, BrowsedPage>();
   /** The windows that pages have opened. They are closed immediately, and their requests are not sent. */
-  private readonly strangers = new Set<string>();
+  private readonly openedWindows = new Set<string>();
 
   constructor(
     private readonly browser: Session,
@@ -69,14 +69,14 @@ export class ViewRequests {
     browser.on('Target.targetCreated', ({ targetInfo }) => {
       const { targetId, type, url, browserContextId: owner } = targetInfo as TargetInfo;
       if (type !== 'page' || owner !== browserContextId || url === startPage) return;
-      this.strangers.add(targetId);
+      this.openedWindows.add(targetId);
       browser.tell('Target.closeTarget', { targetId });
     });
     browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       this.pages.get(String(targetId))?.onCrashed(String(status), Number(errorCode)),
     );
     browser.on('Target.targetDestroyed', ({ targetId }) => {
-      this.strangers.delete(String(targetId));
+      this.openedWindows.delete(String(targetId));
       this.pages.delete(String(targetId));
     });
     const patterns = [
@@ -104,7 +104,8 @@ export class ViewRequests {
       page?.frames.expectDocument();
       return this.browser.tell('Fetch.continueRequest', { requestId });
     }
-    if (this.strangers.has(frameId) || page?.mayNavigate(request.url) === false) return this.refuse(paused, 'Aborted');
+    if (this.openedWindows.has(frameId) || page?.mayNavigate(request.url) === false)
+      return this.refuse(paused, 'Aborted');
 
     const url = addresses.toApp(request.url);
     if (url === request.url) return this.browser.tell('Fetch.continueRequest', { requestId });

@@ -31,14 +31,14 @@ const server = createServer((request, response) => {
 
 /** Records all events of a view as `name value`. */
 function record(of: View): string[] {
-  const told: string[] = [];
+  const reported: string[] = [];
   const names = ['navigated', 'navigated-within', 'title-changed', 'new-window', 'will-navigate', 'gone'] as const;
   for (const name of names) {
     of.on(name, (details: Partial<Record<'url' | 'title' | 'reason', string>>) =>
-      told.push(`${name} ${details.url ?? details.title ?? details.reason}`),
+      reported.push(`${name} ${details.url ?? details.title ?? details.reason}`),
     );
   }
-  return told;
+  return reported;
 }
 
 /** Returns the text of a page with nested web components. */
@@ -96,7 +96,7 @@ beforeEach(() => {
 });
 
 it('reports its address, title and history immediately, and begins without any', async () => {
-  const told = record(view);
+  const reported = record(view);
   expect([view.getUrl(), view.getTitle(), view.canGoBack(), view.canGoForward()]).toEqual(['', '', false, false]);
   const states: boolean[][] = [];
   view.on('navigated', () => states.push([view.canGoBack(), view.canGoForward()]));
@@ -104,7 +104,7 @@ it('reports its address, title and history immediately, and begins without any',
   await run('document.links[0].click()');
   await expect.poll(() => view.getTitle()).toBe('B');
   await run('location.hash = "part"');
-  await expect.poll(() => told).toContain(`navigated-within ${web}/b#part`);
+  await expect.poll(() => reported).toContain(`navigated-within ${web}/b#part`);
   view.goBack();
   view.goBack();
   await expect.poll(() => [view.getUrl(), view.getTitle()]).toEqual([`${web}/a`, 'A']);
@@ -122,14 +122,14 @@ it('reports its address, title and history immediately, and begins without any',
 
 it('asks before the page opens another document, and opens no window', async () => {
   await load(`${web}/a`, 'A');
-  const told = record(view);
+  const reported = record(view);
   view.on('will-navigate', (event) => event.preventDefault());
   await run('document.links[0].click()');
-  await expect.poll(() => told).toEqual([`will-navigate ${web}/b`]);
+  await expect.poll(() => reported).toEqual([`will-navigate ${web}/b`]);
   await run('window.open("/window"); window.open("mailto:a@b.example")');
   await run('document.links[0].dispatchEvent(new MouseEvent("click", { ctrlKey: true, cancelable: true }))');
   await expect
-    .poll(() => told.slice(1))
+    .poll(() => reported.slice(1))
     .toEqual([`new-window ${web}/window`, 'new-window mailto:a@b.example', `new-window ${web}/b`]);
   // The page still exists, and has not requested anything.
   await expect(run('document.title')).resolves.toBe('A');
@@ -166,13 +166,15 @@ it("serves files according to the view's actual document, with a site for each t
 });
 
 it('keeps the address of a page that cannot be loaded', async () => {
-  const told = record(view);
+  const reported = record(view);
   await load('files://local/one/missing.html', '');
   view.load('http://localhost:9/');
-  await expect.poll(() => told).toEqual(['navigated files://local/one/missing.html', 'navigated http://localhost:9/']);
+  await expect
+    .poll(() => reported)
+    .toEqual(['navigated files://local/one/missing.html', 'navigated http://localhost:9/']);
   // A certificate warning for that page leads to this address.
   view.load('chrome://newtab/');
-  await expect.poll(() => [told.at(-1), view.getUrl()]).toEqual(['navigated ', '']);
+  await expect.poll(() => [reported.at(-1), view.getUrl()]).toEqual(['navigated ', '']);
   view.load('http://newtab.localhost:9/');
   await expect.poll(() => view.getUrl()).toBe('http://newtab.localhost:9/');
 });
@@ -193,8 +195,8 @@ it('is suspended while it is hidden', async () => {
 it('recovers after its process or the whole browser has died, and leaves nothing behind', async () => {
   const other = test.shell.views.create(test.window);
   await load(`${web}/a`, 'A');
-  const told = record(view);
-  const otherTold = record(other);
+  const reported = record(view);
+  const otherReported = record(other);
   // If a view is closed while its process is being looked up, the other views must still get theirs.
   const closing = test.shell.views.create(test.window);
   closing.load(`${web}/b`);
@@ -203,20 +205,20 @@ it('recovers after its process or the whole browser has died, and leaves nothing
   closing.destroy();
   await expect.poll(() => view.getPid()).toBeTypeOf('number');
   process.kill(view.getPid()!, 'SIGKILL');
-  await expect.poll(() => told).toEqual(['gone killed']);
-  expect(otherTold).toEqual([]);
+  await expect.poll(() => reported).toEqual(['gone killed']);
+  expect(otherReported).toEqual([]);
   view.reload();
-  await expect.poll(() => told).toContain('title-changed A');
+  await expect.poll(() => reported).toContain('title-changed A');
 
-  told.length = 0;
+  reported.length = 0;
   const [browser] = processes('--remote-debugging-pipe').filter((pid) => !processes('--type=').includes(pid));
   process.kill(browser!, 'SIGKILL');
-  await expect.poll(() => told).toEqual(['gone crashed']);
+  await expect.poll(() => reported).toEqual(['gone crashed']);
   view.stop();
   view.reload();
-  await expect.poll(() => told).toContain('title-changed A');
+  await expect.poll(() => reported).toContain('title-changed A');
   // Nothing is reported for a page that had no address yet.
-  expect(otherTold).toEqual([]);
+  expect(otherReported).toEqual([]);
 
   // Even a page that has stopped responding must not be left behind.
   const pid = await awaitValue(() => view.getPid());

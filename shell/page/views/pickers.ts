@@ -15,8 +15,8 @@ type Twin = HTMLInputElement | HTMLSelectElement;
 
 export function drawPickers(port: Port, views: Map<number, DrawnView>): void {
   /**
-   * Stays until the user makes a choice or the next pop-up opens, because nothing reports that a pop-up was closed
-   * without a choice.
+   * The last copy of a field. It stays until the user makes a choice or the next pop-up opens, because nothing reports
+   * that a pop-up was closed without a choice.
    */
   let last: HTMLElement | undefined;
 
