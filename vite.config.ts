@@ -82,7 +82,7 @@ interface Modules {
   getModuleInfo(id: string): { importers: string[] } | null;
 }
 
-/** Whether a page loads a module at its start. */
+/** Whether a page imports a module statically, directly or through other modules. */
 function isLoadedBy(page: string, id: string, modules: Modules, seen = new Set<string>()): boolean {
   if (id === page) return true;
   if (seen.has(id)) return false;
@@ -90,10 +90,10 @@ function isLoadedBy(page: string, id: string, modules: Modules, seen = new Set<s
   return modules.getModuleInfo(id)?.importers.some((importer) => isLoadedBy(page, importer, modules, seen)) ?? false;
 }
 
-/** What the start needs comes in several files, which the window compiles side by side, each as soon as it is there. */
+/** Splits the code that startup needs into several files, because the browser compiles files in parallel as they arrive. */
 const START_FILES = [
   {
-    // In a file with other parts of the application, these would bring all of it into the frame.
+    // The frame would otherwise load the whole application, because it would share a file with it.
     name: (id: string, modules: Modules) =>
       [PAGE, DIAGRAM_FRAME].every((page) => isLoadedBy(page, id, modules)) ? 'common' : null,
   },
@@ -103,7 +103,7 @@ const START_FILES = [
   { name: 'application', test: /^(?!.*mermaid)/ },
 ];
 
-/** The first paint waits for the style sheet alone, so that is fetched before the scripts. */
+/** Requests the style sheet before the scripts, because the first paint needs only the style sheet. */
 const stylesFirst = (): Plugin => ({
   name: 'styles-first',
   transformIndexHtml: {
