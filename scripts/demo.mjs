@@ -30,9 +30,9 @@ const isQuiet = process.argv.includes('--quiet');
 const MCP_PORT = '47615';
 
 /**
- * Creates the browser of the demo's home on Linux. The scripted agent's sign-in completes by itself, and that of the
- * MCP double needs a single request. So these addresses need no browser, which the machine may not have. All other
- * addresses open in the user's own browser.
+ * Creates the program that the demo uses as the browser on Linux. The scripted agent's sign-in completes by itself, and
+ * that of the MCP double needs a single request. So these addresses need no browser, which the machine may not have.
+ * All other addresses open in the user's own browser.
  */
 function provideBrowser() {
   const program = `${root}.demo/browser`;

@@ -110,8 +110,8 @@ const QUOTING_ERRORS = [SyntaxError, GitCheckoutError, GitWorktreeError];
 
 /**
  * Returns what a log may say about a failure. Logs are sent with bug reports, so they must not quote conversations or
- * files. Errors of other programs, which have a numeric code, may do so, and are reduced to that code. File names are
- * removed too.
+ * files. Errors from other programs have a numeric code. Their messages may contain such quotes, so only the code is
+ * returned. File names are removed too.
  */
 export function loggedMessage(value: unknown): string {
   if (typeof value !== 'object' || value === null) return plainString(value);

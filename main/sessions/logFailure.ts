@@ -16,7 +16,7 @@ export class LastFailure {
   private recent: LineNote[] = [];
   private found: { event: HarnessLogEvent; before: LineNote[]; after: LineNote[] } | undefined;
 
-  see(event: HarnessLogEvent): void {
+  add(event: HarnessLogEvent): void {
     const isUser = event.type === 'message' && event.message?.role === 'user';
     const isFailure = event.customType === TURN_ERROR_CLASSIFICATION;
     const note = isUser || isFailure ? TURN_BOUNDARY : finalError(event);

@@ -141,7 +141,7 @@ class ConversationBuilder {
 
   add(event: HarnessLogEvent): void {
     const { result } = this;
-    this.failure.see(event);
+    this.failure.add(event);
     switch (event.type) {
       case 'message':
         this.addMessage(event);

@@ -71,10 +71,10 @@ function usablePreferences(stored: unknown): ConfigPreferences {
   for (;;) {
     const parsed = configPreferencesSchema.safeParse(stored);
     if (parsed.success) return parsed.data;
-    const [group = '', member = ''] = parsed.error.issues[0]?.path.map(String) ?? [];
-    log.warn(`preferences.${member ? `${group}.${member}` : group} is not usable — ignored`);
-    const members = stored[group];
-    if (isRecord(members) && member in members) delete members[member];
+    const [group = '', field = ''] = parsed.error.issues[0]?.path.map(String) ?? [];
+    log.warn(`preferences.${field ? `${group}.${field}` : group} is not usable — ignored`);
+    const fields = stored[group];
+    if (isRecord(fields) && field in fields) delete fields[field];
     else delete stored[group];
   }
 }

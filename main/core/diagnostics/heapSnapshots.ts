@@ -107,7 +107,7 @@ async function writePageSnapshot(page: Page, file: string): Promise<void> {
 
 let running: Promise<void> | undefined;
 
-/** Captures one after the other. Calls during a capture share its result. */
+/** Captures the main process and then the page. Calls during a capture share its result. */
 export function captureAllHeapSnapshots(): Promise<void> {
   running ??= captureAll().finally(() => (running = undefined));
   return running;

@@ -19,7 +19,9 @@ const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000, 16_000];
 const STEADY_STATE_DELAY_MS = 30_000;
 const RETRY_BUDGET_MS = 5 * 60_000;
 export const INITIAL_ATTACH_BUDGET_MS = 60_000;
-/** A normal close and a final close by the worker, a takeover by another client, and the end of the agent. */
+/**
+ * In this order: a normal close, a final close by the worker, a takeover by another client, and the end of the agent.
+ */
 const FATAL_CLOSE_CODES = [1000, 4001, 4002, 4003];
 
 const delayFor = (step: number): number => RETRY_DELAYS_MS[step] ?? STEADY_STATE_DELAY_MS;
