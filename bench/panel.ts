@@ -45,7 +45,7 @@ export const write = (folder: string, files: Record<string, string>) => {
   for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
 };
 
-export async function turnTo(page: Page, title: string): Promise<void> {
+export async function switchSession(page: Page, title: string): Promise<void> {
   await page.locator(`nav [title="${title}"]`).click();
   await page.getByText(`About ${title}`).waitFor();
   // Wait for the panel's requests about the new folder.
@@ -81,7 +81,7 @@ export function benchChanges(): Promise<Measurement> {
       [MANY, []],
     ]);
     for (const [title, count] of counts) {
-      await turnTo(page, title);
+      await switchSession(page, title);
       await page.getByRole('button', { name: 'Open new tab' }).click();
       const row = page.getByRole('menuitem', { name: 'Changes' });
       await row.hover();
@@ -139,7 +139,7 @@ interface OpenedFiles {
  */
 export function timeOpening({ names, fill, isShown, bare, beforeEach }: OpenedFiles) {
   return withSessions({ Files: fill }, async (page) => {
-    await turnTo(page, 'Files');
+    await switchSession(page, 'Files');
     await page.getByRole('button', { name: 'Files', exact: true }).click();
     const times: number[] = [];
     const bareTimes: number[] = [];

@@ -2,7 +2,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { observe, untilShown } from './frames';
 import { median, type Measurement } from './measurement';
-import { turnTo, withSessions, write } from './panel';
+import { switchSession, withSessions, write } from './panel';
 
 const ROWS = 60_000;
 const SHOWN_ROWS = 2000;
@@ -22,7 +22,7 @@ function word(index: number): string {
 const words = Array.from({ length: ROWS }, (_, index) => word(index));
 const sorted = [...words].sort(new Intl.Collator().compare);
 
-/** Sorts the same texts, and shows the same number of them in the place of the grid. */
+/** Sorts the same texts, and shows the first of them in a plain table that covers the grid. */
 const plainTable = `
   const grid = document.querySelector('[data-testid$="-grid"]');
   const { left, top, width, height } = grid.getBoundingClientRect();
@@ -43,7 +43,7 @@ const plainTable = `
 
 export const benchSortingTable = (): Promise<Measurement> =>
   withSessions({ Words: (folder) => write(folder, { 'words.csv': `Word\n${words.join('\n')}\n` }) }, async (page) => {
-    await turnTo(page, 'Words');
+    await switchSession(page, 'Words');
     await page.getByRole('button', { name: 'Files', exact: true }).click();
     await page.locator('[data-row="words.csv"]').click();
     const head = page.getByRole('columnheader', { name: 'Word' }).getByRole('button');

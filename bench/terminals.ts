@@ -5,7 +5,7 @@ import { spawn } from '@lydell/node-pty';
 import type { Page } from 'playwright-core';
 import { observe, untilShown } from './frames';
 import { bestOf, type Measurement, timed } from './measurement';
-import { turnTo, withSessions } from './panel';
+import { switchSession, withSessions } from './panel';
 
 const ROUNDS = 2;
 const LAST_LINE = 1_000_000;
@@ -19,7 +19,7 @@ const PROMPTED = `${LINES}.findLast(Boolean) === '${PROMPT}'`;
 
 export function withTerminal<T>(work: (page: Page, pid: number) => Promise<T>): Promise<T> {
   return withSessions({ Shell: () => {} }, async (page, pid) => {
-    await turnTo(page, 'Shell');
+    await switchSession(page, 'Shell');
     await page.getByRole('button', { name: 'Open new tab' }).click();
     await page.getByRole('menuitem', { name: 'Terminal' }).click();
     await page.getByRole('textbox', { name: 'Terminal input' }).and(page.locator(':focus')).waitFor();

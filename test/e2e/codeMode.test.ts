@@ -13,7 +13,7 @@ import { button, messages, promptField, replyTo, send, turnEnded, useChats } fro
 
 const { dir, start } = useChats();
 
-const turnTo = (page: Page, mode: string) => page.getByRole('tab', { name: mode, exact: true }).click();
+const switchMode = (page: Page, mode: string) => page.getByRole('tab', { name: mode, exact: true }).click();
 const row = (page: Page, title: string) =>
   page.getByRole('navigation', { name: 'Sessions' }).getByTitle(title, { exact: true });
 const lastMessage = (page: Page) => messages(page).last().textContent();
@@ -47,21 +47,21 @@ it('finishes a turn while a chat is on the screen, and shows all of it afterward
   ];
   const app = await start({ prompts: [steps] });
   let { page } = app;
-  await turnTo(page, 'Code');
+  await switchMode(page, 'Code');
   await row(page, 'One').click();
   await page.getByText('About One').waitFor();
   await send(page, 'Work');
   await page.getByText('Begun,').waitFor();
 
-  await turnTo(page, 'Chat');
+  await switchMode(page, 'Chat');
   await send(page, 'Hello');
   left.open();
   await replyTo(page, 'Hello').waitFor();
-  await turnTo(page, 'Code');
+  await switchMode(page, 'Code');
   await page.getByText('Begun, gone on,').waitFor();
 
   await page.reload();
-  await turnTo(page, 'Code');
+  await switchMode(page, 'Code');
   await page.getByText('Begun, gone on,').waitFor();
   await row(page, 'Two').click();
   await page.getByText('About Two').waitFor();
@@ -70,12 +70,12 @@ it('finishes a turn while a chat is on the screen, and shows all of it afterward
   await row(page, 'Work').click();
   await turnEnded(page);
   await expect.poll(() => lastMessage(page)).toContain('Begun, gone on, ended.');
-  await turnTo(page, 'Chat');
+  await switchMode(page, 'Chat');
   await replyTo(page, 'Hello').waitFor();
   await app.quit();
 
   ({ page } = await start());
-  await turnTo(page, 'Code');
+  await switchMode(page, 'Code');
   await expect.poll(() => lastMessage(page)).toContain('Begun, gone on, ended.');
 });
 
@@ -88,7 +88,7 @@ it('keeps names, pins, the archive and collapsed projects after a restart', asyn
     await row(page, title).hover();
     await button(page, `${action} ${title}`).click();
   };
-  await turnTo(page, 'Code');
+  await switchMode(page, 'Code');
   // Each action moves the rows, so wait until they have arrived.
   await act('Pin', 'One');
   await expect.poll(async () => (await list('Shop'))[0]).toBe('One');
@@ -102,7 +102,7 @@ it('keeps names, pins, the archive and collapsed projects after a restart', asyn
   await app.quit();
 
   ({ page } = await start());
-  await turnTo(page, 'Code');
+  await switchMode(page, 'Code');
   await button(page, 'Expand Shop').waitFor();
   // A new session expands its project.
   await button(page, 'New session').click();
@@ -149,7 +149,7 @@ it.runIf(canMount())("starts, works and exits while the project's folder does no
   // In a new session, the agent would have to check whether the folder is trusted.
   await button(page, 'New session').click();
   await promptField(page).waitFor();
-  await turnTo(page, 'Chat');
+  await switchMode(page, 'Chat');
   await send(page, 'Hello');
   await replyTo(page, 'Hello').waitFor();
   expect(await quit()).toEqual({ code: 0, signal: null });

@@ -19,9 +19,9 @@ const launch = useLaunch();
 const events = () => ingest.items('event').map(({ payload }) => payload);
 const failure = (value: unknown) => ({ exception: { values: [expect.objectContaining({ value })] } });
 
-test('reports a page that fails, hangs or crashes once each, without its paths, but no normal exit', async () => {
+test('reports an error, a hang and a crash of the page once each, without paths, and no normal exit', async () => {
   const app = await launch({ dir: dir(), env: ingest.env });
-  // The page loads its client after the first paint.
+  // The page only loads the client for crash reports after the first paint.
   await expect.poll(() => ingest.items('transaction')).toHaveLength(2);
   const traces = ingest.items('transaction').map(({ payload }) => payload as { contexts: { trace: object } });
   expect(traces[1]?.contexts.trace).toMatchObject({ trace_id: Reflect.get(traces[0]!.contexts.trace, 'trace_id') });

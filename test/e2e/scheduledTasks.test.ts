@@ -15,13 +15,13 @@ it('creates, changes, pauses and runs a task with the keyboard alone, from code 
   const stored = () =>
     (JSON.parse(readFileSync(path.join(dataDir, 'scheduled-tasks.json'), 'utf8')) as { tasks: ScheduledTask[] }).tasks;
   const nameHasFocus = () => hasFocus(page.getByLabel('Name'));
-  async function turnToCode(): Promise<void> {
+  async function switchToCode(): Promise<void> {
     await activate(page.getByLabel('App mode').getByRole('tab', { selected: true }));
     await keyboard.press('End');
     await keyboard.press('Enter');
   }
 
-  await turnToCode();
+  await switchToCode();
   await activate(button(page, 'Scheduled tasks'));
   await expect.poll(nameHasFocus).toBe(true);
   await keyboard.type('Briefing');
@@ -29,7 +29,7 @@ it('creates, changes, pauses and runs a task with the keyboard alone, from code 
   await keyboard.type('Read my mail');
   // The incomplete task survives a reload.
   await page.reload();
-  await turnToCode();
+  await switchToCode();
   await activate(button(page, 'Scheduled tasks'));
   await expect.poll(nameHasFocus).toBe(true);
   await keyboard.press('Tab');

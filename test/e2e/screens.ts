@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { button, promptField, send, turnEnded } from './conversation';
 import { pane } from './workPanel';
 
-const turnTo = (page: Page, mode: string) => page.getByRole('tab', { name: mode, exact: true }).click();
+const switchMode = (page: Page, mode: string) => page.getByRole('tab', { name: mode, exact: true }).click();
 const dialog = (page: Page) => page.getByRole('dialog');
 const menuItem = (page: Page, name: string) => page.getByRole('menuitem', { name, exact: true });
 
@@ -74,7 +74,7 @@ async function* dialogs(page: Page): AsyncGenerator<string> {
 }
 
 async function* codeScreens(page: Page): AsyncGenerator<string> {
-  await turnTo(page, 'Code');
+  await switchMode(page, 'Code');
   await button(page, 'New project').click();
   await dialog(page).waitFor();
   yield 'new project';
@@ -129,7 +129,7 @@ async function* panelScreens(page: Page): AsyncGenerator<string> {
 }
 
 async function* designScreens(page: Page): AsyncGenerator<string> {
-  await turnTo(page, 'Design');
+  await switchMode(page, 'Design');
   await promptField(page).waitFor();
   yield 'new artifact';
   await send(page, '/script design');

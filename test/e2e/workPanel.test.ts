@@ -35,9 +35,9 @@ beforeEach(async () => {
   await projects.createProject({ name: 'Shop', folderPath: inProject('') });
 });
 
-const turnToCode = (page: Page) => page.getByRole('tab', { name: 'Code', exact: true }).click();
+const switchToCode = (page: Page) => page.getByRole('tab', { name: 'Code', exact: true }).click();
 async function beginSession(page: Page, prompt: string): Promise<void> {
-  await turnToCode(page);
+  await switchToCode(page);
   // The session must work in the folder to which the test writes.
   await page.getByRole('checkbox', { name: 'Use worktree' }).uncheck();
   await send(page, prompt);
@@ -92,7 +92,7 @@ it('opens a path in a reply at its line, sends lines to the agent, and restores 
   await app.quit();
 
   ({ page } = await start());
-  await turnToCode(page);
+  await switchToCode(page);
   await expect.poll(() => shownLines(page)).toEqual(['export const cents = 100;', '']);
   expect(await workTabs(page)).toEqual(before);
   await button(page, 'Unpin files panel (show as overlay)').waitFor();

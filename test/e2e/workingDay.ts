@@ -74,7 +74,8 @@ export function useWorkingDays() {
   };
 }
 
-export const turnTo = (page: Page, mode: 'Chat' | 'Code') => page.getByRole('tab', { name: mode, exact: true }).click();
+export const switchMode = (page: Page, mode: 'Chat' | 'Code') =>
+  page.getByRole('tab', { name: mode, exact: true }).click();
 
 const closeSettings = (page: Page) =>
   page
@@ -109,7 +110,7 @@ export async function chooseWorkspace(page: Page): Promise<void> {
 }
 
 export async function createProject(page: Page): Promise<void> {
-  await turnTo(page, 'Code');
+  await switchMode(page, 'Code');
   await button(page, 'New project').click();
   await page.getByLabel('Project name').fill('Harbour');
   await page.getByRole('button', { name: /^Folder/ }).click();
@@ -150,7 +151,7 @@ export async function previewPage(page: Page): Promise<void> {
 }
 
 export async function scheduleTask(page: Page): Promise<void> {
-  await turnTo(page, 'Chat');
+  await switchMode(page, 'Chat');
   await send(page, TASK_PROMPT);
   await page.getByText('The tool has answered.').waitFor();
   await turnEnded(page);
@@ -164,7 +165,7 @@ export async function findSentence(page: Page): Promise<void> {
 }
 
 export async function workRemotely(page: Page): Promise<void> {
-  await turnTo(page, 'Code');
+  await switchMode(page, 'Code');
   await button(page, 'New session').click();
   await button(page, 'Remote').click();
   await send(page, REMOTE_PROMPT);
@@ -182,7 +183,7 @@ export async function reportBug(page: Page): Promise<void> {
 /** Leaves a draft in the chat and in the open code session. */
 export async function leaveDrafts(page: Page): Promise<void> {
   await promptField(page).fill('And the moon?');
-  await turnTo(page, 'Chat');
+  await switchMode(page, 'Chat');
   await promptField(page).fill('Ask the keeper');
 }
 
@@ -193,7 +194,7 @@ export async function findEverything(page: Page): Promise<void> {
   expect(await tabs(page).allTextContents()).toEqual([TASK_PROMPT]);
   expect(await promptField(page).innerText()).toBe('Ask the keeper');
 
-  await turnTo(page, 'Code');
+  await switchMode(page, 'Code');
   await replyTo(page, REMOTE_PROMPT).waitFor();
   expect(await promptField(page).innerText()).toBe('And the moon?');
   const sessions = page.getByRole('list', { name: 'Harbour', exact: true }).getByRole('listitem');

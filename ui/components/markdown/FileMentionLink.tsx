@@ -38,7 +38,7 @@ export function FileMentionLink({ path, range, className, children }: FileMentio
     };
   }, [fullPath, cwd]);
 
-  // A path that never opens, for example on another machine, doesn't look like a link.
+  // The session's files are on another machine and can't be opened here, so the path must not look like a link.
   if (!isHere) return children;
   if (!ref || found !== fullPath || isInsideLink) return <span className={className}>{children}</span>;
   return (

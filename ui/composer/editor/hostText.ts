@@ -1,6 +1,6 @@
-// Keeps the text in the editor and in its host in sync. The host receives every change made in the editor, but not the
-// texts that it has set itself. If a text merely comes back from the host, nothing changes, because the caret would
-// jump.
+// Keeps the text in the editor in sync with its host, the component that renders it. The host is notified of every
+// change made in the editor, but not of texts that it has set itself. If the host only passes back the text that the
+// editor reported, nothing changes, because the caret would jump.
 import {
   $addUpdateTag,
   $createRangeSelectionFromDom,
@@ -24,7 +24,7 @@ import {
 
 /** Marks updates that set the host's text. */
 export const CONTROLLED_VALUE_TAG = 'controlled-value';
-/** Also marks those of them that only insert something before the text that the user is writing. */
+/** Also marks such an update if it only inserts something before the text that the user is writing. */
 export const KEEPS_CARET_TAG = 'keeps-caret';
 
 /** Adds a change to the last undo step, without moving the focus or the selection. */

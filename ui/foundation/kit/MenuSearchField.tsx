@@ -3,7 +3,8 @@ import { Search } from 'lucide-react';
 import { useLayoutEffect, type ComponentProps, type RefObject } from 'react';
 
 /**
- * For the surface around the field and the rows. An ARIA menu may only contain entries, so only the rows form the menu.
+ * Attributes for the element that contains the search field and the rows. An ARIA menu may only contain entries, so the
+ * rows alone form the menu.
  */
 export const SEARCHED_SURFACE = { role: 'group', 'aria-orientation': undefined } as const;
 

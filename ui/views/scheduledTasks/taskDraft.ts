@@ -1,4 +1,5 @@
-// A task as its form edits it. It has the fields of every frequency, so that trying another one loses nothing.
+// A task while it is edited in the form. It has the fields of every frequency, so that nothing is lost when the user
+// switches between frequencies.
 import { z } from 'zod';
 import {
   type ScheduledTask,
@@ -18,7 +19,7 @@ export const taskDraftSchema = z.object({
   weekdays: z.array(z.number()),
   dayOfMonth: z.number(),
   permissionMode: permissionModeSchema,
-  /** If undefined, the task gets the model that is the default for new chats when it is saved. */
+  /** If undefined, saving the task sets it to the current default model for new chats. */
   model: z.string().optional(),
 });
 export type TaskDraft = z.infer<typeof taskDraftSchema>;

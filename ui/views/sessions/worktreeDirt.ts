@@ -26,7 +26,7 @@ async function preflightDirtyWorktrees(sessionIds: readonly string[]): Promise<W
   return found;
 }
 
-/** Checks the worktrees again each time a component mounts. The result omits clean ones. */
+/** Checks the worktrees again each time a component mounts. The result omits clean worktrees. */
 export function useWorktreeDirt(sessions: readonly SessionMeta[]) {
   const ids = sessions.filter(({ isWorktree, cwd }) => isWorktree && cwd).map(({ id }) => id);
   const { data = NO_DIRT, isFetching } = useQuery({

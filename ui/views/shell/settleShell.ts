@@ -1,4 +1,4 @@
-// Waits for the view after a change of mode, so that a session can be opened in it.
+// Waits for the new view after the mode has changed, so that a session can be opened in it.
 
 const SETTLE_MS = 120;
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));

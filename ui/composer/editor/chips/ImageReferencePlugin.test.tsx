@@ -69,7 +69,7 @@ it('refers to new images at the caret, and renumbers the references when an imag
   expect([draft.value(), draft.value().slice(draft.caret())]).toEqual(['before after', 'after']);
 });
 
-it('refers to an image at the end if the focus is elsewhere, separated from the words before an island', async () => {
+it('refers to an image at the end of the text if the focus is elsewhere, even after a file island', async () => {
   const draft = await compose('look');
   await draft.drop('notes.txt', 'a.png');
   expect([draft.value(), draft.chips()]).toEqual([`look ${tag(1)} `, ['notes.txt', 'a.png']]);
@@ -104,7 +104,7 @@ it('reads a number that is typed digit by digit as a whole', async () => {
   expect([draft.value(), draft.chips(), draft.caret()]).toEqual(['Image #12', [], 9]);
 });
 
-it('keeps the order of the islands when one is deleted', async () => {
+it('keeps the order of the file islands when one is deleted', async () => {
   const draft = await compose('words', [NOTES, { path: 'plan.txt', content: '' }]);
   await draft.edit(() => $getRoot().getAllTextNodes()[0]!.getNextSibling()!.remove());
   expect(draft.chips()).toEqual(['notes.txt', 'plan.txt']);
