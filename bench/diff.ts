@@ -1,4 +1,4 @@
-// Measures how long the page needs to compare the largest texts that it diffs line by line.
+// Measures how long the page needs to compare the largest files that it diffs line by line.
 import { plainLineDiff } from '@/test/support/plainLineDiff';
 import { diffTextsToFileModel, MAX_LCS_LINES } from '@/ui/components/diff/lineDiff';
 import { bestOf, type Measurement, timed } from './measurement';

@@ -83,7 +83,7 @@ export const benchSessionSearch = (): Promise<Measurement[]> =>
       5,
       () => {
         age++;
-        // Without a new modification time, the texts would come from the cache.
+        // Without a new modification time, the text would come from the cache.
         for (const file of logsIn(root)) fs.utimesSync(file, 1_000_000 + age, 1_000_000 + age);
         return timed(search);
       },

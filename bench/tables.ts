@@ -1,4 +1,5 @@
-// Measures how quickly a long table is sorted, compared with sorting its texts and showing them in a plain table.
+// Measures how quickly a long table is sorted, compared with sorting the same cells in an array and showing them in a
+// plain table.
 import { setTimeout as delay } from 'node:timers/promises';
 import { observe, untilShown } from './frames';
 import { median, type Measurement } from './measurement';

@@ -42,5 +42,5 @@ createRoot(element).render(
 
 startIdentity();
 
-// The first screen is complete when its composer has been drawn and receives the focus.
+// The first screen is complete when its composer has been rendered and receives the focus.
 document.addEventListener('focusin', () => requestIdleCallback(() => void fetchParts()), { once: true });

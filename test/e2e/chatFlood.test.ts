@@ -26,6 +26,6 @@ it('stays usable during 100,000 tokens in ten seconds, and keeps all of them', a
   await page
     .getByText(`message truncated — showing 64,000 of ${text.length.toLocaleString('en-US')} characters`)
     .waitFor();
-  // Compare the texts as a whole, because a diff of such long texts would take minutes.
+  // Compare with `===`, because a failed `toBe` would spend minutes on the diff of such long text.
   await expect.poll(() => app.sessions()[0]?.messages.at(-1)?.content === text).toBe(true);
 });

@@ -156,7 +156,7 @@ it('runs the next prompt with the model and level that were chosen by keyboard d
   await button(page, 'Heron 3 Large · Max').waitFor();
 });
 
-it('keeps its buttons visible in a low window, with a long text and an open queue', async () => {
+it('keeps its buttons visible in a low window, with long text and an open queue', async () => {
   const gate = gateIn(dir());
   const { page } = await startShared({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
   await send(page, 'First');

@@ -7,7 +7,7 @@ import { beginChats, button, messages, promptField, send, stopButton, tabs, useC
 
 const { dir, startShared } = useChats();
 
-/** Replaces the desktop's notifications: returns their texts, and can click the last one. */
+/** Replaces the desktop's notifications: returns their text, and can click the last one. */
 async function watchNotifications(page: Page) {
   await page.evaluate(() => {
     const shown: object[] = [];

@@ -18,7 +18,7 @@ it('accepts every notification, whichever of its values is wrong', hangTimeout, 
     spoil({ jsonrpc: '2.0', id: 'frame-$N', error: { code: 1, message: 'No.' } }, values),
   ].map((lines, index) => ({ lines, end: `Round ${index} is over.`, gate: gateIn(dir()) }));
   const app = await startWatched(start);
-  // The last work of a running turn isn't collapsed. The gate keeps the turn running, so that its cards are drawn.
+  // The last work of a running turn isn't collapsed. The gate keeps the turn running, so that its cards are rendered.
   const steps = rounds.flatMap(({ lines, end, gate }): Step[] => [
     ...lines.map((line) => ({ line })),
     { update: { sessionUpdate: 'session_info_update', title: end } },

@@ -1,4 +1,4 @@
-// Converts thrown values to texts for the user and for the console.
+// Converts thrown values to messages for the user and for the console.
 
 /**
  * The main process starts its message with this when it rejects a payload. The text after it names the invalid value.

@@ -18,7 +18,7 @@ export function showToast(level: NoticeLevel, message: string): void {
   show(text, {
     // A notice that repeats while it is still visible isn't stacked.
     id: text,
-    // Longer texts stay long enough to be read.
+    // Longer messages are shown for long enough to be read.
     duration: Math.max(5000, text.length * 60),
     closeButton: true,
     dismissible: true,

@@ -123,7 +123,7 @@ it("keeps the content of hidden tabs, but not that of another session's tabs", (
   expect(field()).not.toBe(first);
 });
 
-it('opens files from the tree, and draws only the visible part of it', async () => {
+it('opens files from the tree, and renders only the visible part of it', async () => {
   show();
   fireEvent.click(button('Files'));
   const drawer = await screen.findByRole('dialog', { name: 'Files' });
@@ -161,8 +161,8 @@ it('lists the changed files beside the Changes tab, until a folder is shown', as
 
 it('lists the files that the agent has created, and opens any other file with a single dialog', async () => {
   for (const name of ['one.md', 'two.md', 'two.md', 'Three.pdf'])
-    test.tell({ type: 'artifact', artifact: { uri: `file:///work/${name}`, name } });
-  test.tell({ type: 'artifact', artifact: { uri: 'https://example.com/x', name: 'x' } });
+    test.emit({ type: 'artifact', artifact: { uri: `file:///work/${name}`, name } });
+  test.emit({ type: 'artifact', artifact: { uri: 'https://example.com/x', name: 'x' } });
   show();
   const openMenu = () => fireEvent.keyDown(button('Open new tab'), { key: 'Enter' });
   const items = () => screen.getAllByRole('menuitem').map((item) => item.textContent);

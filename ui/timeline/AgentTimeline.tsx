@@ -1,5 +1,5 @@
-// Draws every row of a conversation, in blocks that each begin with a prompt. A block is only drawn again when its own
-// rows change. Blocks that are out of sight stay in the document, but the browser doesn't lay them out.
+// Renders every row of a conversation, in blocks that each begin with a prompt. A block is only rendered again when its
+// own rows change. Blocks that are out of sight stay in the document, but the browser doesn't lay them out.
 import { memo, useLayoutEffect, useMemo, useState, type ReactNode } from 'react';
 import { PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
 import type { ModelInfo } from '@/shared/types/capabilities';
@@ -93,7 +93,7 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
 
   if (blocks.length === 0) return wakeStartIndex === 0 ? <ResumeReasonMarker /> : null;
   const ratableBlock = ratableId && blocks.findLast(({ items }) => items.some(({ id }) => id === ratableId));
-  const drawBlock = (block: TimelineBlock, isPlain: boolean) => {
+  const renderBlock = (block: TimelineBlock, isPlain: boolean) => {
     const { start } = block;
     const end = start + block.items.length;
     const isLast = end === timeline.length;
@@ -110,7 +110,7 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
         pinUserMessages={pinUserMessages}
         isLast={isLast}
         wakeAt={wakesHere ? wakeStartIndex - start : undefined}
-        // Only the running turn's blocks receive these values, so a change doesn't redraw the others.
+        // Only the running turn's blocks receive these values, so a change doesn't re-render the others.
         liveFrom={isLive ? liveFrom - start : undefined}
         next={isLive ? timeline[end] : undefined}
         streamingId={isLive ? streamingId : undefined}
@@ -122,17 +122,17 @@ export const AgentTimeline = memo(function AgentTimeline({ pinUserMessages = fal
   const guessBlockHeight = ({ items }: TimelineBlock) =>
     items.reduce((sum, item) => sum + guessHeight(item, messages?.get(item.id)?.text.length), 0);
   return (
-    <Pages items={blocks} size={2} keyOf={keyOfBlock} heightOf={guessBlockHeight} draw={drawBlock} gap={TURN_GAP} />
+    <Pages items={blocks} size={2} keyOf={keyOfBlock} heightOf={guessBlockHeight} render={renderBlock} gap={TURN_GAP} />
   );
 });
 
-/** Low for very short replies, so that the first render draws enough of them to fill the window. */
+/** Low for very short replies, so that the first render contains enough of them to fill the window. */
 const guessHeight = ({ kind }: TimelineItem, length = Infinity): number =>
   kind === 'assistant-message' ? (length < 30 ? 48 : 240) : kind === 'user-message' ? 80 : 16;
 
 interface BlockProps {
   block: TimelineBlock;
-  /** Draws messages as plain text and leaves out everything else. */
+  /** Renders messages as plain text and leaves out everything else. */
   isPlain: boolean;
   toolCalls: RowMap<ToolCallState>;
   models: readonly ModelInfo[];
@@ -160,12 +160,12 @@ const Block = memo(function Block(props: BlockProps) {
   const parts = useMemo(() => partsOfBlock(block, toolCalls, wakeAt), [block, toolCalls, wakeAt]);
   const bodyStart = parts.findIndex((part) => part.type === 'row' && part.item === block.userItem) + 1;
 
-  const drawIn = (part: BlockPart, isPlain: boolean) => {
+  const renderIn = (part: BlockPart, isPlain: boolean) => {
     const isReply = part.type === 'row' && part.item.kind === 'assistant-message';
     const isLastRow = props.isLast && part === parts.at(-1);
     return (
       <div key={keyOfPart(part)} className={cn('empty:hidden', isReply && !isLastRow && ACTIONS_IN_GAP)}>
-        <RowBoundary>{drawPart(part, isPlain ? { ...props, isPlain } : props)}</RowBoundary>
+        <RowBoundary>{renderPart(part, isPlain ? { ...props, isPlain } : props)}</RowBoundary>
       </div>
     );
   };
@@ -178,7 +178,7 @@ const Block = memo(function Block(props: BlockProps) {
       {parts.slice(0, bodyStart).map((part) => (
         // The prompt is outside `Pages`, so that it can stay pinned along the whole block.
         <div key={keyOfPart(part)} className={cn(pinUserMessages && part.type === 'row' && 'sticky top-0 z-1')}>
-          <RowBoundary>{drawPart(part, props)}</RowBoundary>
+          <RowBoundary>{renderPart(part, props)}</RowBoundary>
         </div>
       ))}
       <Pages
@@ -186,14 +186,14 @@ const Block = memo(function Block(props: BlockProps) {
         size={16}
         keyOf={keyOfPart}
         heightOf={guessPartHeight}
-        draw={drawIn}
+        render={renderIn}
         gap={ROW_GAP}
       />
     </div>
   );
 });
 
-function drawPart(part: BlockPart, props: BlockProps): ReactNode {
+function renderPart(part: BlockPart, props: BlockProps): ReactNode {
   if (props.isPlain && part.type !== 'row') return null;
   switch (part.type) {
     case 'wake':
@@ -223,11 +223,11 @@ function drawPart(part: BlockPart, props: BlockProps): ReactNode {
       );
     }
     case 'row':
-      return drawRow(part.item, props);
+      return renderRow(part.item, props);
   }
 }
 
-function drawRow(item: TimelineItem, props: BlockProps): ReactNode {
+function renderRow(item: TimelineItem, props: BlockProps): ReactNode {
   const { block, isPlain, models, known, pinUserMessages, isLast, liveFrom, streamingId, ratableId } = props;
   switch (item.kind) {
     case 'routing-decision':

@@ -41,7 +41,7 @@ export function groupIntoBlocks(timeline: Timeline): TimelineBlock[] {
   return blocks;
 }
 
-/** Groups a timeline each time it changes. Unchanged blocks keep their object, so they aren't drawn again. */
+/** Groups a timeline each time it changes. Unchanged blocks keep their object, so they aren't rendered again. */
 export class GrowingBlocks {
   #blocks: readonly TimelineBlock[] = [];
 
@@ -71,7 +71,7 @@ export function groupIntoRuns(
   return runs.map((run) => (run.length === 1 ? { type: 'item', item: run[0]! } : { type: 'run', items: run }));
 }
 
-/** What is drawn for a block, from top to bottom. */
+/** What is rendered for a block, from top to bottom. */
 export type BlockPart =
   | { type: 'row'; item: TimelineItem }
   /** `end` is the index in the block of the row after the run. */

@@ -106,7 +106,7 @@ it('collapses cards that finish together one after another', () => {
   vi.useRealTimers();
 });
 
-it('splits a long text at line breaks, and keeps the pieces when the text grows', () => {
+it('splits long text at line breaks, and keeps the pieces when the text grows', () => {
   const text = 'first line\nsecond line\nthird line\nan end without a break';
   const pieces = splitAtLines(text, 20);
   expect(pieces.join('')).toBe(text);

@@ -11,10 +11,10 @@ import { PermissionPrompt } from './PermissionPrompt';
 import { describeTurnError } from './TurnErrorPopup';
 import { sanitizeCopiedFragment } from './useTimelineCopyNormalization';
 
-const drawnTexts = vi.hoisted(() => [] as string[]);
+const renderedTexts = vi.hoisted(() => [] as string[]);
 vi.mock('@/ui/components/markdown/Markdown', () => ({
   Markdown: ({ children }: { children: string }) => {
-    drawnTexts.push(children);
+    renderedTexts.push(children);
     return <div>{children}</div>;
   },
 }));
@@ -34,7 +34,7 @@ vi.stubGlobal(
 );
 
 let test: ReturnType<typeof testSession>;
-const tell: typeof test.tell = (...events) => act(() => test.tell(...events));
+const emit: typeof test.emit = (...events) => act(() => test.emit(...events));
 const wrapper = ({ children }: { children: React.ReactNode }) => (
   <ModeSessionProvider value={{ store: test.store, scope: 'chat' }}>{children}</ModeSessionProvider>
 );
@@ -63,7 +63,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   test = testSession();
   test.actions.setActiveSession(test.id);
-  drawnTexts.length = 0;
+  renderedTexts.length = 0;
 });
 
 afterEach(() => {
@@ -76,7 +76,7 @@ it('keeps the other rows if one throws an error', () => {
     .mockImplementationOnce(() => {})
     .mockImplementationOnce(() => {});
   show();
-  tell(loaded([user('Before'), tool('bad', { args: null as never }), reply('After')]));
+  emit(loaded([user('Before'), tool('bad', { args: null as never }), reply('After')]));
   for (const text of ['Before', 'This part could not be shown.', 'After']) screen.getByText(text);
 });
 
@@ -86,53 +86,53 @@ it('says whether a conversation is still loading or is empty', () => {
   // The notice becomes visible only now.
   fireEvent.animationStart(screen.getByText('Loading messages…'));
   expect(lastAnnounced()).toBe('Loading messages…');
-  tell(loaded([]));
+  emit(loaded([]));
   expect(screen.getByText('No messages yet.')).toBeDefined();
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   expect(screen.queryByText('No messages yet.')).toBeNull();
 });
 
 it('keeps the age of a reply up to date', () => {
-  tell(loaded([user('u1'), { ...reply('a1'), timestamp: Date.now() } as TranscriptItem]));
+  emit(loaded([user('u1'), { ...reply('a1'), timestamp: Date.now() } as TranscriptItem]));
   show();
   screen.getByText('just now');
   wait(2 * 60_000);
   screen.getByText('2m ago');
 });
 
-it('redraws one message for a streamed word, and none for a key press in the composer', () => {
-  tell(loaded([user('u1'), tool('c1'), reply('a1'), user('u2'), reply('a2')]));
+it('re-renders one message for a streamed word, and none for a key press in the composer', () => {
+  emit(loaded([user('u1'), tool('c1'), reply('a1'), user('u2'), reply('a2')]));
   show();
   act(() => test.actions.addUserMessage(test.id, 'u3'));
-  tell({ type: 'streamStart' }, { type: 'streamToken', messageId: 'a3', token: 'Hello' });
-  drawnTexts.length = 0;
-  tell({ type: 'streamToken', messageId: 'a3', token: ' there' });
+  emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'a3', token: 'Hello' });
+  renderedTexts.length = 0;
+  emit({ type: 'streamToken', messageId: 'a3', token: ' there' });
   act(() => test.actions.setDraft(test.id, 'typing'));
-  expect(drawnTexts).toEqual(['Hello there']);
+  expect(renderedTexts).toEqual(['Hello there']);
   // The end of a turn only affects the rows of that turn.
-  tell({ type: 'agentDone', aborted: false, stopReason: 'end_turn' });
-  expect(drawnTexts.filter((text) => /u1|a1|u2|a2/.test(text))).toEqual([]);
+  emit({ type: 'agentDone', aborted: false, stopReason: 'end_turn' });
+  expect(renderedTexts.filter((text) => /u1|a1|u2|a2/.test(text))).toEqual([]);
 });
 
-it('contains every message of a long conversation, but draws in full only what the user comes near or copies', () => {
-  tell(loaded(Array.from({ length: 200 }, (_, n) => [user(`u${n}`), reply(`a${n}`, `Answer ${n}.`)]).flat()));
+it('contains every message of a long conversation, but renders in full only what the user comes near or copies', () => {
+  emit(loaded(Array.from({ length: 200 }, (_, n) => [user(`u${n}`), reply(`a${n}`, `Answer ${n}.`)]).flat()));
   const { container } = show();
   const rows = [...container.querySelectorAll('[data-message-row]')];
   expect(rows).toHaveLength(400);
   expect(rows[1]!.textContent).toBe('Answer 0.');
   expect(container.querySelectorAll('[data-prompt-anchor]')).toHaveLength(200);
-  expect(drawnTexts).toContain('Answer 199.');
-  expect(drawnTexts.length).toBeLessThan(60);
+  expect(renderedTexts).toContain('Answer 199.');
+  expect(renderedTexts.length).toBeLessThan(60);
 
   const page = rows[1]!.closest('[class*="content-visibility"]')!;
   act(() => watched.get(page)!([{ isIntersecting: true, target: page }]));
-  expect(drawnTexts).toContain('Answer 0.');
-  expect(drawnTexts).not.toContain('Answer 100.');
+  expect(renderedTexts).toContain('Answer 0.');
+  expect(renderedTexts).not.toContain('Answer 100.');
 
   fireEvent.keyDown(screen.getByRole('region', { name: 'Conversation' }), { key: 'a', ctrlKey: true });
   const setData = vi.fn();
   fireEvent.copy(document.body, { clipboardData: { setData } });
-  expect(drawnTexts).toContain('Answer 100.');
+  expect(renderedTexts).toContain('Answer 100.');
   expect(setData).toHaveBeenCalledWith('text/plain', expect.stringMatching(/^u0Answer 0\..*Answer 199\.$/));
 });
 
@@ -145,7 +145,7 @@ it.each([
   stubBridge({ readEarlierMessages: async () => ({ messages, hasMore: false }) });
   show();
   const rows = () => [...document.querySelectorAll('[data-message-row]')];
-  tell({ ...loaded(end.map(item)), earlierId: 'rest' });
+  emit({ ...loaded(end.map(item)), earlierId: 'rest' });
   const shown = rows();
   expect(shown).toHaveLength(4);
   await act(() => vi.advanceTimersByTimeAsync(100));
@@ -158,18 +158,18 @@ it.each([
 });
 
 it('collapses a run of work once the agent replies, but not one that the user has opened', () => {
-  tell(loaded([user('u1')]), { type: 'streamStart' });
+  emit(loaded([user('u1')]), { type: 'streamStart' });
   show();
   const work = (id: string) =>
     [
       { type: 'toolCall', toolCallId: id, name: 'read' },
       { type: 'toolCallResult', toolCallId: id, success: true },
     ] as const;
-  tell(...work('c1'), ...work('c2'));
+  emit(...work('c1'), ...work('c2'));
   expect(screen.getAllByText('Read')).toHaveLength(2);
   expect(screen.queryByText(/^Worked/)).toBeNull();
 
-  tell({ type: 'streamToken', messageId: 'a1', token: 'Done.' });
+  emit({ type: 'streamToken', messageId: 'a1', token: 'Done.' });
   expect(screen.getByRole('button', { name: 'Worked briefly', expanded: true })).toBeDefined();
   wait(399);
   expect(screen.getAllByText('Read')).toHaveLength(2);
@@ -177,7 +177,7 @@ it('collapses a run of work once the agent replies, but not one that the user ha
   expect(screen.queryByText('Read')).toBeNull();
 
   fireEvent.click(screen.getByRole('button', { name: 'Worked briefly' }));
-  tell(...work('c3'), { type: 'streamToken', messageId: 'a2', token: 'More.' }, { type: 'agentDone', aborted: false });
+  emit(...work('c3'), { type: 'streamToken', messageId: 'a2', token: 'More.' }, { type: 'agentDone', aborted: false });
   wait(2000);
   expect(screen.getAllByText('Read')).toHaveLength(3);
 });
@@ -189,28 +189,28 @@ it('keeps the runs of earlier turns collapsed while a new turn runs', () => {
     content: null,
     artifact: { uri: 'file:///a.pdf', name: 'a.pdf' },
   } as const;
-  tell(loaded([user('u1'), tool('c1'), tool('c2'), artifact]));
+  emit(loaded([user('u1'), tool('c1'), tool('c2'), artifact]));
   show();
   act(() => test.actions.addUserMessage(test.id, 'go on'));
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   expect(screen.getByRole('button', { name: /^Worked/, expanded: false })).toBeDefined();
 });
 
 it('expands a command while it runs, with its output, and shows the error of a failed call in its details', () => {
-  tell(loaded([user('u1')]), { type: 'streamStart' });
+  emit(loaded([user('u1')]), { type: 'streamStart' });
   show();
-  tell(
+  emit(
     { type: 'toolCall', toolCallId: 'c1', name: 'bash', args: { command: 'npm test\nnpm run lint' } },
     { type: 'toolCallUpdate', toolCallId: 'c1', content: '1 passed' },
   );
   expect(screen.getByText('npm test')).toBeDefined();
   expect(screen.getByText('1 passed')).toBeDefined();
-  tell({ type: 'toolCallResult', toolCallId: 'c1', success: true, content: '2 passed' });
+  emit({ type: 'toolCallResult', toolCallId: 'c1', success: true, content: '2 passed' });
   wait(1100);
   expect(screen.queryByText('2 passed')).toBeNull();
 
-  tell({ type: 'toolCall', toolCallId: 'c2', name: 'read', args: { path: 'gone.ts' } });
-  tell({ type: 'toolCallResult', toolCallId: 'c2', success: false, content: 'No such file' });
+  emit({ type: 'toolCall', toolCallId: 'c2', name: 'read', args: { path: 'gone.ts' } });
+  emit({ type: 'toolCallResult', toolCallId: 'c2', success: false, content: 'No such file' });
   fireEvent.click(screen.getByRole('button', { name: /^Read\s*Error$/ }));
   expect(screen.getByText('No such file').className).toContain('text-destructive');
 });
@@ -234,9 +234,9 @@ const asks = (
 
 it('asks for one permission at a time; a double click answers only the first', () => {
   const calls = stubBridge();
-  tell(loaded([user('u1')]), { type: 'streamStart' });
+  emit(loaded([user('u1')]), { type: 'streamStart' });
   show();
-  tell(asks('first'), asks('second'));
+  emit(asks('first'), asks('second'));
   expect(screen.getByText(/"command": "first"/)).toBeDefined();
   fireEvent.click(screen.getByRole('button', { name: 'Allow once' }), { detail: 1 });
   fireEvent.click(screen.getByRole('button', { name: 'Allow once' }), { detail: 2 });
@@ -252,10 +252,10 @@ it('asks for one permission at a time; a double click answers only the first', (
 it('tells screen readers what each request is about, and what every answer refers to', () => {
   stubBridge();
   render(<StatusRegion />);
-  tell(loaded([user('u1')]), { type: 'streamStart' });
+  emit(loaded([user('u1')]), { type: 'streamStart' });
   show();
   const diffs = [{ path: 'src/fees.ts', oldText: '', newText: 'const fee = 2;' }];
-  tell(asks('npm test'), asks('c2', { name: 'edit', args: {}, diffs }));
+  emit(asks('npm test'), asks('c2', { name: 'edit', args: {}, diffs }));
   expect(lastAnnounced()).toBe('Run command requests permission: npm test');
   const allow = screen.getByRole('button', { name: 'Allow once' });
   expect(allow.getAttribute('aria-description')).toBe('Run command: npm test');
@@ -264,10 +264,10 @@ it('tells screen readers what each request is about, and what every answer refer
 });
 
 it('makes direction marks that could disguise a command visible, in the request and in the row above it', () => {
-  tell(loaded([user('u1')]), { type: 'streamStart' });
+  emit(loaded([user('u1')]), { type: 'streamStart' });
   const { container } = show();
   const args = { command: 'touch a; \u202e# di \u2066' };
-  tell(
+  emit(
     { type: 'toolCall', toolCallId: 'c1', name: 'bash', args },
     asks('c1', { name: 'list\u202e', args, options: [{ kind: 'allow_once', label: 'Allow \u200fonce' }] }),
   );
@@ -278,7 +278,7 @@ it('makes direction marks that could disguise a command visible, in the request 
 
 it('shows what an edit would change, without its empty arguments', () => {
   const diffs = [{ path: 'src/fees.ts', oldText: 'const fee = 1;', newText: 'const fee = 2;' }];
-  tell(loaded([user('u1')]), asks('c1', { name: 'edit', args: {}, diffs }));
+  emit(loaded([user('u1')]), asks('c1', { name: 'edit', args: {}, diffs }));
   show();
   expect(screen.getByRole('group', { name: 'Changes in src/fees.ts' }).textContent).toContain('const fee = 2;');
   expect(screen.queryByText(/{}/)).toBeNull();
@@ -291,7 +291,7 @@ it('asks again if sending the answer fails', async () => {
       if (isBroken) throw new Error('The bridge is down');
     },
   });
-  tell(loaded([user('u1')]), asks('c1'));
+  emit(loaded([user('u1')]), asks('c1'));
   show();
   fireEvent.click(screen.getByRole('button', { name: 'Allow once' }));
   expect(screen.queryByText('requests permission')).toBeNull();
@@ -307,7 +307,7 @@ it("answers a subagent's request, and leaves the session's own request open", ()
   const calls = stubBridge();
   const request = asks('c1', { subagentSessionId: 'child', approvalId: undefined, name: 'unheard_of' });
   useSubagentStore.getState().requestApproval(request);
-  tell(asks('own'));
+  emit(asks('own'));
   render(<PermissionPrompt sessionId={test.id} approval={request} />, { wrapper });
   expect(screen.getByText('Child: child')).toBeDefined();
   expect(screen.getByRole('button', { name: 'Collapse permission request for unheard_of' })).toBeDefined();
@@ -318,11 +318,11 @@ it("answers a subagent's request, and leaves the session's own request open", ()
 });
 
 it('says what the agent is doing, and for how long', () => {
-  tell(loaded([]));
+  emit(loaded([]));
   show();
   act(() => test.actions.addUserMessage(test.id, 'go'));
   expect(screen.getByText('0s')).toBeDefined();
-  tell(
+  emit(
     { type: 'streamStart' },
     { type: 'toolCall', toolCallId: 'c1', name: 'write', status: 'pending', generatedChars: 1234 },
   );
@@ -330,19 +330,19 @@ it('says what the agent is doing, and for how long', () => {
   expect(screen.getByText('Writing (1.2k characters)')).toBeDefined();
   expect(screen.getByText('1m 1s')).toBeDefined();
 
-  tell({ type: 'toolCallResult', toolCallId: 'c1', success: true });
+  emit({ type: 'toolCallResult', toolCallId: 'c1', success: true });
   wait(499);
   expect(screen.getByText('Writing (1.2k characters)')).toBeDefined();
   wait(1);
   expect(screen.queryByText(/^Writing/)).toBeNull();
 
-  tell({
+  emit({
     type: 'agentActivity',
     event: { kind: 'auto_retry_start', attempt: 2, maxAttempts: 5, errorMessage: 'No answer' },
   });
   expect(screen.getByText('Retrying (attempt 2/5)…')).toBeDefined();
   expect(screen.getByText('No answer')).toBeDefined();
-  tell(
+  emit(
     { type: 'agentActivity', event: { kind: 'auto_retry_end' } },
     { type: 'agentActivity', event: { kind: 'compaction_start' } },
   );
@@ -357,27 +357,27 @@ it('lists the tasks until all are done, but never shows a list that was complete
       type: 'todosUpdate',
       todos: statuses.map((status, id) => ({ id, content: `Task ${id}`, activeForm: `Doing ${id}`, status })),
     }) as const;
-  tell(loaded([user('u1')]), tasks('completed'));
+  emit(loaded([user('u1')]), tasks('completed'));
   show();
   expect(screen.queryByText('Tasks')).toBeNull();
 
-  tell(tasks('completed', 'in_progress', 'pending'));
+  emit(tasks('completed', 'in_progress', 'pending'));
   expect(screen.getByText('Doing 1')).toBeDefined();
   expect(screen.getByText('1 of 3 done')).toBeDefined();
   fireEvent.click(screen.getByRole('button', { name: 'Expand todos' }));
   expect(screen.getByText('Task 2')).toBeDefined();
 
-  tell(tasks('completed', 'completed', 'completed'));
+  emit(tasks('completed', 'completed', 'completed'));
   wait(2000);
   expect(screen.getByText('Tasks')).toBeDefined();
   wait(400);
   expect(screen.queryByText('Tasks')).toBeNull();
-  tell(tasks('completed', 'pending'));
+  emit(tasks('completed', 'pending'));
   expect(screen.getByText('Tasks')).toBeDefined();
 });
 
 it('shows why a turn failed until the user dismisses it', () => {
-  tell(loaded([user('u1')]), { type: 'error', text: 'No answer', kind: 'transport_failure' });
+  emit(loaded([user('u1')]), { type: 'error', text: 'No answer', kind: 'transport_failure' });
   show();
   expect(screen.getByRole('alert').textContent).toBe('Connection errorNo answer');
   fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
@@ -408,9 +408,9 @@ it.each([
 });
 
 it("shows a session that is in no store, such as a subagent's, without changing the active one", () => {
-  tell(loaded([user('u1', 'of the parent')]));
+  emit(loaded([user('u1', 'of the parent')]));
   const child = testSession();
-  child.tell(loaded([user('c1', 'of the child')]));
+  child.emit(loaded([user('c1', 'of the child')]));
   render(
     <TimelineSessionProvider session={child.session()}>
       <AgentTimelineView />
@@ -422,8 +422,8 @@ it("shows a session that is in no store, such as a subagent's, without changing 
 });
 
 it('copies part of a command as code, and leaves the clipboard unchanged if nothing is selected', () => {
-  tell(loaded([user('u1')]), { type: 'streamStart' });
-  tell({ type: 'toolCall', toolCallId: 'c1', name: 'bash', args: { command: 'one\n  two' } });
+  emit(loaded([user('u1')]), { type: 'streamStart' });
+  emit({ type: 'toolCall', toolCallId: 'c1', name: 'bash', args: { command: 'one\n  two' } });
   const text = show().container.querySelector('pre')!.firstChild!;
   const setData = vi.fn();
   const copy = (from: number, to: number) => {

@@ -2,7 +2,7 @@
 // conversation.
 import { useEffect, type RefObject } from 'react';
 import { CHAT_SCROLLER_ATTR, COPY_TEXT_ATTR } from '@/shared/constants/app';
-import { drawSelectedPages } from './layout/Pages';
+import { renderSelectedPages } from './layout/Pages';
 
 /** Elements that aren't part of the text. The browser leaves them out of the selection's plain text by itself. */
 const CONTROLS = 'style, button, .select-none';
@@ -36,7 +36,7 @@ function selectedContents(range: Range): DocumentFragment {
 export function useTimelineCopyNormalization(root: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const onCopy = (event: ClipboardEvent) => {
-      drawSelectedPages();
+      renderSelectedPages();
       const selection = document.getSelection();
       const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined;
       if (!selection || !range || range.collapsed || !event.clipboardData) return;

@@ -9,7 +9,7 @@ import { App } from './App';
 let listeners: Set<(event: MainEvent) => void>;
 const replies: Record<string, unknown> = { getConfig: { preferences: {} }, listMissedRuns: [] };
 const answer = (reply: unknown, args: unknown[]) => (typeof reply === 'function' ? reply(...args) : reply);
-const tell = (...events: MainEvent[]) =>
+const emit = (...events: MainEvent[]) =>
   act(() => events.forEach((event) => listeners.forEach((listener) => listener(event))));
 
 beforeEach(() => {
@@ -38,18 +38,18 @@ const FOUND = { type: 'cliStatus', state: 'starting' } as const;
 it('shows the most serious problem, and the application once there is none', () => {
   render(<App />);
   expect(heading()).toBeUndefined();
-  tell({ type: 'notify', level: 'error', message: 'Broken file' });
-  tell({ type: 'configStatus', configValid: false, configError: 'Unexpected token at line 3' });
+  emit({ type: 'notify', level: 'error', message: 'Broken file' });
+  emit({ type: 'configStatus', configValid: false, configError: 'Unexpected token at line 3' });
   expect(heading()).toBe('The configuration file can’t be read');
   screen.getByText('Unexpected token at line 3');
-  tell(MISSING, { type: 'configStatus', configValid: true });
+  emit(MISSING, { type: 'configStatus', configValid: true });
   expect(heading()).toBe('Vexel CLI not found');
   expect(screen.queryByText(/Resolved path/)).toBeNull();
   const launchError = { reason: 'bundled-harness-missing', expectedPath: '/opt/harness' } as const;
-  tell({ type: 'configStatus', configValid: false, launchError });
+  emit({ type: 'configStatus', configValid: false, launchError });
   expect(heading()).toBe('Vexel Tavrin installation is broken');
   screen.getByText('/opt/harness');
-  tell({ type: 'configStatus', configValid: true }, FOUND);
+  emit({ type: 'configStatus', configValid: true }, FOUND);
   screen.getByRole('button', { name: /Switch to (light|dark) mode/ });
   expect(toast.getToasts()).toEqual([]);
 });
@@ -57,7 +57,7 @@ it('shows the most serious problem, and the application once there is none', () 
 it('names the broken configuration file, and says so if no program can open it', async () => {
   replies.openConfig = () => Promise.reject(new Error('xdg-open could not open it'));
   render(<App />);
-  tell({ type: 'configStatus', configValid: false, configError: 'Unexpected end', configFile: '/data/config.json' });
+  emit({ type: 'configStatus', configValid: false, configError: 'Unexpected end', configFile: '/data/config.json' });
   screen.getByText('/data/config.json');
   screen.getByRole('button', { name: 'Open the file' }).click();
   expect((await screen.findByRole('alert')).textContent).toContain('No program');
@@ -71,14 +71,14 @@ it('keeps a prompt across a reload if it never reached the agent', async () => {
   useChatStore.getState().setActiveSession('s1');
   useChatStore.getState().recoverBouncedDraft('s1', { prompt: 'unsent', attachments: [] });
   render(<App />);
-  tell(MISSING);
+  emit(MISSING);
   await act(async () => screen.getByRole('button', { name: 'Retry' }).click());
   expect(steps).toEqual([['s1', 'unsent'], 'reload']);
 });
 
 it('lets Tab stop at the modes once, and the arrow keys move between them', () => {
   render(<App />);
-  tell(FOUND, { type: 'configStatus', configValid: true });
+  emit(FOUND, { type: 'configStatus', configValid: true });
   const modes = screen.getAllByRole('tab');
   const stops = () => modes.filter((mode) => mode.tabIndex === 0);
   expect(stops()).toEqual([screen.getByRole('tab', { selected: true })]);
@@ -91,7 +91,7 @@ it('follows the system’s appearance, and prefers a pushed change to the older 
   let reply = (_appearance: string) => {};
   replies.getAppearance = new Promise((resolve) => (reply = resolve));
   render(<App />);
-  tell({ type: 'appearanceChanged', appearance: 'dark' });
+  emit({ type: 'appearanceChanged', appearance: 'dark' });
   await act(async () => reply('light'));
   expect(useUiStore.getState().resolvedTheme).toBe('dark');
 });

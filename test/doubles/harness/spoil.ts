@@ -25,7 +25,7 @@ const RANDOM_GROUPS = [
   [nested(200), nested(10_000)],
 ];
 
-/** Returns the wrong values for the next member. Without a seed, these are all values. */
+/** Returns the wrong values for the next member. Without a seed, returns every wrong value. */
 export function wrongValues(seed?: number): () => (string | undefined)[] {
   if (seed === undefined) return () => [...ALWAYS, ...RANDOM_GROUPS.flat()];
   let state = seed;
@@ -36,7 +36,7 @@ export function wrongValues(seed?: number): () => (string | undefined)[] {
   return () => [...ALWAYS, ...RANDOM_GROUPS.map(draw)];
 }
 
-/** Returns one text for each wrong value. `$N` is replaced by the text's number, so that ids can differ. */
+/** Returns one JSON text for each wrong value. `$N` is replaced by its number, so that ids can differ. */
 export function spoil(valid: object, values: ReturnType<typeof wrongValues>): string[] {
   return inside(valid, values).map((text, index) => text.replaceAll('$N', String(index)));
 }

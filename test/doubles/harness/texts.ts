@@ -1,4 +1,4 @@
-// Long texts for the scripted agent's replies.
+// Long text for the scripted agent's replies.
 
 const SECTIONS = [
   `## Reading the configuration

@@ -31,7 +31,7 @@ it('chooses the same rows as a simple implementation, even among many equal line
   }
 });
 
-it('treats a text beyond the limit as completely replaced', () => {
+it('treats text beyond the limit as completely replaced', () => {
   const [longest, tooLong] = [numbered(MAX_LCS_LINES), numbered(MAX_LCS_LINES + 1)];
   expect(diff(longest, longest)).toMatchObject({ additions: 0, deletions: 0 });
   const { lines, ...counts } = diff(longest, tooLong);

@@ -1,4 +1,4 @@
-// A path in a text. It becomes a link once the file has been found.
+// A path that is mentioned in text. It becomes a link once the file has been found.
 import { clsx } from 'clsx';
 import { createContext, useContext, useEffect, useState, type ReactNode } from 'react';
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';

@@ -1,4 +1,4 @@
-// Preserves the user's selection in a text whose nodes are replaced, for example while words fade in.
+// Preserves the user's selection in text whose nodes are replaced, for example while words fade in.
 import { Component, type ReactNode, type RefObject } from 'react';
 
 interface Point {

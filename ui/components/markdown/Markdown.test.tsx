@@ -21,12 +21,12 @@ it.each([
   ['<script>alert(1)</script>', '<script>alert(1)</script>'],
 ])('shows %s', (source, expected) => expect(textOf(source)).toBe(expected));
 
-it('truncates a text that is too long, and says so', () => {
+it('truncates text that is too long, and says so', () => {
   expect(textOf('x'.repeat(64_000))).toHaveLength(64_000);
   expect(textOf('x'.repeat(64_001))).toMatch(/^x{64000}… message truncated — showing 64,000 of 64,001 characters$/);
 });
 
-it('shows the source of a text that is nested too deeply, even while it grows', () => {
+it('shows the source of Markdown that is nested too deeply, even while it grows', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const source = `${'>'.repeat(500)} deep`;
   const { container, rerender } = render(<Markdown fadeInWords>{source}</Markdown>);
@@ -96,7 +96,7 @@ it('fades in only new words, and keeps the elements when the reply ends', () => 
   expect(screen.getByText('the docs').getAttribute('href')).toBe('https://a.b');
 });
 
-it('draws links and footnotes as soon as their definitions have arrived, while the reply is still streaming', () => {
+it('renders links and footnotes as soon as their definitions have arrived, while the reply is still streaming', () => {
   const start = 'See [the docs][1] and a note[^n].\n\n';
   const { container, rerender } = render(<Markdown fadeInWords>{start}</Markdown>);
   const paragraph = container.querySelector('p');
@@ -106,7 +106,7 @@ it('draws links and footnotes as soon as their definitions have arrived, while t
   expect(container.querySelector('p a')?.getAttribute('href')).toBe('https://a.b');
 });
 
-it('lets a caller draw an element itself, and passes the whole element', () => {
+it('lets a caller render an element itself, and passes the whole element', () => {
   const Table = ({ node }: { node?: { children: unknown[] } }) => (
     <i>{JSON.stringify(node).match(/"td"/g)?.length} cells</i>
   );
@@ -129,7 +129,7 @@ it.each([
   ['underlined headings', fill('a\n=\n')],
   ['short rows in a wide table', `${fill('|a', 1000)}\n${fill('|-', 1000)}\n${fill('a\n', 2000)}`],
   ['references to a long address', `[a]: /${fill('x', 30_000)}\n\n${fill('[a] ', 2000)}`],
-])('shows the source of a text that would block the page: %s', (_shape, source) => {
+])('shows the source of Markdown that would block the page: %s', (_shape, source) => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const { container } = render(<Markdown fadeInWords>{source}</Markdown>);
   expect(container.querySelector('div.markdown-verbatim')?.textContent).toBe(source);
@@ -137,7 +137,7 @@ it.each([
 });
 
 it.each(['**Item**: see [this](https://a.b) and *that*\n', '[12:00] [INFO] some_module.do_it(a_b) ok\n'])(
-  'draws hundreds of lines like %j',
+  'renders hundreds of lines like %j',
   (line) => {
     const { container } = render(<Markdown fadeInWords>{`# Title\n${line.repeat(500)}`}</Markdown>);
     expect(container.querySelector('h1')?.textContent).toBe('Title');
@@ -171,7 +171,7 @@ it.each(['https://a.b/?secret', '//a.b/x', 'https://docs.example@a.b/x'])(
   },
 );
 
-it('draws a heading after a definition once', () => expect(textOf('[foo]: /url\nbar\n===')).toBe('bar'));
+it('renders a heading after a definition once', () => expect(textOf('[foo]: /url\nbar\n===')).toBe('bar'));
 
 it('keeps the indentation and the comments in text that the user has typed', () => {
   const { container } = render(<Markdown typed>{'# comment\nif a:\n    b()\n\n    # more\n\tc()'}</Markdown>);

@@ -19,7 +19,7 @@ import { SteppedTree } from './steppedTree';
 import { StreamedTree } from './streamedTree';
 import { filterUrl } from './urlFilter';
 
-/** The maximum length of a text. If it is longer, the rest is replaced with a notice. */
+/** The maximum length of the source. If it is longer, the rest is replaced with a notice. */
 export const MAX_MARKDOWN_CHARS = 64_000;
 
 export interface MarkdownProps {
@@ -28,11 +28,11 @@ export interface MarkdownProps {
   className?: string;
   /** Tighter spacing, for bubbles and cards. */
   compact?: boolean;
-  /** For a text that the user has typed: shows line breaks and indentation as they are. */
+  /** For text that the user has typed: shows line breaks and indentation as they are. */
   typed?: boolean;
-  /** Set while the text streams: only its end is parsed and drawn again, and new words fade in. */
+  /** Set while the text streams: only its end is parsed and rendered again, and new words fade in. */
   fadeInWords?: boolean;
-  /** For a text that may be as long as a book: shows the beginning immediately, and the rest step by step. */
+  /** For text that may be as long as a book: shows the beginning immediately, and the rest step by step. */
   inSteps?: boolean;
   maxChars?: number;
   /** What the notice about a truncated text calls it. */
@@ -88,12 +88,12 @@ export function Markdown({
   const box = useRef<HTMLDivElement>(null);
   const isCut = source.length > maxChars;
   const displayed = isCut ? source.slice(0, maxChars) : source;
-  const drawn = view.draw(displayed, fadeInWords);
-  const [, drawMore] = useReducer((steps: number) => steps + 1, 0);
+  const rendered = view.render(displayed, fadeInWords);
+  const [, renderMore] = useReducer((steps: number) => steps + 1, 0);
   useEffect(() => {
     if (!view.isPartial) return;
     // The browser paints the existing blocks before the next step.
-    const step = requestIdleCallback(drawMore, { timeout: 100 });
+    const step = requestIdleCallback(renderMore, { timeout: 100 });
     return () => cancelIdleCallback(step);
   });
   return (
@@ -102,7 +102,7 @@ export function Markdown({
       className={clsx('markdown', compact && 'markdown-compact', typed && 'markdown-typed', className)}
       {...{ [COPY_ROOT_ATTR]: '' }}
     >
-      <KeepSelection box={box}>{drawn ?? <div className="markdown-verbatim">{displayed}</div>}</KeepSelection>
+      <KeepSelection box={box}>{rendered ?? <div className="markdown-verbatim">{displayed}</div>}</KeepSelection>
       {isCut && (
         <p className="markdown-cut">
           {`… ${truncatedSubject} truncated — showing ${count(maxChars)} of ${count(source.length)} characters`}

@@ -1,5 +1,5 @@
-// Finds references to files in texts: in the agent's Markdown, and in a tool call's path, lines, command and diff.
-// Paths are only processed as text, without access to the disk.
+// Finds references to files in text: in the agent's Markdown, and in a tool call's path, lines, command and diff. Paths
+// are only processed as text, without access to the disk.
 import type { ToolCallLocation } from '@/shared/types/toolCall';
 import { isAbsolutePath, relativeToCwd, toAbsolutePath } from '@/shared/utils/filePaths';
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
@@ -72,7 +72,7 @@ export function parseFileRef(text: string): FileRef | undefined {
 /** Matches `https://…` and `mailto:…`, but not `C:\a.c`. */
 const SCHEME = /^[a-z](?:[a-z\d+.-]*:\/\/|[a-z\d+-]*:(?![/\\]))/i;
 
-/** Treats a text as a file only if it has a folder or an extension. Doesn't check whether the file exists. */
+/** Treats text as a file only if it has a folder or an extension. Doesn't check whether the file exists. */
 export function parseMentionAsFileRef(text: string): FileRef | undefined {
   const mention = text.trim();
   if (mention.length > MAX_MENTION_LENGTH || SCHEME.test(mention)) return undefined;

@@ -1,4 +1,4 @@
-// However a text arrives, the result is the same as for the whole text, and only the end of the text is parsed.
+// Streaming a reply piece by piece gives the same result as rendering it in one go, and parses only the end each time.
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, it } from 'vitest';
 import { LONG_BLOCKS } from '@/test/doubles/harness/texts';
@@ -10,7 +10,7 @@ const pipeline = createPipeline((url) => url, 'id');
 const newView = (through: Pipeline = pipeline) => new MarkdownView(new GrowingTree(through, new Set()), {});
 
 const markup = (view: MarkdownView, source: string, growing: boolean): string =>
-  renderToStaticMarkup(view.draw(source, growing));
+  renderToStaticMarkup(view.render(source, growing));
 
 const FADES = / class="animate-ground-fade-in"| animate-ground-fade-in| style="animation-delay[^"]*"/g;
 
@@ -80,15 +80,15 @@ function random(seed: number): (below: number) => number {
 it.each([
   ['at every step', LINES, 20],
   ['at the end, with late definitions', [...LINES, ...DEFINITIONS, ...DEFINITIONS], 50],
-])('draws a growing text like the whole one %s', (_when, lines, runs) => {
+])('renders streamed text like complete text %s', (_when, lines, runs) => {
   for (let seed = 1; seed <= runs; seed += 1) {
     const next = random(seed * 7919);
     const source = Array.from({ length: 4 + next(18) }, () => lines[next(lines.length)]).join('\n');
     const view = newView();
     for (let end = 0; end < source.length; end = Math.min(source.length, end + 1 + next(24))) {
-      const drawn = markup(view, source.slice(0, end), true);
+      const rendered = markup(view, source.slice(0, end), true);
       if (lines === LINES)
-        expect(plain(drawn), JSON.stringify(source.slice(0, end))).toBe(
+        expect(plain(rendered), JSON.stringify(source.slice(0, end))).toBe(
           plain(markup(newView(), source.slice(0, end), false)),
         );
     }
@@ -102,7 +102,7 @@ it.each([
   ['a task', '1. [x] task\n   ', '   '],
   ['an item in a quote', '> - ', '>   '],
   ['a long paragraph', 'Some *words* and `code`,  \nand more of them in a line.\n'.repeat(26), ''],
-])('draws what grows in %s like the whole text at every step', (_where, opening, mark) => {
+])('renders text that is streamed into %s like complete text at every step', (_where, opening, mark) => {
   for (let seed = 1; seed <= 6; seed += 1) {
     const next = random(seed * 104_729);
     const lines = Array.from({ length: 14 }, () => LINES[next(LINES.length)]).join('\n');
@@ -132,7 +132,7 @@ it.each([
   ['a code block', (n: number) => (n === 0 ? '```ts\n' : `const value${n} = "${n}"; // a line\n`)],
   ...Object.entries(LONG_BLOCKS),
   ['code in a task in a quote', (n: number) => (n === 0 ? '> - [ ] task\n>   ```go\n' : `>   \tcall(${n})\n`)],
-])('parses no more at the end of %s than at its start', (_what, piece) => {
+])('parses as little at the end of %s as at its start', (_what, piece) => {
   let parsed = 0;
   const view = newView({
     ...pipeline,
@@ -145,7 +145,7 @@ it.each([
   for (let n = 0; n < 400; n += 1) {
     source += piece(n);
     parsed = 0;
-    view.draw(source, true);
+    view.render(source, true);
     expect(parsed).toBeLessThan(2000);
   }
 });

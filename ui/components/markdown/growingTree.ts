@@ -53,8 +53,8 @@ interface Container {
 /** A shorter quote or item is parsed as a whole. */
 const LONG_CONTAINER_CHARS = 400;
 /**
- * The early lines of a paragraph are set aside once it is this long. They are drawn in a box that ends their last line,
- * so a paragraph of normal length is never split.
+ * The early lines of a paragraph are set aside once it is this long. They are rendered in a box that ends their last
+ * line, so a paragraph of normal length is never split.
  */
 const LONG_PARAGRAPH_CHARS = 1500;
 /** Replaces the lines that were set aside, because some lines can continue a paragraph but not begin one. */
@@ -76,7 +76,7 @@ export class GrowingTree {
   readonly #splitter: BlockSplitter;
 
   /**
-   * `whole` names the elements that must not be split, because the caller draws them itself. `isBare` says that the
+   * `whole` names the elements that must not be split, because the caller renders them itself. `isBare` says that the
    * text is the content of an item in a tight list, and `byBlocks` that it grows by whole paragraphs.
    */
   constructor(

@@ -6,7 +6,7 @@ import { Markdown } from './Markdown';
 afterEach(cleanup);
 
 /** Returns the visible text, with an available image as <label> and a missing one as {label}. */
-function drawn(text: string, imageCount: number | undefined): string {
+function rendered(text: string, imageCount: number | undefined): string {
   const images = Array.from({ length: imageCount ?? 0 }, (_, n) => ({
     path: `${n}.png`,
     mimeType: 'image/png',
@@ -31,7 +31,7 @@ it.each([
   ['`Image #1 ⟦Image 1⟧`\n```\nImage #1\n```', 1, 'Image #1 ⟦Image 1⟧Image #1'],
   ['- <b title="⟦Image 1⟧">', 1, '<b title="<Image #1>">'],
   ['[Image #1] ⟦Image 1⟧', undefined, '[Image #1] ⟦Image 1⟧'],
-])('draws %j with %s images', (text, imageCount, expected) => expect(drawn(text, imageCount)).toBe(expected));
+])('renders %j with %s images', (text, imageCount, expected) => expect(rendered(text, imageCount)).toBe(expected));
 
 it.each([
   ['[Image #1][Image #2]\nHello', 2, 'Hello'],

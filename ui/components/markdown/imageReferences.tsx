@@ -1,5 +1,5 @@
 // Turns a prompt's references to its images into pills: a stage of the pipeline marks the references in the tree, and
-// the component for `span` draws them.
+// the component for `span` renders them.
 import type { Element, ElementContent, Root } from 'hast';
 import type { ComponentProps } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';

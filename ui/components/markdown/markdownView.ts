@@ -17,37 +17,37 @@ import {
   WORD_FADE_DURATION_MS,
 } from './wordFade';
 
-interface DrawnPart {
+interface RenderedPart {
   node: Part;
-  drawn: ReactNode;
+  rendered: ReactNode;
   words: number;
   /** The number of diagrams in the part. */
   diagrams?: number;
-  /** When the part can be drawn without word spans (epoch milliseconds); 0 once it has been. */
+  /** When the part can be rendered without word spans (epoch milliseconds); 0 once it has been. */
   fadesUntil: number;
-  /** For a block: its frame as it was drawn, and the parts in the frame. */
-  inside?: { frame: Element[]; parts: DrawnPart[]; runs: Run[] };
+  /** For a block: its frame as it was rendered, and the parts in the frame. */
+  inside?: { frame: Element[]; parts: RenderedPart[]; runs: Run[] };
 }
 
-/** Parts are drawn in groups of this size, so that React doesn't have to compare all parts of a long text. */
+/** Parts are rendered in groups of this size, so that React doesn't have to compare all parts of a long document. */
 const PARTS_PER_RUN = 16;
 
 interface Run {
-  parts: DrawnPart[];
-  drawn: ReactNode;
+  parts: RenderedPart[];
+  rendered: ReactNode;
 }
 
 /** With `boxed`, each group has its own element, so that the browser can skip it too. */
-function toRuns(all: readonly DrawnPart[], before: readonly Run[] | undefined, boxed: boolean): Run[] {
+function toRuns(all: readonly RenderedPart[], before: readonly Run[] | undefined, boxed: boolean): Run[] {
   return Array.from({ length: Math.ceil(all.length / PARTS_PER_RUN) }, (_, key) => {
     const parts = all.slice(key * PARTS_PER_RUN, (key + 1) * PARTS_PER_RUN);
     const known = before?.[key];
     if (known && isSameList(parts, known.parts)) return known;
-    const children = parts.map(({ drawn }, index) => createElement(Fragment, { key: index }, drawn));
-    const drawn = boxed
+    const children = parts.map(({ rendered }, index) => createElement(Fragment, { key: index }, rendered));
+    const rendered = boxed
       ? createElement('div', { key, className: 'markdown-run' }, children)
       : createElement(Fragment, { key }, children);
-    return { parts, drawn };
+    return { parts, rendered };
   });
 }
 
@@ -88,12 +88,12 @@ interface Tree {
 export class MarkdownView {
   #source: string | undefined;
   #fading = false;
-  #blocks: DrawnPart[] = [];
+  #blocks: RenderedPart[] = [];
   #runs: Run[] = [];
-  #drawn: ReactNode[] = [];
-  /** A text that could not be drawn. A longer text that starts with it isn't tried either. */
-  #undrawable: string | undefined;
-  /** The number of diagrams before the part that is drawn next. */
+  #rendered: ReactNode[] = [];
+  /** Source that could not be rendered. Longer source that starts with it isn't tried either. */
+  #unrenderable: string | undefined;
+  /** The number of diagrams before the part that is rendered next. */
   #diagrams = 0;
   readonly #queue = createWordFadeQueue();
 
@@ -102,28 +102,28 @@ export class MarkdownView {
     private readonly components: Components,
   ) {}
 
-  /** Whether drawing the same text again would add to it. */
+  /** Whether the next render of the same source would show more of it. */
   get isPartial(): boolean {
-    return this.tree.isComplete === false && this.#undrawable === undefined;
+    return this.tree.isComplete === false && this.#unrenderable === undefined;
   }
 
   /**
    * Returns the rendered blocks, or undefined if the parser fails, because a single message must not break the window.
    * `fading` says that the text is still growing and that its new words fade in.
    */
-  draw(source: string, fading: boolean): ReactNode[] | undefined {
-    if (this.#undrawable !== undefined && source.startsWith(this.#undrawable)) return undefined;
+  render(source: string, fading: boolean): ReactNode[] | undefined {
+    if (this.#unrenderable !== undefined && source.startsWith(this.#unrenderable)) return undefined;
     try {
-      return this.#drawAll(source, fading);
+      return this.#renderAll(source, fading);
     } catch (error) {
       console.warn('[markdown] shown as plain text:', loggableError(error));
-      this.#undrawable = source;
+      this.#unrenderable = source;
       return undefined;
     }
   }
 
-  #drawAll(source: string, fading: boolean): ReactNode[] {
-    if (source === this.#source && fading === this.#fading && !this.isPartial) return this.#drawn;
+  #renderAll(source: string, fading: boolean): ReactNode[] {
+    if (source === this.#source && fading === this.#fading && !this.isPartial) return this.#rendered;
     const switchedOn = fading && !this.#fading;
     const now = Date.now();
     if (switchedOn) resetQueue(this.#queue);
@@ -137,17 +137,17 @@ export class MarkdownView {
     const known = switchedOn ? [] : this.#blocks;
     this.#blocks = this.tree
       .update(source, fading)
-      .map((block, index) => this.#drawPart(block, false, known[index], now));
+      .map((block, index) => this.#renderPart(block, false, known[index], now));
     // Until this much of a new text has been read, the rest of the previous text stays, and with it the scroll
     // position.
     if (this.isPartial) this.#blocks = this.#blocks.concat(known.slice(this.#blocks.length));
     if (switchedOn) this.#queue.revealed = this.#queue.total;
     this.#runs = toRuns(this.#blocks, this.#runs, true);
-    this.#drawn = this.#runs.map(({ drawn }) => drawn);
-    return this.#drawn;
+    this.#rendered = this.#runs.map(({ rendered }) => rendered);
+    return this.#rendered;
   }
 
-  #drawPart(node: Part, isFinal: boolean, known: DrawnPart | undefined, now: number): DrawnPart {
+  #renderPart(node: Part, isFinal: boolean, known: RenderedPart | undefined, now: number): RenderedPart {
     if (known?.node === node && known.fadesUntil === 0) {
       this.#queue.total += known.words;
       this.#diagrams += known.diagrams ?? 0;
@@ -155,26 +155,26 @@ export class MarkdownView {
     }
     const before = this.#diagrams;
     if (node.type !== 'block') this.#diagrams += limitDiagrams(node, before);
-    const part = this.#drawChanged(node, isFinal, known, now);
+    const part = this.#renderChanged(node, isFinal, known, now);
     part.diagrams = this.#diagrams - before;
     return part;
   }
 
-  #drawChanged(node: Part, isFinal: boolean, known: DrawnPart | undefined, now: number): DrawnPart {
-    if (node.type === 'block') return this.#drawBlock(node, isFinal, known, now);
-    if (this.#fading) return this.#drawFading(node, isFinal, known, now);
+  #renderChanged(node: Part, isFinal: boolean, known: RenderedPart | undefined, now: number): RenderedPart {
+    if (node.type === 'block') return this.#renderBlock(node, isFinal, known, now);
+    if (this.#fading) return this.#renderFading(node, isFinal, known, now);
     if (known?.fadesUntil === 0 && known.node.type !== 'block' && isSameNode(known.node, node)) {
       return Object.assign(known, { node });
     }
-    return { node, drawn: this.#toReact(asRoot(node)), words: 0, fadesUntil: 0 };
+    return { node, rendered: this.#toReact(asRoot(node)), words: 0, fadesUntil: 0 };
   }
 
-  #drawBlock(block: TreeBlock, isFinal: boolean, known: DrawnPart | undefined, now: number): DrawnPart {
+  #renderBlock(block: TreeBlock, isFinal: boolean, known: RenderedPart | undefined, now: number): RenderedPart {
     const queue = this.#queue;
     const before = known?.inside;
     const firstWord = queue.total;
     const parts = block.parts.map((node, index) =>
-      this.#drawPart(node, isFinal || index < block.finalParts, before?.parts[index], now),
+      this.#renderPart(node, isFinal || index < block.finalParts, before?.parts[index], now),
     );
     const fadesUntil = parts.reduce((latest, part) => Math.max(latest, part.fadesUntil), 0);
     const frame = block.frame.map((element) =>
@@ -185,15 +185,15 @@ export class MarkdownView {
     const isSame = before && isSameList(parts, before.parts) && isSameNodes(frame, before.frame);
     if (isSame) return Object.assign(known, { node: block });
     const runs = toRuns(parts, before?.runs, frame[0]?.tagName === 'blockquote');
-    const drawn = this.#assemble(frame, runs);
-    return { node: block, drawn, words: queue.total - firstWord, fadesUntil, inside: { frame, parts, runs } };
+    const rendered = this.#assemble(frame, runs);
+    return { node: block, rendered, words: queue.total - firstWord, fadesUntil, inside: { frame, parts, runs } };
   }
 
-  #drawFading(node: Element | Root, isFinal: boolean, known: DrawnPart | undefined, now: number): DrawnPart {
+  #renderFading(node: Element | Root, isFinal: boolean, known: RenderedPart | undefined, now: number): RenderedPart {
     const queue = this.#queue;
     if (known?.node === node) {
       queue.total += known.words;
-      return known.fadesUntil > now ? known : { ...known, drawn: this.#toReact(asRoot(node)), fadesUntil: 0 };
+      return known.fadesUntil > now ? known : { ...known, rendered: this.#toReact(asRoot(node)), fadesUntil: 0 };
     }
     queue.first = queue.total;
     const tree = asRoot(node);
@@ -202,10 +202,10 @@ export class MarkdownView {
     const isRevealed = queue.total <= queue.revealed;
     // Final text needs no word spans after its fades. In a long reply there would be too many of them.
     if (words === 0 || (isRevealed && (isFinal || known?.fadesUntil === 0))) {
-      return { node, drawn: this.#toReact(asRoot(node)), words, fadesUntil: 0 };
+      return { node, rendered: this.#toReact(asRoot(node)), words, fadesUntil: 0 };
     }
     const lastStart = isRevealed ? now : Math.max(now, queue.surfaceAt[queue.total - 1] ?? now);
-    return { node, drawn: this.#toReact(tree), words, fadesUntil: lastStart + WORD_FADE_DURATION_MS };
+    return { node, rendered: this.#toReact(tree), words, fadesUntil: lastStart + WORD_FADE_DURATION_MS };
   }
 
   #toReact(node: Nodes): ReactElement {
@@ -215,7 +215,7 @@ export class MarkdownView {
 
   /** Puts the parts into the block's frame, the innermost element first. */
   #assemble(frame: readonly Element[], runs: readonly Run[]): ReactNode {
-    const children = runs.map(({ drawn }) => drawn);
+    const children = runs.map(({ rendered }) => rendered);
     return frame.reduceRight<ReactNode>((inner, element) => {
       const outer = this.#toReact(element) as ReactElement<{ children?: ReactNode }>;
       const own = outer.props.children;

@@ -1,5 +1,5 @@
-// Makes the Markdown parser give up on a text that would keep it busy for minutes. Many patterns make it read the same
-// text again and again. The limit is on its steps and not on those patterns, because a long text of matching pairs, for
+// Makes the Markdown parser give up on text that would keep it busy for minutes. Many patterns make it read the same
+// text again and again. The limit is on its steps and not on those patterns, because long text with matching pairs, for
 // example, takes few steps.
 import type { Nodes, Root } from 'mdast';
 import type { Processor } from 'unified';

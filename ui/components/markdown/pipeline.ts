@@ -109,8 +109,8 @@ const createProcessor = (
     .freeze();
 
 /**
- * `idPrefix` keeps the footnotes of different texts on the page apart. With an `imageCount`, the text may refer to
- * images. A text that is parsed in pieces needs `shared` definitions.
+ * `idPrefix` keeps the footnotes of different messages on the page apart. With an `imageCount`, the text may refer to
+ * images. Text that is parsed in pieces needs `shared` definitions.
  */
 export function createPipeline(
   urlTransform: UrlTransform,
@@ -119,7 +119,7 @@ export function createPipeline(
   imageCount?: number,
   shared?: SharedDefinitions,
 ): Pipeline {
-  // Created on first use, because many texts are never drawn.
+  // Created on first use, because many pipelines are never used.
   let processor: ReturnType<typeof createProcessor> | undefined;
   const get = () => (processor ??= createProcessor(urlTransform, idPrefix, typed, imageCount, shared));
   return {

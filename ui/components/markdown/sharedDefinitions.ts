@@ -1,5 +1,6 @@
-// If a text is parsed in pieces, makes its link definitions and footnotes available in every piece, wherever they are.
-// The definitions are guessed at first. If the guess was wrong, the text is parsed again with those that were found.
+// If Markdown is parsed in pieces, makes its link definitions and footnotes available in every piece, wherever they
+// are. The definitions are guessed at first. If the guess was wrong, the text is parsed again with those that were
+// found.
 import type { Element } from 'hast';
 import type { Definition, FootnoteDefinition, FootnoteReference, Nodes, Root } from 'mdast';
 import { defaultHandlers } from 'remark-rehype';
@@ -50,7 +51,7 @@ export class SharedDefinitions {
     return isSameList(describe(known), describe(this.#found));
   }
 
-  /** Returns a text that refers to each footnote once, so that the list below it is that of the whole text. */
+  /** Returns Markdown that refers to each footnote once, so that the list below it is that of the whole text. */
   references(): Root {
     return { type: 'root', children: [{ type: 'paragraph', children: [...this.#numbered.values()] }] };
   }

@@ -1,4 +1,5 @@
-// A text that is read in steps gives the same result as the whole text, and replaces the previous text step by step.
+// Text that is parsed in steps gives the same result as text parsed in one go, and replaces the previous text
+// gradually.
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, it } from 'vitest';
 import { GrowingTree } from './growingTree';
@@ -17,7 +18,7 @@ function steppedView(): MarkdownView {
 
 /** Removes the boxes around lines of code, and whitespace between elements. */
 const markup = (view: MarkdownView, source: string): string =>
-  renderToStaticMarkup(view.draw(source, false))
+  renderToStaticMarkup(view.render(source, false))
     .replace(/<\/?span[^>]*>/g, '')
     .replace(/\n+(?=<)|(?<=>)\n+/g, '');
 
@@ -35,24 +36,24 @@ const LONG = [
   '[late]: /late',
 ].join('\n\n');
 
-it('ends with the same result as the whole text, including late definitions and footnotes', () => {
+it('ends with the same result as parsing in one go, including late definitions and footnotes', () => {
   const view = steppedView();
   const first = markup(view, LONG);
   expect(first.length).toBeLessThan(LONG.length / 2);
   expect(first).toContain('<a href="/late">late</a>');
-  while (view.isPartial) view.draw(LONG, false);
+  while (view.isPartial) view.render(LONG, false);
   const atOnce = new MarkdownView(new GrowingTree(createPipeline(keep, 'id'), whole), {});
   expect(markup(view, LONG)).toBe(markup(atOnce, LONG));
 });
 
 it('keeps the end of the previous text until the new one has been read that far', () => {
   const view = steppedView();
-  do view.draw(LONG, false);
+  do view.render(LONG, false);
   while (view.isPartial);
   const changed = LONG.replace('Part 1', 'Changed').replace('Part 15', 'Last');
   const first = markup(view, changed);
   expect(first).toContain('Changed');
   expect(first).toContain('Part 15');
-  while (view.isPartial) view.draw(changed, false);
+  while (view.isPartial) view.render(changed, false);
   expect(markup(view, changed)).not.toContain('Part 15');
 });

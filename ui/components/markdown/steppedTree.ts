@@ -1,5 +1,5 @@
-// Builds the HTML tree of a text as long as a book, in steps between which the page can respond. After the last step,
-// the result is the same as if the whole text had been parsed in one go.
+// Builds the HTML tree of text as long as a book, in steps between which the page can respond. After the last step, the
+// result is the same as if the whole text had been parsed in one go.
 import type { Pipeline } from './pipeline';
 import { GrowingTree } from './growingTree';
 import type { SharedDefinitions } from './sharedDefinitions';
@@ -28,7 +28,7 @@ function stepEnd(source: string, start: number): number {
 }
 
 export class SteppedTree {
-  /** Whether the last returned blocks are those of the whole text. */
+  /** Whether the last returned blocks cover the whole text. */
   isComplete = true;
   #source: string | undefined;
   #steps: Iterator<TreeBlock[], TreeBlock[]> | undefined;

@@ -1,5 +1,5 @@
-// Builds the HTML tree of a text that may stream. A link definition or footnote changes the text before it, so after
-// each new one the text is parsed from its start again.
+// Builds the HTML tree of Markdown that may still be streaming. A link definition or footnote changes the text before
+// it, so after each new one the text is parsed from its start again.
 import { GrowingTree } from './growingTree';
 import type { Pipeline } from './pipeline';
 import type { SharedDefinitions } from './sharedDefinitions';

@@ -101,7 +101,7 @@ function splitTable(node: Element): TreeBlock {
   return blockOf([table, emptied(body)], body.children.filter(isElement));
 }
 
-/** Pairs each node that draws something with its element. The remaining elements have no position in the source. */
+/** Pairs each node that renders something with its element. The remaining elements have no position in the source. */
 export function pairUp(nodes: readonly RootContent[], parent: Element | Root) {
   const rest = [...parent.children].filter(isElement).reverse();
   const pairs = nodes.flatMap((node, index) => {
@@ -117,7 +117,7 @@ export class BlockSplitter {
   readonly #tightLists = new WeakSet<List>();
   readonly #splitsContainers: boolean;
 
-  /** `whole` names the elements that must not be split, because the caller draws them itself. */
+  /** `whole` names the elements that must not be split, because the caller renders them itself. */
   constructor(private readonly whole: ReadonlySet<string>) {
     this.#splitsContainers = this.maySplit(...CONTAINER_TAGS);
   }

@@ -24,9 +24,9 @@ function spans(node: Root | Element): Element[] {
 
 it('starts the words of a batch one after another, and none later than after 280 ms', () => {
   const queue = createWordFadeQueue();
-  const draw = (count: number) =>
+  const render = (count: number) =>
     rehypeWordFade(queue)({ type: 'root', children: [element('p', text(words(0, count)))] });
-  draw(20);
+  render(20);
   expect(queue.surfaceAt.map((at) => at - 1000)).toEqual([
     0,
     40,
@@ -38,7 +38,7 @@ it('starts the words of a batch one after another, and none later than after 280
     ...Array<number>(13).fill(280),
   ]);
   vi.setSystemTime(1100);
-  draw(24);
+  render(24);
   expect(queue.surfaceAt.slice(20).map((at) => at - 1000)).toEqual([320, 360, 380, 380]);
 
   vi.setSystemTime(1400);
@@ -46,31 +46,31 @@ it('starts the words of a batch one after another, and none later than after 280
   expect(queue.revealed).toBe(2);
 });
 
-it('continues a running fade when the text is drawn again or a word moves into other markup', () => {
+it('continues a running fade when the text is rendered again or a word moves into other markup', () => {
   const queue = createWordFadeQueue();
-  const draw = (...children: Element['children']) => {
+  const render = (...children: Element['children']) => {
     const tree: Root = { type: 'root', children: [element('p', ...children), element('pre', text('no words'))] };
     rehypeWordFade(queue)(tree);
     return spans(tree).map((span) => span.properties.style);
   };
-  expect(draw(text('a **b'))).toEqual(['animation-delay: 0ms', 'animation-delay: 40ms']);
+  expect(render(text('a **b'))).toEqual(['animation-delay: 0ms', 'animation-delay: 40ms']);
   vi.setSystemTime(1030);
-  expect(draw(text('a **b'))).toEqual(['animation-delay: 0ms', 'animation-delay: 40ms']);
-  expect(draw(text('a '), element('strong', text('b')))).toEqual(['animation-delay: 0ms', 'animation-delay: -30ms']);
+  expect(render(text('a **b'))).toEqual(['animation-delay: 0ms', 'animation-delay: 40ms']);
+  expect(render(text('a '), element('strong', text('b')))).toEqual(['animation-delay: 0ms', 'animation-delay: -30ms']);
 });
 
 it('shows words without a fade if too many arrive together, and never fades them later', () => {
   const queue = createWordFadeQueue();
-  const draw = () => {
+  const render = () => {
     const tree: Root = { type: 'root', children: [element('p', text(words(0, 5000)))] };
     rehypeWordFade(queue)(tree);
     return (tree.children[0] as Element).children;
   };
-  expect(draw().at(-1)).toEqual(text(` ${words(300, 5000)}`));
+  expect(render().at(-1)).toEqual(text(` ${words(300, 5000)}`));
   vi.setSystemTime(5000);
   advanceRevealed(queue, 5000);
   expect(queue.revealed).toBe(5000);
-  expect(draw()).toHaveLength(600);
+  expect(render()).toHaveLength(600);
 });
 
 it('fades in list markers and code backgrounds with their first word, and leaves code blocks unchanged', () => {

@@ -1,5 +1,5 @@
 // Fades in the words of a streaming reply one after another. The schedule is in a queue outside the text, so that
-// drawing the text again doesn't restart a fade. The style sheet defines the animation.
+// rendering the text again doesn't restart a fade. The style sheet defines the animation.
 import type { Element, ElementContent, Root } from 'hast';
 import { CODE_RUN_CLASS } from './treeBlocks';
 
@@ -29,7 +29,7 @@ export interface WordFadeQueue {
   total: number;
   /** When each word's fade starts (epoch milliseconds), by word number. */
   surfaceAt: number[];
-  /** When each scheduled word was first drawn in its current place, by word number. */
+  /** When each scheduled word was first rendered in its current place, by word number. */
   shownAt: number[];
   nextSurfaceAt: number;
   /** The elements around each scheduled word, by word number. */
@@ -80,7 +80,7 @@ function promoteIfChainChanged(queue: WordFadeQueue, word: number, chain: string
   return (queue.surfaceAt[word] = Math.min(start, queue.surfaceAt[word - 1] ?? start));
 }
 
-function drawWord(queue: WordFadeQueue, word: number, text: string, chain: string, now: number): ElementContent {
+function renderWord(queue: WordFadeQueue, word: number, text: string, chain: string, now: number): ElementContent {
   const plain: ElementContent = { type: 'text', value: text };
   const children = [plain];
   const known = queue.surfaceAt[word];
@@ -117,7 +117,7 @@ export function withFadingBackground(queue: WordFadeQueue, element: Element, fir
 const isCodeBlock = ({ tagName, properties }: Element): boolean =>
   tagName === 'pre' || (Array.isArray(properties.className) && properties.className.includes(CODE_RUN_CLASS));
 
-/** Joins texts that follow each other. */
+/** Joins adjacent text nodes. */
 function joinTexts(nodes: readonly ElementContent[]): ElementContent[] {
   const joined: ElementContent[] = [];
   for (const node of nodes) {
@@ -134,13 +134,13 @@ export function rehypeWordFade(queue: WordFadeQueue = createWordFadeQueue()) {
     const now = Date.now();
     let word = queue.first;
 
-    const drawAll = (nodes: readonly ElementContent[], chain: string): ElementContent[] =>
+    const renderAll = (nodes: readonly ElementContent[], chain: string): ElementContent[] =>
       nodes.flatMap((child): ElementContent[] => {
         if (child.type === 'element') return [walk(child, `${chain}>${child.tagName}`)];
         if (child.type !== 'text') return [child];
         return joinTexts(
           (child.value.match(/\s+|\S+/g) ?? []).map((run) =>
-            /\s/.test(run) ? { type: 'text', value: run } : drawWord(queue, word++, run, chain, now),
+            /\s/.test(run) ? { type: 'text', value: run } : renderWord(queue, word++, run, chain, now),
           ),
         );
       });
@@ -148,10 +148,10 @@ export function rehypeWordFade(queue: WordFadeQueue = createWordFadeQueue()) {
     const walk = (element: Element, chain: string): Element => {
       if (isCodeBlock(element) || element.children.length === 0) return element;
       const first = word;
-      return withFadingBackground(queue, { ...element, children: drawAll(element.children, chain) }, first);
+      return withFadingBackground(queue, { ...element, children: renderAll(element.children, chain) }, first);
     };
 
-    tree.children = drawAll(tree.children as ElementContent[], '');
+    tree.children = renderAll(tree.children as ElementContent[], '');
     queue.total = word;
   };
 }

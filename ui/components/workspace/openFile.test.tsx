@@ -22,7 +22,7 @@ beforeEach(() => {
   test = testSession();
   test.actions.setActiveSession(test.id);
   cwd = `/work/${test.id}`;
-  test.tell(loaded([], { cwd }));
+  test.emit(loaded([], { cwd }));
   panel = createWorkPanelStore({ initiallyCollapsed: true, previewFileTabs: true });
   disk = {};
   calls = stubBridge({

@@ -124,7 +124,7 @@ interface DialogCloseButtonProps extends Omit<ComponentProps<'button'>, 'onClick
   testId?: string;
 }
 
-/** In the panel's upper right corner. Inside the header, it stays there while a long text scrolls. */
+/** In the panel's upper right corner. Inside the header, it stays there while long text scrolls. */
 export const DialogCloseButton = ({ onClose, testId, className, ...props }: DialogCloseButtonProps) => (
   <button
     type="button"
@@ -143,7 +143,7 @@ export const DialogCloseButton = ({ onClose, testId, className, ...props }: Dial
   </button>
 );
 
-// Header and footer stay visible while a text that is too long for the window scrolls between them. They leave room for
+// Header and footer stay visible while text that is too long for the window scrolls between them. They leave room for
 // the outline of a field next to them.
 
 export const DialogHeader = ({ className, ...props }: ComponentProps<'div'>) => (

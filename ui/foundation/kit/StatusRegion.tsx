@@ -11,7 +11,7 @@ interface Announcement {
   text: string;
 }
 
-/** A screen reader may take a moment to read a text, so the next announcement doesn't remove it. */
+/** A screen reader may take a moment to read the text, so the next announcement doesn't remove it. */
 const KEPT_ANNOUNCEMENTS = 3;
 
 const useAnnouncements = create<readonly Announcement[]>(() => []);
@@ -23,7 +23,7 @@ export function announce(text: string): void {
   useAnnouncements.setState([...before.slice(1 - KEPT_ANNOUNCEMENTS), { id, text }], true);
 }
 
-/** Announces a text when it appears, and every text that replaces it. */
+/** Announces the text when it appears, and whenever it changes. */
 export function useAnnouncement(text: string | undefined): void {
   useEffect(() => {
     if (text) announce(text);

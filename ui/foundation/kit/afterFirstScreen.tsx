@@ -1,4 +1,4 @@
-// Loads components that the first screen doesn't need right after that screen has been drawn, so that the user never
+// Loads components that the first screen doesn't need right after that screen has been rendered, so that the user never
 // waits for them. Use React's `lazy` instead for components that most users never open.
 import { type ComponentType, useEffect, useState } from 'react';
 

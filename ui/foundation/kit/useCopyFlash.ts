@@ -1,4 +1,4 @@
-// Copies a text and briefly shows that it worked. If several copies overlap, only the latest one counts.
+// Copies text and briefly shows that it worked. If several copies overlap, only the latest one counts.
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { announce } from './StatusRegion';
 

@@ -22,7 +22,7 @@ const tool = (id: string, more: object = {}): TranscriptItem => ({
 beforeEach(() => void stubBridge());
 
 it('rebuilds a stored conversation', () => {
-  const { tell, rows, session } = testSession();
+  const { emit, rows, session } = testSession();
   const artifact = (name: string): TranscriptItem => ({
     type: 'artifact',
     role: 'artifact',
@@ -35,8 +35,8 @@ it('rebuilds a stored conversation', () => {
     content: null,
     subagent: { id: 's', type: 't', description: 'd', status },
   });
-  tell({ type: 'toolCallUpdate', toolCallId: 'loaded-0-c1', status: 'failed', restored: true, handoff: true });
-  tell(
+  emit({ type: 'toolCallUpdate', toolCallId: 'loaded-0-c1', status: 'failed', restored: true, handoff: true });
+  emit(
     loaded(
       [
         user('Hi'),
@@ -69,9 +69,9 @@ it('rebuilds a stored conversation', () => {
     cwd: '/w',
     pendingRestoredToolCallUpdates: [],
   });
-  tell(loaded([user('Hi'), reply('Done')], { turnError: { text: 'Down' } }));
+  emit(loaded([user('Hi'), reply('Done')], { turnError: { text: 'Down' } }));
   expect(session()).toMatchObject({ ratableMessageId: undefined, error: { text: 'Down' }, cwd: '/w' });
-  tell(
+  emit(
     { type: 'streamStart' },
     { type: 'agentDone', aborted: true },
     loaded([user('Hi'), reply('Done'), user('Stop')]),
@@ -80,69 +80,69 @@ it('rebuilds a stored conversation', () => {
 });
 
 it('keeps a failure after a load until it is dismissed, and then hides it until the next turn', () => {
-  const { id, actions, tell, session } = testSession();
+  const { id, actions, emit, session } = testSession();
   const logged = (text: string) => loaded([user('Hi')], { turnError: { text } });
-  tell({ type: 'streamStart' }, { type: 'error', text: 'Died' }, loaded([user('Hi')]));
+  emit({ type: 'streamStart' }, { type: 'error', text: 'Died' }, loaded([user('Hi')]));
   expect(session().error?.text).toBe('Died');
   actions.dismissError(id);
-  tell(logged('Died'));
+  emit(logged('Died'));
   expect(session().error).toBeUndefined();
-  tell({ type: 'streamStart' }, { type: 'agentDone', aborted: false }, logged('Again'));
+  emit({ type: 'streamStart' }, { type: 'agentDone', aborted: false }, logged('Again'));
   expect(session().error?.text).toBe('Again');
 });
 
 it('hides a dismissed failure after a reload too, but not a later one', () => {
-  const { id, actions, tell, session } = testSession();
+  const { id, actions, emit, session } = testSession();
   const failedAt = (at: number) =>
     loaded([user('Hi')], { turnError: { text: 'Failed', occurredAt: new Date(at).toISOString() } });
   // As after a reload, this page has no failure of its own to mark as dismissed.
   actions.dismissError(id);
-  tell(failedAt(Date.now() - 60_000));
+  emit(failedAt(Date.now() - 60_000));
   expect(session().error).toBeUndefined();
-  tell(failedAt(Date.now() + 60_000));
+  emit(failedAt(Date.now() + 60_000));
   expect(session().error?.text).toBe('Failed');
 });
 
 it('keeps the bubble of a first prompt when the stored conversation is still empty', () => {
-  const { id, actions, tell, rows, session } = testSession();
+  const { id, actions, emit, rows, session } = testSession();
   actions.addUserMessage(id, 'Hi');
-  tell(loaded([]));
+  emit(loaded([]));
   expect([rows(), session().timelineHydrated]).toEqual([['Hi'], true]);
 });
 
 it('inserts the history before a turn that began while it was loading', () => {
-  const { id, actions, tell, rows, session } = testSession();
+  const { id, actions, emit, rows, session } = testSession();
   actions.addUserMessage(id, 'Next');
-  tell(
+  emit(
     { type: 'streamStart' },
     { type: 'toolCall', toolCallId: 'c9', name: 'bash' },
     { type: 'streamToken', messageId: 'm9', token: 'Now' },
   );
   const history = [user('Hi'), reply('Done')];
   const soFar = [user('Next'), { ...tool('think-9'), name: 'think' } as TranscriptItem, tool('loaded-1-c9')];
-  tell(loaded([...history, ...soFar]));
+  emit(loaded([...history, ...soFar]));
   expect([rows(), session().turnStartIndex]).toEqual([['Hi', 'Done', 'Next', 'tool c9', 'Now'], 2]);
   // Once the page has the whole turn, the streamed rows are newer than any stored ones.
   const before = session();
-  tell(loaded([...history, user('Next')]));
+  emit(loaded([...history, user('Next')]));
   expect(session()).toBe(before);
 });
 
 it('shows a turn only once if its conversation is reopened while the turn is being stopped', () => {
-  const { id, actions, tell, rows } = testSession();
-  tell(loaded([user('Hi'), reply('Done')]));
+  const { id, actions, emit, rows } = testSession();
+  emit(loaded([user('Hi'), reply('Done')]));
   actions.addUserMessage(id, 'Next');
-  tell({ type: 'streamStart' }, { type: 'thinkToken', messageId: 't', token: 'Hm' }, { type: 'streamCancelling' });
-  tell(loaded([user('Hi'), reply('Done'), user('Next'), tool('think-1', { name: 'think' })]));
+  emit({ type: 'streamStart' }, { type: 'thinkToken', messageId: 't', token: 'Hm' }, { type: 'streamCancelling' });
+  emit(loaded([user('Hi'), reply('Done'), user('Next'), tool('think-1', { name: 'think' })]));
   expect(rows()).toEqual(['Hi', 'Done', 'Next', 'thought t']);
 });
 
 it('recognises a running background command, even after another conversation was shown', () => {
-  const { id, store, actions, tell } = testSession();
+  const { id, store, actions, emit } = testSession();
   const other = `${id}-other`;
   const view = (sessionId: string) => store.getState().sessions[sessionId]!;
   actions.setActiveSession(id);
-  tell(
+  emit(
     { type: 'streamStart' },
     { type: 'toolCall', toolCallId: 'bg', name: 'bash', handoff: true },
     { type: 'toolCall', toolCallId: 'fg', name: 'read' },
@@ -151,53 +151,53 @@ it('recognises a running background command, even after another conversation was
   );
   actions.setDraft(id, 'draft');
   actions.setActiveSession(other);
-  tell({ ...loaded([user('Hi')]), sessionId: other });
+  emit({ ...loaded([user('Hi')]), sessionId: other });
   expect(view(id)).toMatchObject({ timeline: [], timelineHydrated: false, draft: 'draft' });
   expect([...view(id).toolCalls.keys()]).toEqual(['bg']);
 
   actions.setActiveSession(id);
-  tell(loaded([tool('loaded-0-bg', { backgroundRunning: true, handoff: true }), tool('loaded-0-fg')]));
-  tell({ type: 'toolCallUpdate', toolCallId: 'bg', content: 'more' });
+  emit(loaded([tool('loaded-0-bg', { backgroundRunning: true, handoff: true }), tool('loaded-0-fg')]));
+  emit({ type: 'toolCallUpdate', toolCallId: 'bg', content: 'more' });
   expect(view(id).toolCalls.get('bg')).toMatchObject({ status: 'running', backgrounded: true, content: 'more' });
   expect(view(other).timeline).toEqual([]);
 });
 
 it('shows after a reload which commands still run in the background, and how they end', () => {
-  const { tell, store, id, session } = testSession();
+  const { emit, store, id, session } = testSession();
   const command = tool('loaded-0-bg', { args: { command: 'make' }, backgroundRunning: true, handoff: true });
   const killed = tool('loaded-0-killed', { backgroundRunning: true, handoff: true });
-  tell({ ...loaded([user('Build it'), command, killed]), backgroundCallIds: ['bg'] });
+  emit({ ...loaded([user('Build it'), command, killed]), backgroundCallIds: ['bg'] });
   expect(runningBackgroundTasks(store.getState(), id)).toMatchObject([{ toolCallId: 'bg', command: 'make' }]);
-  tell({ type: 'toolCallUpdate', toolCallId: 'bg', status: 'failed' });
+  emit({ type: 'toolCallUpdate', toolCallId: 'bg', status: 'failed' });
   expect([...session().toolCalls.values()].map(({ status }) => status)).toEqual(['error', 'done']);
 });
 
 it('keeps conversations in which something is waiting', () => {
-  const { id, actions, tell, store } = testSession();
+  const { id, actions, emit, store } = testSession();
   const others = ['waiting', 'asking', 'signing-in', 'idle'].map((name) => `${id}-${name}`);
   const [waiting, asking, signingIn] = others;
   for (const other of others) actions.addUserMessage(other, 'Next');
-  tell(
+  emit(
     { type: 'requestApproval', sessionId: asking, toolCallId: 't', options: [] },
     { type: 'authRequired', sessionId: signingIn },
   );
-  for (const other of others) if (other !== waiting) tell({ type: 'agentDone', sessionId: other, aborted: false });
-  tell(loaded([user('Hi')]));
+  for (const other of others) if (other !== waiting) emit({ type: 'agentDone', sessionId: other, aborted: false });
+  emit(loaded([user('Hi')]));
   expect(others.filter((other) => store.getState().sessions[other]!.timeline.length > 0)).toEqual(others.slice(0, 3));
 });
 
 it('keeps the visible rows of a remote session when its log or its record arrives', () => {
-  const { tell, rows, session } = testSession();
+  const { emit, rows, session } = testSession();
   const ids = () => session().timeline.map(({ id }) => id);
-  tell({ ...loaded([user('Hi'), reply('Yes'), user('Hi'), reply('No')]), source: 'record' });
+  emit({ ...loaded([user('Hi'), reply('Yes'), user('Hi'), reply('No')]), source: 'record' });
   const before = ids();
   const logged = (item: TranscriptItem, messageId: string) => ({ ...item, messageId });
   const log = [logged(user('Hi'), '1'), logged(reply('Yes'), '2'), tool('t'), logged(user('Hi'), '3')];
-  tell({ ...loaded([...log, logged(reply('Never'), '4'), logged(reply('No'), '5')]), source: 'workspace' });
+  emit({ ...loaded([...log, logged(reply('Never'), '4'), logged(reply('No'), '5')]), source: 'workspace' });
   expect(rows()).toEqual(['Hi', 'Yes', 'tool t', 'Hi', 'Never', 'No']);
   expect(ids()).toEqual([before[0], before[1], 't', before[2], '4', before[3]]);
   const after = ids();
-  tell({ ...loaded([user('Hi')]), source: 'record' });
+  emit({ ...loaded([user('Hi')]), source: 'record' });
   expect(ids()).toEqual(after);
 });
 
@@ -219,11 +219,11 @@ it('shows the end of a long conversation immediately and adds the rest above it,
       return { messages, hasMore: parts.length > 0 };
     },
   });
-  const { tell, rows, session } = testSession();
-  tell({ ...loaded([user('Third'), routed, reply('Yes')]), earlierId: 'rest' });
+  const { emit, rows, session } = testSession();
+  emit({ ...loaded([user('Third'), routed, reply('Yes')]), earlierId: 'rest' });
   const shown = ['Third', 'routing-decision routing-1', 'Yes'];
   expect(rows()).toEqual(shown);
-  tell({ type: 'streamStart' }, { type: 'streamToken', messageId: 'live', token: 'More' });
+  emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'live', token: 'More' });
   answer();
   await expect.poll(rows).toEqual(['First', 'routing-decision routing-2', 'Second', ...shown, 'More']);
   expect(session().timeline[session().turnStartIndex!]?.id).toBe('live');
@@ -232,9 +232,9 @@ it('shows the end of a long conversation immediately and adds the rest above it,
 it('keeps showing a long conversation until its new version is complete', async () => {
   let answer = (_part: object) => {};
   stubBridge({ readEarlierMessages: () => new Promise((resolve) => (answer = resolve)) });
-  const { tell, rows } = testSession();
-  tell(loaded([user('First'), user('Second')]));
-  tell({ ...loaded([user('Third')]), earlierId: 'rest' });
+  const { emit, rows } = testSession();
+  emit(loaded([user('First'), user('Second')]));
+  emit({ ...loaded([user('Third')]), earlierId: 'rest' });
   expect(rows()).toEqual(['First', 'Second']);
   answer({ messages: [user('First'), user('Second')], hasMore: false });
   await expect.poll(rows).toEqual(['First', 'Second', 'Third']);
@@ -243,9 +243,9 @@ it('keeps showing a long conversation until its new version is complete', async 
 it('replaces a long conversation immediately if its beginning was still missing', async () => {
   const answers = new Map<string, (part: object) => void>();
   stubBridge({ readEarlierMessages: (id: string) => new Promise((resolve) => answers.set(id, resolve)) });
-  const { tell, rows } = testSession();
-  tell({ ...loaded([user('Second'), reply('Half')]), earlierId: 'old' });
-  tell({ ...loaded([user('Second'), reply('Whole')]), earlierId: 'new' });
+  const { emit, rows } = testSession();
+  emit({ ...loaded([user('Second'), reply('Half')]), earlierId: 'old' });
+  emit({ ...loaded([user('Second'), reply('Whole')]), earlierId: 'new' });
   for (const answer of answers.values()) answer({ messages: [user('First')], hasMore: false });
   await expect.poll(rows).toEqual(['First', 'Second', 'Whole']);
 });

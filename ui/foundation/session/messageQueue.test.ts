@@ -23,9 +23,9 @@ function busySession(...prompts: string[]) {
       }),
   });
   const test = testSession();
-  const { id, actions, tell, session } = test;
+  const { id, actions, emit, session } = test;
   actions.addUserMessage(id, 'first');
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   for (const prompt of prompts) actions.enqueueMessage(id, queued(prompt));
   const settled = () => new Promise((resolve) => setTimeout(resolve));
   return {
@@ -33,7 +33,7 @@ function busySession(...prompts: string[]) {
     calls,
     settled,
     finish: async (stopReason = 'end_turn', aborted = false) => {
-      tell({ type: 'agentDone', stopReason, aborted });
+      emit({ type: 'agentDone', stopReason, aborted });
       await settled();
     },
     answer: async (outcome: SendOutcome | Error) => {
@@ -50,7 +50,7 @@ function busySession(...prompts: string[]) {
 beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}));
 
 it('sends queued prompts one by one, each with its own model and mode', async () => {
-  const { id, calls, tell, finish, answer, queue, stored, sent, rows, session } = busySession('A', 'B', ' C ');
+  const { id, calls, emit, finish, answer, queue, stored, sent, rows, session } = busySession('A', 'B', ' C ');
   await finish();
   expect([sent(), queue(), stored(), session().streamPhase]).toEqual([['A'], ['B', ' C '], ['B', ' C '], 'streaming']);
   expect(calls).toContainEqual(['setModel', 'deep', id]);
@@ -62,20 +62,20 @@ it('sends queued prompts one by one, each with its own model and mode', async ()
     id,
   ]);
 
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   await finish();
   expect(sent()).toEqual(['A', 'B']);
   // The first send returns only now, while the second prompt is already being sent.
   await answer('delivered');
   await finish();
   expect(sent()).toEqual(['A', 'B']);
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   await finish();
   expect([sent(), stored(), rows()]).toEqual([['A', 'B', ' C '], [], ['first', 'A', 'B', ' C ']]);
 });
 
 it('restores the model and mode that the user chose in the meantime, once no queued prompt is running', async () => {
-  const { id, tell, finish, answer } = busySession('A', 'B');
+  const { id, emit, finish, answer } = busySession('A', 'B');
   const config = useSessionConfigStore.getState();
   config.setSessionModel(id, 'quick');
   config.setSessionPermissionMode(id, 'yolo');
@@ -85,12 +85,12 @@ it('restores the model and mode that the user chose in the meantime, once no que
   };
   await finish();
   expect(settings()).toEqual(['deep', 'plan']);
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   config.setSessionPermissionMode(id, 'default');
   await finish();
   await answer('delivered');
   expect(settings()).toEqual(['deep', 'plan']);
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   await finish();
   await answer('delivered');
   expect(settings()).toEqual(['quick', 'default']);
@@ -103,11 +103,11 @@ it('restores them after a reload too, once the turn has ended', async () => {
   vi.resetModules();
   const newPage = await import('./testing/testSession');
   const calls = newPage.stubBridge();
-  const { tell } = newPage.testSession(id);
+  const { emit } = newPage.testSession(id);
   const conversation = loaded([{ type: 'user', content: 'A' }], { modelId: 'deep', permissionMode: 'plan' });
-  tell({ ...conversation, isRunning: true });
+  emit({ ...conversation, isRunning: true });
   expect(calls).toEqual([]);
-  tell(conversation);
+  emit(conversation);
   expect(calls).toEqual([['setPermissionMode', 'default', id]]);
 });
 
@@ -122,8 +122,8 @@ it.each([
 });
 
 it('sends nothing if the agent completes a turn that the user stopped, or reports its end twice', async () => {
-  const { tell, finish, sent } = busySession('A');
-  tell({ type: 'streamCancelling' });
+  const { emit, finish, sent } = busySession('A');
+  emit({ type: 'streamCancelling' });
   await finish();
   await finish();
   expect(sent()).toEqual([]);
@@ -138,8 +138,8 @@ it('stops holding the queue for an edited prompt once the composer is empty', as
 });
 
 it('waits until the user signs in if a turn required it', async () => {
-  const { actions, tell, finish, sent, session, settled } = busySession('A');
-  tell({ type: 'authRequired' });
+  const { actions, emit, finish, sent, session, settled } = busySession('A');
+  emit({ type: 'authRequired' });
   await finish(undefined);
   actions.authReReadAuthenticated();
   await settled();
@@ -166,20 +166,20 @@ it.each(['refused', 'aborted', new Error('gone')] as const)(
 );
 
 it('does not disturb the turn of another prompt when a refusal arrives late', async () => {
-  const { id, actions, tell, finish, answer, session, queue } = busySession('A');
+  const { id, actions, emit, finish, answer, session, queue } = busySession('A');
   await finish();
-  tell({ type: 'streamStart' }, { type: 'error', text: 'Down' });
+  emit({ type: 'streamStart' }, { type: 'error', text: 'Down' });
   await finish();
   actions.addUserMessage(id, 'typed');
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   await answer('refused');
   expect([session().streamPhase, queue()]).toEqual(['streaming', ['A']]);
 });
 
 it('never resends a prompt whose turn had begun when the call failed', async () => {
-  const { tell, finish, answer, queue, rows } = busySession('A');
+  const { emit, finish, answer, queue, rows } = busySession('A');
   await finish();
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   await answer(new Error('gone'));
   expect([queue(), rows()]).toEqual([[], ['first', 'A']]);
 });
@@ -211,21 +211,21 @@ it('holds the queue while its first prompt is being edited, and remembers the pr
 });
 
 it('restores a stored queue after a restart, but never replaces its own queue with an older one', () => {
-  const { id, actions, tell, session } = testSession();
+  const { id, actions, emit, session } = testSession();
   stubBridge();
-  tell(loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A'), queued('B')] }));
+  emit(loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A'), queued('B')] }));
   actions.deleteQueuedMessage(id, 'q-A');
-  tell(loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A'), queued('B')] }));
+  emit(loaded([{ type: 'user', content: 'Hi' }], { queuedMessages: [queued('A'), queued('B')] }));
   expect(session().queuedMessages).toEqual([queued('B')]);
 });
 
 it('sends queued prompts after a manual compaction, but not after one that was stopped', async () => {
-  const { id, actions, tell, finish, sent, settled } = busySession();
+  const { id, actions, emit, finish, sent, settled } = busySession();
   await finish();
   const compact = (stopped: boolean) => {
-    tell({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'manual' } });
+    emit({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'manual' } });
     if (stopped) actions.markCompactionAbortRequested(id);
-    tell({ type: 'agentActivity', event: { kind: 'compaction_end' } });
+    emit({ type: 'agentActivity', event: { kind: 'compaction_end' } });
     return settled();
   };
   actions.enqueueMessage(id, queued('A'));
@@ -239,12 +239,12 @@ it.each([
   [false, ['A']],
   [true, []],
 ])('holds the queue during a compaction that outlasts the turn (aborted: %s)', async (aborted, prompts) => {
-  const { id, actions, tell, finish, sent, settled } = busySession();
-  tell({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'manual' } });
+  const { id, actions, emit, finish, sent, settled } = busySession();
+  emit({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'manual' } });
   actions.enqueueMessage(id, queued('A'));
   await finish();
   expect(sent()).toEqual([]);
-  tell({ type: 'agentActivity', event: { kind: 'compaction_end', aborted } });
+  emit({ type: 'agentActivity', event: { kind: 'compaction_end', aborted } });
   await settled();
   expect(sent()).toEqual(prompts);
 });

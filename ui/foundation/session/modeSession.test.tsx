@@ -14,7 +14,7 @@ import { testSession } from './testing/testSession';
 afterEach(cleanup);
 
 it('renders only the row that changed, however many there are', () => {
-  const { id, store, actions, tell, session } = testSession();
+  const { id, store, actions, emit, session } = testSession();
   const drawn: string[] = [];
   const Row = ({ message }: { message: string }) => {
     const text = useSessionRow('messages', message)?.text;
@@ -26,7 +26,7 @@ it('renders only the row that changed, however many there are', () => {
 
   for (let n = 0; n < 300; n++) actions.addUserMessage(id, `message ${n}`);
   actions.setActiveSession(id);
-  tell({ type: 'streamStart' }, { type: 'streamToken', messageId: 'reply', token: 'Hello' });
+  emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'reply', token: 'Hello' });
   render(
     <ModeSessionProvider value={{ store, scope: 'chat' }}>
       <Rows />
@@ -34,7 +34,7 @@ it('renders only the row that changed, however many there are', () => {
   );
   expect(drawn).toHaveLength(301);
   drawn.length = 0;
-  act(() => tell({ type: 'streamToken', messageId: 'reply', token: ' there' }));
+  act(() => emit({ type: 'streamToken', messageId: 'reply', token: ' there' }));
   act(() => actions.setDraft(id, 'typing'));
   expect([drawn, screen.getByTestId('reply').textContent]).toEqual([['reply'], 'Hello there']);
   act(() => actions.dropUndeliverableMessage(id, session().timeline[0]!.id));

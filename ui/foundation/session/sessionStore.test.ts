@@ -26,23 +26,23 @@ it.each([
   ['clears the selection for a new chat', ['a'], 'a', tabState(null, 'a'), undefined],
 ] as const)('%s', (_, open, selected, event, expected) => {
   stubBridge();
-  const { store, tell, actions } = testSession();
+  const { store, emit, actions } = testSession();
   store.setState({ openIds: open });
   actions.setActiveSession(selected);
-  tell(event);
+  emit(event);
   expect(store.getState().activeSessionId).toBe(expected);
 });
 
 it('keeps the clicked session when a tab list from before the click arrives', async () => {
-  const { store, tell, actions } = testSession();
-  tell(tabState('a', 'a', 'b'));
+  const { store, emit, actions } = testSession();
+  emit(tabState('a', 'a', 'b'));
   actions.setActiveSession('b');
   await whileOpening('b', async () => {
-    tell(tabState('a', 'a'), tabState(null, 'a'));
+    emit(tabState('a', 'a'), tabState(null, 'a'));
     expect(store.getState().activeSessionId).toBe('b');
   });
   actions.startComposingNew();
-  tell(tabState('a', 'a', 'b'));
+  emit(tabState('a', 'a', 'b'));
   expect(store.getState()).toMatchObject({ activeSessionId: undefined, isComposingNew: true });
 });
 
@@ -60,7 +60,7 @@ it('removes a deleted session under both of its ids', () => {
 });
 
 it('returns the same state if nothing changes', () => {
-  const { id, store, actions, tell } = testSession();
+  const { id, store, actions, emit } = testSession();
   actions.addAttachment(id, { path: 'x' });
   expect(store.getState().sessions).toEqual({});
   actions.addUserMessage(id, 'Hi');
@@ -77,7 +77,7 @@ it('returns the same state if nothing changes', () => {
   actions.dropSteerSubmit(id, 'x');
   actions.setDraft('unknown', 'x');
   actions.authReReadAuthenticated();
-  tell(
+  emit(
     { type: 'thinkDone', messageId: 'x' },
     { type: 'elicitationCancelled' },
     { type: 'notify', level: 'info', message: '' },

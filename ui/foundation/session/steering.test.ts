@@ -23,13 +23,13 @@ const steps = {
     actions.removeAttachment(id, FILE.path);
     if (session().draft === STEER) actions.setDraft(id, '');
   },
-  echo: ({ tell }: Test) => tell({ type: 'steerAcknowledged', text: STEER }),
-  drop: ({ tell }: Test) => tell({ type: 'steerQueueDropped', steering: [STEER] }),
-  cancel: ({ tell }: Test) =>
-    tell({ type: 'streamCancelling', steerPrompt: STEER, steerPrompts: [STEER], attachments: [FILE] }),
+  echo: ({ emit }: Test) => emit({ type: 'steerAcknowledged', text: STEER }),
+  drop: ({ emit }: Test) => emit({ type: 'steerQueueDropped', steering: [STEER] }),
+  cancel: ({ emit }: Test) =>
+    emit({ type: 'streamCancelling', steerPrompt: STEER, steerPrompts: [STEER], attachments: [FILE] }),
   /** A stop doesn't return steers that the agent has already picked up. */
-  stop: ({ tell }: Test) => tell({ type: 'streamCancelling' }),
-  done: ({ tell }: Test) => tell({ type: 'agentDone', aborted: true }),
+  stop: ({ emit }: Test) => emit({ type: 'streamCancelling' }),
+  done: ({ emit }: Test) => emit({ type: 'agentDone', aborted: true }),
 };
 
 it.each([
@@ -44,9 +44,9 @@ it.each([
   [['cancel', 'drop', 'reply'], 'composer'],
 ] as const)('after %j the steer is in one place: %s', (order, place) => {
   const test = testSession();
-  const { id, actions, tell, session } = test;
+  const { id, actions, emit, session } = test;
   actions.setActiveSession(id);
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   actions.setDraft(id, STEER);
   actions.addAttachment(id, FILE);
   actions.trackSteerSubmit(id, STEER);
@@ -60,23 +60,23 @@ it.each([
 });
 
 it('returns two steers in order, before any text typed since', () => {
-  const { id, actions, tell, session, rows } = testSession();
+  const { id, actions, emit, session, rows } = testSession();
   actions.addUserMessage(id, 'Go');
-  tell({ type: 'streamStart' }, { type: 'streamToken', messageId: 'm', token: 'So' });
+  emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'm', token: 'So' });
   for (const steer of ['A', 'B']) {
     actions.trackSteerSubmit(id, steer);
     actions.addUserMessage(id, steer, { steerPending: true, attachments: [{ path: steer }] });
   }
   actions.setDraft(id, 'C');
   actions.addAttachment(id, { path: 'C' });
-  tell({ type: 'steerQueueDropped', steering: ['A', 'B'] });
+  emit({ type: 'steerQueueDropped', steering: ['A', 'B'] });
   expect([rows(), session().draft, session().attachments.map(({ path }) => path)]).toEqual([
     ['Go', 'So'],
     'A\nB\nC',
     ['A', 'B', 'C'],
   ]);
   expect(authoritativeDraft(id)).toBe('A\nB\nC');
-  tell({ type: 'streamCancelling', steerPrompt: 'B\nC', attachments: [{ path: 'C' }] });
+  emit({ type: 'streamCancelling', steerPrompt: 'B\nC', attachments: [{ path: 'C' }] });
   expect([session().draft, session().attachments.length]).toEqual(['A\nB\nC', 3]);
 });
 
@@ -92,12 +92,12 @@ it('keeps two pasted images with the same name apart, each with its tag, but att
 });
 
 it('returns a refused prompt, which the main process cannot replace', () => {
-  const { id, actions, tell, session, rows } = testSession();
+  const { id, actions, emit, session, rows } = testSession();
   actions.addUserMessage(id, 'Prompt', { attachments: [FILE] });
   const bubbleId = lastTimelineMessageId(session());
   actions.setDraft(id, 'more');
   actions.recoverBouncedDraft(id, { prompt: 'Prompt', attachments: [FILE], bubbleId });
-  tell({ type: 'restoreDraft', scope: 'chat', text: 'old' });
+  emit({ type: 'restoreDraft', scope: 'chat', text: 'old' });
   expect(rows()).toEqual([]);
   expect(session()).toMatchObject({
     draft: 'Prompt\nmore',
@@ -110,14 +110,14 @@ it('returns a refused prompt, which the main process cannot replace', () => {
 });
 
 it('uses the stored draft only if the page has none of its own', () => {
-  const { id, tell, session } = testSession();
-  tell({ type: 'restoreDraft', scope: 'chat', text: 'from before the restart' });
+  const { id, emit, session } = testSession();
+  emit({ type: 'restoreDraft', scope: 'chat', text: 'from before the restart' });
   expect([session().draft, authoritativeDraft(id)]).toEqual(['from before the restart', undefined]);
 
   // Typed after clicking a session that is still loading.
   const other = testSession();
   other.actions.setActiveSession(other.id);
   other.actions.setDraft(other.id, 'new');
-  other.tell({ type: 'restoreDraft', scope: 'chat', text: 'old' });
+  other.emit({ type: 'restoreDraft', scope: 'chat', text: 'old' });
   expect(other.session().draft).toBe('new');
 });

@@ -7,14 +7,14 @@ const word = (token: string, messageId = 'm1') => ({ type: 'streamToken', messag
 const done = (stopReason?: string, aborted = false) => ({ type: 'agentDone', aborted, stopReason }) as const;
 
 it('shows a reply from its first visible character on, above waiting steers', () => {
-  const { actions, tell, rows, session, id } = testSession();
+  const { actions, emit, rows, session, id } = testSession();
   actions.addUserMessage(id, 'Hi');
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   actions.addUserMessage(id, 'and then?', { steerPending: true });
-  tell(word('\n '));
+  emit(word('\n '));
   expect(rows()).toEqual(['Hi', 'and then?']);
-  tell({ type: 'thinkToken', messageId: 't1', token: 'Hm' }, word('Well'), word(', yes'));
-  tell({ type: 'toolCall', toolCallId: 'c1', name: 'read', args: { path: 'a' } });
+  emit({ type: 'thinkToken', messageId: 't1', token: 'Hm' }, word('Well'), word(', yes'));
+  emit({ type: 'toolCall', toolCallId: 'c1', name: 'read', args: { path: 'a' } });
   expect(rows()).toEqual(['Hi', 'thought t1', '\n Well, yes', 'tool c1', 'and then?']);
   expect(session()).toMatchObject({
     streamPhase: 'streaming',
@@ -25,18 +25,18 @@ it('shows a reply from its first visible character on, above waiting steers', ()
 });
 
 it('puts later turns below a steer that was never acknowledged', () => {
-  const { actions, tell, rows, id } = testSession();
-  tell({ type: 'streamStart' }, word('One'));
+  const { actions, emit, rows, id } = testSession();
+  emit({ type: 'streamStart' }, word('One'));
   actions.addUserMessage(id, 'lost steer', { steerPending: true });
-  tell(done('end_turn'));
+  emit(done('end_turn'));
   actions.addUserMessage(id, 'Next');
-  tell({ type: 'streamStart' }, word('Two', 'm2'));
+  emit({ type: 'streamStart' }, word('Two', 'm2'));
   expect(rows()).toEqual(['One', 'lost steer', 'Next', 'Two']);
 });
 
 it('keeps one row and the known name of a tool call that is announced twice', () => {
-  const { tell, rows, session } = testSession();
-  tell(
+  const { emit, rows, session } = testSession();
+  emit(
     { type: 'toolCall', toolCallId: 'c1', name: 'bash', args: { command: 'ls' }, content: 'a' },
     { type: 'toolCall', toolCallId: 'c1', name: 'other', args: {}, status: 'pending' },
     { type: 'toolCall', toolCallId: 'c2', name: 'think', args: {} },
@@ -52,15 +52,15 @@ it('keeps one row and the known name of a tool call that is announced twice', ()
 });
 
 it('shows every call when an id is reused, in a later turn or in the same one', () => {
-  const { actions, tell, session, id } = testSession();
+  const { actions, emit, session, id } = testSession();
   for (const commands of [['ls', 'pwd'], ['date']]) {
     actions.addUserMessage(id, 'Go');
-    tell({ type: 'streamStart' });
+    emit({ type: 'streamStart' });
     for (const command of commands) {
-      tell({ type: 'toolCall', toolCallId: 'call_1', name: 'bash', args: { command } });
-      tell({ type: 'toolCallResult', toolCallId: 'call_1', success: true, content: `from ${command}`, durationMs: 0 });
+      emit({ type: 'toolCall', toolCallId: 'call_1', name: 'bash', args: { command } });
+      emit({ type: 'toolCallResult', toolCallId: 'call_1', success: true, content: `from ${command}`, durationMs: 0 });
     }
-    tell(done('end_turn'));
+    emit(done('end_turn'));
   }
   const shown = session().timeline.map((row) => session().toolCalls.get(row.id)?.content ?? 'Go');
   expect(shown).toEqual(['Go', 'from ls', 'from pwd', 'Go', 'from date']);
@@ -70,8 +70,8 @@ it.each([
   ['stopped', done('cancelled', true), 'error'],
   ['completed', done('end_turn'), 'done'],
 ] as const)('ends all calls of a %s turn except those that were handed off', (_, end, status) => {
-  const { tell, session } = testSession();
-  tell(
+  const { emit, session } = testSession();
+  emit(
     { type: 'streamStart' },
     { type: 'toolCall', toolCallId: 'asked', name: 'bash', status: 'pending' },
     { type: 'toolCall', toolCallId: 'late', name: 'bash' },
@@ -89,8 +89,8 @@ it.each([
   ['one without a reply', [done('end_turn')], undefined],
   ['a failed one', [word('Yes'), { type: 'error', text: 'Down' }, done()], undefined],
 ] as const)('lets the user rate the reply of %s: %#', (_, events, ratable) => {
-  const { actions, tell, session, id } = testSession();
-  tell({ type: 'streamStart' }, ...events);
+  const { actions, emit, session, id } = testSession();
+  emit({ type: 'streamStart' }, ...events);
   expect(session().ratableMessageId).toBe(ratable);
   actions.setRatedSentiment(id, 'm1', 'positive');
   const rated = [...session().messages.values()].filter((message) => 'ratedSentiment' in message);
@@ -98,55 +98,55 @@ it.each([
 });
 
 it('treats handed-off calls as background work, and passes finished ones to the next run', () => {
-  const { tell, session, store, id } = testSession();
-  tell(
+  const { emit, session, store, id } = testSession();
+  emit(
     { type: 'streamStart' },
     { type: 'toolCall', toolCallId: 'bg', name: 'bash', args: { command: 'npm test' }, handoff: true },
     done('end_turn'),
   );
   expect(runningBackgroundTasks(store.getState(), id)).toMatchObject([{ toolCallId: 'bg', command: 'npm test' }]);
   const foreground = { type: 'toolCall', toolCallId: 'fg', name: 'read', args: {} } as const;
-  tell({ type: 'streamStart' }, foreground, { type: 'error', text: 'Down' });
+  emit({ type: 'streamStart' }, foreground, { type: 'error', text: 'Down' });
   expect([...session().toolCalls.values()].map(({ status }) => status)).toEqual(['running', 'error']);
 
-  tell({ type: 'streamStart' }, { type: 'toolCallUpdate', toolCallId: 'bg', status: 'completed' });
-  tell({ type: 'backgroundRunStarted', reason: 'background-task-complete' });
+  emit({ type: 'streamStart' }, { type: 'toolCallUpdate', toolCallId: 'bg', status: 'completed' });
+  emit({ type: 'backgroundRunStarted', reason: 'background-task-complete' });
   expect(session()).toMatchObject({
     backgroundWakeCommands: [{ command: 'npm test', status: 'done' }],
     backgroundWakeStartIndex: 2,
   });
-  tell({ type: 'backgroundRunStarted', reason: 'other' });
+  emit({ type: 'backgroundRunStarted', reason: 'other' });
   expect(session().backgroundWakeCommands).toBeUndefined();
 });
 
 it('shows the most important failure', () => {
-  const { actions, tell, session, id } = testSession();
+  const { actions, emit, session, id } = testSession();
   const compactionFails = {
     type: 'agentActivity',
     event: { kind: 'compaction_end', errorMessage: 'Too long' },
   } as const;
-  tell({ type: 'streamStart' }, compactionFails, { type: 'error', text: 'Down', kind: 'provider_5xx' });
+  emit({ type: 'streamStart' }, compactionFails, { type: 'error', text: 'Down', kind: 'provider_5xx' });
   expect(session().error).toEqual({ text: 'Down', kind: 'provider_5xx', displacedDetail: 'Too long' });
   actions.setCompactionFailure(id, 'Again');
   // Both failed for the same reason, such as a lost connection.
   actions.setCompactionFailure(id, 'Down');
   expect(session().error).toMatchObject({ text: 'Down', displacedDetail: 'Again' });
-  tell({ type: 'sessionStartupProgress', state: 'starting' });
+  emit({ type: 'sessionStartupProgress', state: 'starting' });
   expect(session()).toMatchObject({ error: undefined, startupProgress: { state: 'starting' } });
-  tell({ type: 'error', text: 'No workspace' });
+  emit({ type: 'error', text: 'No workspace' });
   expect(session()).toMatchObject({ startupFailed: true, startupProgress: undefined });
-  tell({ type: 'authRequired' }, { type: 'error', text: 'Sign in' });
+  emit({ type: 'authRequired' }, { type: 'error', text: 'Sign in' });
   expect(session().error).toBeUndefined();
   // The user has signed in elsewhere and tries again.
   actions.addUserMessage(id, 'Again');
-  tell({ type: 'error', text: 'Down' });
+  emit({ type: 'error', text: 'Down' });
   expect(session().error).toEqual({ text: 'Down' });
 });
 
 it('distinguishes a compaction from retries of its summary and of the turn', () => {
-  const { tell, session, rows } = testSession();
+  const { emit, session, rows } = testSession();
   const activity = (event: { kind: string; [field: string]: unknown }) =>
-    tell({ type: 'agentActivity', event } as never);
+    emit({ type: 'agentActivity', event } as never);
   activity({ kind: 'summarization_retry_scheduled', attempt: 1 });
   expect(session().turnActivity).toBeUndefined();
   activity({ kind: 'auto_retry_start', attempt: 2, maxAttempts: 5, delayMs: 100 });
@@ -155,7 +155,7 @@ it('distinguishes a compaction from retries of its summary and of the turn', () 
     retry: { attempt: 2, maxAttempts: 5, startedAt: expect.any(Number) },
     compaction: { reason: 'threshold', startedAt: expect.any(Number) },
   });
-  tell(done('end_turn'));
+  emit(done('end_turn'));
   expect(session().turnActivity).toEqual({ compaction: expect.anything() });
   activity({ kind: 'compaction_end', result: { tokensBefore: 900 } });
   activity({ kind: 'compaction_end', result: { tokensBefore: 900 }, aborted: true });
@@ -167,34 +167,34 @@ it('distinguishes a compaction from retries of its summary and of the turn', () 
 });
 
 it('clears the failure of a compaction when the next one begins, but no other error', () => {
-  const { tell, session } = testSession();
-  const start = () => tell({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'manual' } });
+  const { emit, session } = testSession();
+  const start = () => emit({ type: 'agentActivity', event: { kind: 'compaction_start', reason: 'manual' } });
   start();
-  tell({ type: 'agentActivity', event: { kind: 'compaction_end', errorMessage: 'No room' } });
+  emit({ type: 'agentActivity', event: { kind: 'compaction_end', errorMessage: 'No room' } });
   expect(session().error?.text).toBe('No room');
   start();
   expect(session().error).toBeUndefined();
-  tell({ type: 'error', text: 'Down' });
+  emit({ type: 'error', text: 'Down' });
   start();
   expect(session().error?.text).toBe('Down');
 });
 
 it('shows permission requests one after the other, in order, each once', () => {
-  const { actions, tell, session, id } = testSession();
+  const { actions, emit, session, id } = testSession();
   const ask = (toolCallId: string, name = 'bash') =>
-    tell({ type: 'requestApproval', toolCallId, approvalId: `["s","${toolCallId}"]`, name, options: [] });
+    emit({ type: 'requestApproval', toolCallId, approvalId: `["s","${toolCallId}"]`, name, options: [] });
   const shown = () => [session().pendingApproval?.toolCallId, session().needsInput];
   ['a', 'b', 'c', 'd'].forEach((toolCallId) => ask(toolCallId));
   ask('a', 'edit');
   expect(session().pendingApproval).toMatchObject({ toolCallId: 'a', name: 'edit' });
   actions.clearApproval(id, '["s","a"]');
   expect(shown()).toEqual(['b', true]);
-  tell({ type: 'approvalCancelled', toolCallIds: ['c', 'x'] });
+  emit({ type: 'approvalCancelled', toolCallIds: ['c', 'x'] });
   actions.clearApproval(id);
   expect(shown()).toEqual(['d', true]);
   // A click on a card that has just been withdrawn doesn't answer another request.
   actions.clearApproval(id, '["s","c"]');
-  tell({ type: 'elicitationRequest', id: 'q', kind: 'confirm', title: 'Sure?' });
+  emit({ type: 'elicitationRequest', id: 'q', kind: 'confirm', title: 'Sure?' });
   actions.clearApproval(id);
   expect(shown()).toEqual([undefined, true]);
   actions.clearElicitation(id);
@@ -203,10 +203,10 @@ it('shows permission requests one after the other, in order, each once', () => {
 
 it('shows a turn as running if it began before the page loaded, but not if the page saw it end', () => {
   stubBridge();
-  const { tell, session, id } = testSession();
+  const { emit, session, id } = testSession();
   const listRunning = (...streamingSessionIds: string[]) =>
-    tell({ type: 'tabState', scope: 'chat', tabs: [], activeSessionId: null, streamingSessionIds });
-  tell(
+    emit({ type: 'tabState', scope: 'chat', tabs: [], activeSessionId: null, streamingSessionIds });
+  emit(
     loaded([
       { type: 'user', content: 'Go' },
       { type: 'assistant', content: 'So' },
@@ -217,7 +217,7 @@ it('shows a turn as running if it began before the page loaded, but not if the p
   listRunning();
   expect(session().streamPhase).toBe('idle');
   listRunning(id);
-  tell(done('end_turn'));
+  emit(done('end_turn'));
   listRunning(id);
   expect(session().streamPhase).toBe('idle');
 });

@@ -11,10 +11,10 @@ it('announces the end of a turn, including the reply if it is short, but leaves 
   render(<StatusRegion />);
   const endTurn = (reply: string, { aborted = false, fails = false } = {}) => {
     const test = testSession();
-    test.tell(loaded([{ type: 'user', messageId: 'u1', content: 'Hello' }]), { type: 'streamStart' });
-    if (reply) test.tell({ type: 'streamToken', messageId: 'a1', token: reply });
-    if (fails) test.tell({ type: 'error', text: 'No answer' });
-    test.tell({ type: 'agentDone', aborted });
+    test.emit(loaded([{ type: 'user', messageId: 'u1', content: 'Hello' }]), { type: 'streamStart' });
+    if (reply) test.emit({ type: 'streamToken', messageId: 'a1', token: reply });
+    if (fails) test.emit({ type: 'error', text: 'No answer' });
+    test.emit({ type: 'agentDone', aborted });
     document.body.insertAdjacentHTML('beforeend', `<p data-message-row="a1"><b data-copy-root>${reply}</b></p>`);
     act(() => {
       announceTurnEnd(test.session(), aborted);

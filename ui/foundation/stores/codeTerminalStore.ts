@@ -1,4 +1,4 @@
-// The output of commands that the agent runs in its own terminals, as one text per session.
+// The output of commands that the agent runs in its own terminals, as one string per session.
 import { create } from 'zustand';
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { changesOf, withoutKeys } from './storeUpdates';

@@ -62,7 +62,7 @@ it('shows new artifacts, and otherwise keeps the user’s choice up to date with
   expect(shown()).toEqual([null, undefined]);
 });
 
-it('never replaces a text with an older one or with that of another artifact', async () => {
+it('never replaces text with an older version or with that of another artifact', async () => {
   push(['a.html', 'b.html']);
   void selectArtifact('/s/b.html');
   void selectArtifact('/s/b.html');

@@ -11,7 +11,7 @@ const { applyEvent, loadSessions } = store.getState();
 const session = (id: string, fields: Partial<SessionMeta> = {}) =>
   ({ id, projectId: 'p', scope: 'code', title: id, environment: { kind: 'local' }, ...fields }) as SessionMeta;
 const listed = () => store.getState().sessions.map(({ id }) => id);
-const tell = (...sessions: SessionMeta[]) => applyEvent({ type: 'sessionMetasChanged', sessions });
+const emit = (...sessions: SessionMeta[]) => applyEvent({ type: 'sessionMetasChanged', sessions });
 
 beforeEach(() => store.setState(store.getInitialState(), true));
 
@@ -32,18 +32,18 @@ it('reads the list once, retries after a failure, and from then on follows the e
   expect(store.getState()).toMatchObject({ isListed: true, listError: undefined });
   applyEvent({ type: 'sessionsChanged', projectId: 'q' });
   await loadSessions();
-  tell(session('q'), session('new'));
+  emit(session('q'), session('new'));
   expect([listed(), calls.length]).toEqual([['q', 'new'], 2]);
 });
 
 it('keeps unchanged sessions as the same objects, so that they do not render again', () => {
   const remote = { environment: { kind: 'remote', workspaceId: 'w' } } as const;
   const reported = () => [session('a', remote), session('b', { pinned: true }), session('c')];
-  tell(...reported());
+  emit(...reported());
   const before = store.getState();
-  tell(...reported());
+  emit(...reported());
   expect(store.getState()).toBe(before);
-  tell(session('c'), session('a', { environment: { kind: 'remote', workspaceId: 'x' } }), session('b'));
+  emit(session('c'), session('a', { environment: { kind: 'remote', workspaceId: 'x' } }), session('b'));
   const [c, a, b] = store.getState().sessions;
   expect([c === before.sessions[2], a === before.sessions[0], b!.pinned]).toEqual([true, false, undefined]);
 });
@@ -53,7 +53,7 @@ it('updates a session in its place, and puts a new one first', async () => {
     updateSession: (_projectId: string, id: string, patch: object) => (id === 'gone' ? null : session(id, patch)),
     createAndOpenSession: () => session('created'),
   });
-  tell(session('a'), session('b', { acpSessionId: 'of-b' }));
+  emit(session('a'), session('b', { acpSessionId: 'of-b' }));
   await expect(store.getState().updateSession('p', 'gone', { pinned: true })).rejects.toThrow('missing');
   await store.getState().updateSession('p', 'a', { title: 'Renamed' });
   await store.getState().createAndOpenSession({ projectId: 'p', title: 'created', isWorktree: false } as never);
@@ -65,7 +65,7 @@ it('updates a session in its place, and puts a new one first', async () => {
 
 it('clears the archive of a mode per project, and one by one for sessions without a project', async () => {
   const archived = (id: string, fields: Partial<SessionMeta> = {}) => session(id, { archived: true, ...fields });
-  tell(
+  emit(
     archived('a'),
     archived('b'),
     archived('chat', { scope: 'chat' }),
@@ -110,7 +110,7 @@ it('shows a session immediately, and undoes a failed selection only if nothing e
 
 it('switches the lists to the project of a design from elsewhere, and back if opening fails', async () => {
   const inProject = (projectId: string) => ({ view: 'project', projectId }) as const;
-  tell(session('here'), session('there', { projectId: 'q' }));
+  emit(session('here'), session('there', { projectId: 'q' }));
   const { setActiveProject } = useSessionUiStore.getState();
   const shown = () => useSessionUiStore.getState().activeProject;
   setActiveProject(inProject('p'));

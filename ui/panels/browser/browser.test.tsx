@@ -18,7 +18,7 @@ let calls: ReturnType<typeof stubBridge>;
 let store: WorkPanelStore;
 /** The state of the view that the main process returns. */
 let view: BrowserNavState;
-let tell: (event: MainEvent) => void;
+let emit: (event: MainEvent) => void;
 let see: (fraction: number) => void;
 
 beforeEach(() => {
@@ -29,7 +29,7 @@ beforeEach(() => {
   });
   const operations = globalThis.vexel;
   const onMessage = (listener: (event: MainEvent) => void) => {
-    tell = (event) => act(() => listener(event));
+    emit = (event) => act(() => listener(event));
     return () => {};
   };
   globalThis.vexel = new Proxy(operations, {
@@ -96,8 +96,8 @@ it('loads the typed address, and does not change the field while the user is edi
 
   act(() => urlField().focus());
   fireEvent.change(urlField(), { target: { value: 'localhost:3000' } });
-  tell(at('http://elsewhere/', browserViewId(SESSION, 'browser-10')));
-  tell(at('http://late/', viewId, { canGoBack: true }));
+  emit(at('http://elsewhere/', browserViewId(SESSION, 'browser-10')));
+  emit(at('http://late/', viewId, { canGoBack: true }));
   expect(urlField().value).toBe('localhost:3000');
   expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Back' }).disabled).toBe(false);
   fireEvent.submit(urlField());
@@ -106,16 +106,16 @@ it('loads the typed address, and does not change the field while the user is edi
   // The page receives what the user types next.
   expect([document.activeElement, called('browserFocus')]).toEqual([document.body, [[]]]);
 
-  tell({ type: 'browserLoading', sessionId: viewId, isLoading: true });
+  emit({ type: 'browserLoading', sessionId: viewId, isLoading: true });
   fireEvent.click(screen.getByRole('button', { name: 'Stop' }));
-  tell(at(SITE, viewId, { title: 'The shop' }));
-  tell({ type: 'browserLoading', sessionId: viewId, isLoading: false });
+  emit(at(SITE, viewId, { title: 'The shop' }));
+  emit({ type: 'browserLoading', sessionId: viewId, isLoading: false });
   expect([urlField().value, tab().url, tab().title]).toEqual([SITE, SITE, 'The shop']);
   screen.getByRole('button', { name: 'Reload' });
 
   // The page has navigated while the field had the focus.
   act(() => urlField().focus());
-  tell(at(`${SITE}cart`, viewId));
+  emit(at(`${SITE}cart`, viewId));
   act(() => urlField().blur());
   expect([urlField().value, tab().title]).toEqual([`${SITE}cart`, '']);
 });
@@ -161,9 +161,9 @@ it('reports a page that has crashed, and reloads one that crashed while another 
   view = { ...view, url: SITE, isGone: true };
   await show();
   expect(called('browserReload')).toHaveLength(1);
-  tell(at(SITE, viewId));
+  emit(at(SITE, viewId));
   expect([screen.queryByRole('alert'), placing().at(-1)]).toEqual([null, 'browserSetBounds']);
-  tell(at(SITE, viewId, { isGone: true }));
+  emit(at(SITE, viewId, { isGone: true }));
   screen.getByRole('alert');
   expect([called('browserReload').length, placing().at(-1)]).toEqual([1, 'browserHide']);
 });
@@ -174,16 +174,16 @@ it('previews a file until the view leaves it, and again when the file is reopene
   await show();
   const viewId = browserViewId(SESSION, tab().id);
   expect(called('browserLoadURL')).toEqual([[PREVIEW]]);
-  tell(at(`${PREVIEW}?x=1#top`, viewId));
+  emit(at(`${PREVIEW}?x=1#top`, viewId));
   screen.getByTitle('site/a b.html?x=1#top');
-  tell(at(buildVexelFileUrl(SESSION, 'site/b.html'), viewId));
+  emit(at(buildVexelFileUrl(SESSION, 'site/b.html'), viewId));
   screen.getByTitle('site/a b.html');
 
-  tell(at(SITE, viewId));
+  emit(at(SITE, viewId));
   expect(urlField().value).toBe(SITE);
   act(() => void openHtmlPreviewTab(SESSION, 'site/a b.html'));
   // This event is from the previous page, which is about to be replaced.
-  tell(at(SITE, viewId, { title: 'The shop' }));
+  emit(at(SITE, viewId, { title: 'The shop' }));
   screen.getByTitle('site/a b.html');
   expect(called('browserLoadURL')).toEqual([[PREVIEW], [PREVIEW]]);
 });

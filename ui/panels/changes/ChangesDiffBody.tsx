@@ -41,7 +41,7 @@ function FileDiff(props: ChangesDiffBodyProps) {
   const { truncated, size, failed, linkTarget } = useReadFile(cwd, workingTreeReadTarget(file), isInSight);
   // A missing file has no size. It was deleted, so its whole text was removed.
   if (truncated && size > 0 && linkTarget === undefined) return <TruncatedFileNotice size={size} />;
-  // The other scopes only compare texts that git has.
+  // The other scopes only compare versions that git has.
   if (file.binary || (failed && scope === 'uncommitted')) return <TruncatedFileNotice />;
   return <TextsDiff {...props} />;
 }
@@ -51,7 +51,7 @@ const isBinary = (text: string): boolean => text.slice(0, 8000).includes('\0');
 
 /**
  * Whether the text is empty although git's diff contains lines of it. In that case it could not be read, and comparing
- * the two texts would show the other one as completely new or deleted.
+ * the two versions would show the other one as completely new or deleted.
  */
 const isMissing = (text: string | null, { lines }: FileDiffModel, elsewhere: 'add' | 'del'): boolean =>
   text === '' && lines.some(({ type }) => type !== elsewhere);
@@ -67,7 +67,7 @@ function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesD
     [path, sideBySide, original, modified],
   );
   const [box, setBox] = useState<{ key?: string; height: number }>({ height: LOADING_BODY_HEIGHT });
-  // New texts keep the height of the previous ones until their own is known.
+  // A new comparison keeps the height of the previous one until its own is known.
   if (box.key !== key) setBox({ key, height: (key && cachedBodyHeight(key)) || box.height });
 
   function fit(contentHeight: number) {
@@ -81,7 +81,7 @@ function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesD
     return <TruncatedFileNotice />;
   if (isMissing(original, file, 'add') || (scope !== 'uncommitted' && isMissing(modified, file, 'del')))
     return <TruncatedFileNotice />;
-  // The notes say what has changed. Two equal texts below them would suggest that nothing has.
+  // The notes say what has changed. Two equal versions below them would suggest that nothing has.
   if (file.notes && original !== null && modified !== null && visibleText(original) === visibleText(modified))
     return null;
   return (

@@ -34,14 +34,14 @@ export function ChangesDiffList({ files, isExpanded, ...rowProps }: ChangesDiffL
   const stopKeeping = useRef<() => void>(undefined);
   const target = useWorkPanelExplorerStore(({ changesNavTarget }) => changesNavTarget[sessionId]);
   const clearTarget = useWorkPanelExplorerStore((state) => state.clearChangesNavTarget);
-  const { drawn, growTo, end } = useGrowingList(files.length);
+  const { rendered, growTo, end } = useGrowingList(files.length);
   useEffect(() => () => stopKeeping.current?.(), []);
 
   // A request to show a file waits until there are files, and is dropped if the file isn't one of them.
   useEffect(() => {
     if (!target) return;
     const index = files.findIndex(({ path }) => path === target.path);
-    if (index >= drawn) return growTo(index);
+    if (index >= rendered) return growTo(index);
     const row = list.current!.children[index];
     if (row) {
       stopKeeping.current?.();
@@ -51,12 +51,12 @@ export function ChangesDiffList({ files, isExpanded, ...rowProps }: ChangesDiffL
       row.querySelector('button')!.focus({ preventScroll: true });
     }
     clearTarget(sessionId);
-  }, [target, files, drawn, growTo, sessionId, onExpansionChange, clearTarget]);
+  }, [target, files, rendered, growTo, sessionId, onExpansionChange, clearTarget]);
 
   return (
     <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto">
       <ul ref={list}>
-        {files.slice(0, drawn).map((file) => (
+        {files.slice(0, rendered).map((file) => (
           <ChangesDiffItem key={file.path} {...rowProps} file={file} expanded={isExpanded(file.path)} />
         ))}
         {end}

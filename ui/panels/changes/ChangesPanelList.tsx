@@ -28,8 +28,8 @@ function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
   const navigateToChange = useWorkPanelExplorerStore((state) => state.navigateToChange);
   const { fileTree, gap, isRepo, loading } = useChangesFiles(cwd, scope, true);
   const files = useMemo(() => fileTree.toSorted((a, b) => a.path.localeCompare(b.path)), [fileTree]);
-  const { drawn, end } = useGrowingList(files.length);
-  const paths = useMemo(() => files.slice(0, drawn).map(({ path }) => path), [files, drawn]);
+  const { rendered, end } = useGrowingList(files.length);
+  const paths = useMemo(() => files.slice(0, rendered).map(({ path }) => path), [files, rendered]);
   const { stop, listProps } = useRowFocus(paths);
 
   const message = resolveChangesPanelState(loading, isRepo, files.length);
@@ -41,7 +41,7 @@ function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
       ) : (
         <div {...listProps} className="min-h-0 flex-1 overflow-y-auto p-1">
           <ul>
-            {files.slice(0, drawn).map(({ path, additions, deletions }) => (
+            {files.slice(0, rendered).map(({ path, additions, deletions }) => (
               <li key={path} data-row={path}>
                 <button
                   type="button"

@@ -155,16 +155,16 @@ it('expands the file that the user selects in the list beside it, even if the re
   expect(target()).toBeUndefined();
 });
 
-it('draws only the first of thousands of files, and more when a later one is requested', async () => {
+it('renders only the first of thousands of files, and more when a later one is requested', async () => {
   isInSight = () => false;
   const names = Array.from({ length: 5000 }, (_, index) => `${index + 10_000}.ts`);
   show({ diff: diffOf(...names) });
-  const drawn = () => Object.keys(files()).length;
-  await expect.poll(drawn).toBeGreaterThan(100);
-  expect(drawn()).toBeLessThan(1000);
+  const rendered = () => Object.keys(files()).length;
+  await expect.poll(rendered).toBeGreaterThan(100);
+  expect(rendered()).toBeLessThan(1000);
   act(() => useWorkPanelExplorerStore.getState().navigateToChange('s', names[1500]!));
   expect(files()).toHaveProperty([names[1500]!]);
-  expect(drawn()).toBeLessThan(3000);
+  expect(rendered()).toBeLessThan(3000);
 });
 
 it.each([true, false])(
@@ -177,7 +177,7 @@ it.each([true, false])(
   },
 );
 
-it('describes the change instead of showing two texts that look equal', async () => {
+it('describes the change instead of showing two versions that look equal', async () => {
   const crlf = '--- a/a.ts\n+++ b/a.ts\n@@ -1 +1 @@\n-old\n+old\r\n';
   show({ diff: `diff --git a/a.ts b/a.ts\n${crlf}${diffOf('b.ts')}`, crlf: 'a.ts', untracked: 'lib/inner/' });
   await screen.findByText('text of b.ts');

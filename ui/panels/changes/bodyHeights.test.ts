@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { bodyHeightKey, cacheBodyHeight, cachedBodyHeight, clampBodyHeight } from './bodyHeights';
 
-it('creates a different key for each pair of texts and each layout', () => {
+it('creates a different key for each pair of versions and each layout', () => {
   expect(bodyHeightKey('a.txt', true, '', 'abc')).toBe('a.txt|sbs|0|3|2166136261|440920331');
   expect(bodyHeightKey('a.txt', false, 'abc', '')).toBe('a.txt|inline|3|0|440920331|2166136261');
 });

@@ -24,7 +24,9 @@ export function contentHash(text: string): number {
   return hash >>> 0;
 }
 
-/** Identifies one comparison in one layout, so that other texts don't take over its height or scroll position. */
+/**
+ * Identifies one comparison in one layout, so that another comparison doesn't take over its height or scroll position.
+ */
 export const bodyHeightKey = (path: string, sideBySide: boolean, oldText: string, newText: string): string =>
   [
     path,

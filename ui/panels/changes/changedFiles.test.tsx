@@ -161,7 +161,7 @@ it.each<[what: string, scope: ChangeScope, repository: Repository, rows: unknown
   await expect.poll(rows).toEqual(expected);
 });
 
-it('never compares the files of one scope with the texts of another', async () => {
+it('never compares the files of one scope with the versions of another', async () => {
   let answer = (_diff: string) => {};
   bridge({
     diff: { staged: RENAMED, uncommitted: new Promise<string>((resolve) => (answer = resolve)) },

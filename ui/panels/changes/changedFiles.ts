@@ -30,7 +30,7 @@ export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean
   const untracked = useMemo(() => untrackedPaths(files), [files]);
   const { counts } = useUntrackedLineCounts(cwd, untracked, active);
 
-  // Memoised separately, so that these rows aren't drawn again whenever a tracked file changes.
+  // Memoised separately, so that these rows aren't rendered again whenever a tracked file changes.
   const untrackedFiles = useMemo(
     () => untracked.map((path) => synthesizeUntrackedModel(path, counts[path])),
     [untracked, counts],

@@ -1,4 +1,4 @@
-// Determines which two texts of a changed file are compared.
+// Determines which two versions of a changed file are compared.
 import { markRelative } from '@/shared/utils/filePaths';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { useReadFile } from '@/ui/components/workspace/fileQueries';

@@ -1,4 +1,5 @@
-// The diff editor of `CodeDiffViewer`. It lasts as long as the viewer, and has a document for each of the two texts.
+// The diff editor of `CodeDiffViewer`. It is kept for as long as the viewer is mounted, and has a document for each of
+// the two versions.
 import { useEffectEvent, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { type FoldSettle, setupFoldSettle } from './foldSettle';
@@ -54,16 +55,16 @@ const SIDE_NAMES = {
 
 interface Surface {
   editor: editor.IStandaloneDiffEditor;
-  /** The file whose texts are shown, and the texts with their comparison. */
+  /** The file that is shown, and its two versions with their comparison. */
   filePath?: string;
   texts?: editor.IDiffEditorViewModel;
   settle?: FoldSettle;
-  /** Whether the current texts have been compared. */
+  /** Whether the current versions have been compared. */
   hasSettled: boolean;
   restoresLeft: number;
 }
 
-/** Ends the comparison first, because it throws if its texts are gone. */
+/** Ends the comparison first, because it throws if its documents are gone. */
 function disposeTexts(texts: editor.IDiffEditorViewModel): void {
   texts.dispose();
   texts.model.original.dispose();
@@ -184,7 +185,7 @@ function DiffEditor({
     const shown = surface.current;
     if (!shown) return;
     const last = shown.texts;
-    // A saved scroll position only fits the first texts.
+    // A saved scroll position only fits the first comparison.
     if (last) {
       shown.restoresLeft = 0;
       shown.editor.updateOptions({ ...SIDE_NAMES, ...comparisonOf(originalContent, modifiedContent) });

@@ -1,5 +1,5 @@
-// The parts of the code viewers that don't need the editor: languages, selected lines, changed texts, and when a diff
-// is created and shown.
+// The parts of the code viewers that don't need the editor: languages, selected lines, changed text, and when a diff is
+// created and shown.
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { boundedLruInsert } from './boundedLru';
 import { type FoldingDiffEditor, setupFoldSettle } from './foldSettle';
@@ -114,7 +114,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('a collapsed diff is shown only after its texts have been compared, and then reports its height', () => {
+it('a collapsed diff is shown only after its versions have been compared, and then reports its height', () => {
   const landed: (() => void)[] = [];
   const resized: (() => void)[] = [];
   let height = 0;

@@ -1,10 +1,10 @@
-// The editor first draws a collapsed diff as two complete, unmarked texts. It collapses and marks them once they have
-// been compared. The diff stays hidden until then, so that nothing jumps and no change looks like unchanged text. Its
-// height is reported whenever it has settled.
+// The editor first draws a collapsed diff as two complete, unmarked versions. It collapses and marks them once they
+// have been compared. The diff stays hidden until then, so that nothing jumps and no change looks like unchanged text.
+// Its height is reported whenever it has settled.
 import type { editor } from 'monaco-editor/editor';
 
 const SETTLE_MS = 150;
-/** How long a changed text may be shown with the marks of the previous comparison. */
+/** How long changed text may be shown with the marks of the previous comparison. */
 const OUTDATED_MS = 2000;
 
 /** The content height includes the horizontal scrollbar if it is visible. */
@@ -17,14 +17,14 @@ export interface FoldingDiffEditor {
 }
 
 export interface FoldSettle {
-  /** Hides the diff until its new texts have been compared. */
+  /** Hides the diff until its new versions have been compared. */
   reset(): void;
-  /** Like `reset`, but for small changes of the texts: the diff is only hidden if the comparison takes long. */
+  /** Like `reset`, but for small edits: the diff is only hidden if the comparison takes long. */
   update(): void;
   dispose(): void;
 }
 
-/** While the texts are being compared, the container has the attribute `data-comparing`. */
+/** While the versions are being compared, the container has the attribute `data-comparing`. */
 export function setupFoldSettle(
   diffEditor: FoldingDiffEditor,
   container: HTMLElement,
@@ -40,7 +40,7 @@ export function setupFoldSettle(
   function scheduleReveal(): void {
     clearTimeout(settleTimer);
     if (!hasLanded) return;
-    // The editor has already collapsed the texts when it reports their comparison, so a hidden diff can be shown
+    // The editor has already collapsed the diff when it reports their comparison, so a hidden diff can be shown
     // immediately.
     const isHidden = container.hasAttribute('data-comparing');
     settleTimer = setTimeout(

@@ -53,7 +53,7 @@ onScreenReader(document.body, () => {
   editor.create(document.createElement('div'), { model: null, accessibilitySupport: 'on' }).dispose();
 });
 
-// This worker compares the two texts of a diff.
+// This worker compares the two versions in a diff.
 self.MonacoEnvironment = { getWorker: () => new EditorWorker() };
 
 // JSON's own registration would load a language service with a worker, but only the colours are needed here.

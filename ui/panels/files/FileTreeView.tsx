@@ -1,5 +1,5 @@
 // The tree of a session's folder. The folder may contain thousands of files, so only the rows near the visible part are
-// drawn.
+// rendered.
 import { ChevronDown, ChevronRight, File, Folder, FolderOpen } from 'lucide-react';
 import { memo, useCallback, useLayoutEffect, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { readAhead } from '@/ui/components/workspace/fileQueries';

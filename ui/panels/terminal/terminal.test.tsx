@@ -24,7 +24,7 @@ vi.mock('./terminalWidget', () => ({
 
 let calls: ReturnType<typeof stubBridge>;
 let answers: Record<string, (...args: never[]) => unknown>;
-let tell: (event: MainEvent) => void;
+let emit: (event: MainEvent) => void;
 beforeEach(() => {
   answers = { ptyList: () => [], ptyGetBuffer: () => '' };
   calls = stubBridge(answers);
@@ -39,7 +39,7 @@ beforeEach(() => {
           }
         : Reflect.get(target, name),
   });
-  tell = (event) => act(() => listeners.forEach((listener) => listener(event)));
+  emit = (event) => act(() => listeners.forEach((listener) => listener(event)));
   vi.stubGlobal(
     'ResizeObserver',
     class {
@@ -107,10 +107,10 @@ it("starts the agent's interface unless it is already running", async () => {
 it('replaces its content with a replay, answers no queries in it, and reports what else it has drawn', async () => {
   const { unmount } = await show();
   const question = '\x1b[c';
-  tell({ type: 'terminalData', ptyKey: SHELL, data: `one${question}` });
-  tell({ type: 'terminalData', ptyKey: SHELL, data: `one two${question}`, replay: true });
-  tell({ type: 'terminalData', ptyKey: SHELL, data: ' three' });
-  tell({ type: 'terminalData', ptyKey: terminalPtyKey(SESSION, 'terminal-2'), data: 'another' });
+  emit({ type: 'terminalData', ptyKey: SHELL, data: `one${question}` });
+  emit({ type: 'terminalData', ptyKey: SHELL, data: `one two${question}`, replay: true });
+  emit({ type: 'terminalData', ptyKey: SHELL, data: ' three' });
+  emit({ type: 'terminalData', ptyKey: terminalPtyKey(SESSION, 'terminal-2'), data: 'another' });
   await waitFor(() => expect(drawnText()).toBe('one two three'));
   expect(typed()).toEqual(['\x1b[?1;2c']);
   unmount();
@@ -122,7 +122,7 @@ it('replaces its content with a replay, answers no queries in it, and reports wh
 it('says that the program has ended, after its last output, and starts a new one on the next key press', async () => {
   answers.ptyList = () => [AGENT];
   answers.ptyGetBuffer = () => {
-    tell({ type: 'ptyExit', ptyKey: AGENT, exitCode: 0 });
+    emit({ type: 'ptyExit', ptyKey: AGENT, exitCode: 0 });
     return 'Bye';
   };
   await show({ ptyKey: AGENT, defaultModel: 'auto' });

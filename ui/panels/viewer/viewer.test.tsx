@@ -118,7 +118,7 @@ it('reveals lines only in the latest text, in the tab of the session that reques
   expect(screen.getByText(/new/)).toBeTruthy();
 });
 
-it('shows an image even if it is not a text, and the source of an SVG image on request', async () => {
+it('shows an image even if it is not text, and the source of an SVG image on request', async () => {
   fsReadFile.mockResolvedValue(answer({ ...text('<svg/>'), mimeType: 'image/svg+xml' }));
   fsReadImage.mockResolvedValue(answer({ dataUrl: 'data:image/svg+xml;base64,PHN2Zy8+' }));
   const { rerender } = render(tab('logo.svg'));

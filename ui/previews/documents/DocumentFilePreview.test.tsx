@@ -58,7 +58,7 @@ it('shows the same text for every format', async () => {
   expect(texts.size).toBe(1);
 });
 
-it('shows a whole document even if its picture alone exceeds the length limit of a text', async () => {
+it('shows a whole document even if its picture alone exceeds the length limit for text', async () => {
   hold(sample('large-picture.docx'));
   show('a.docx');
   await screen.findByText('Last line of the crane text.');

@@ -198,6 +198,6 @@ export function serializeDocumentModel(model: DocModel): string {
     children: mapBlocks(blocks, model),
   }));
   const children = [...mapBlocks(model.blocks, model), ...notes];
-  // Without this option, every cell would be padded to the width of its column, which makes a long text much longer.
+  // Without this option, every cell would be padded to the width of its column, which makes long documents much longer.
   return toMarkdown({ type: 'root', children }, { extensions: [gfmToMarkdown({ tablePipeAlign: false })] });
 }

@@ -1,5 +1,5 @@
 // The file that a preview shows, for the links and images in its text. This is a context because a new set of
-// components would make the whole text be drawn again.
+// components would render the whole text again.
 import { createContext } from 'react';
 import type { FilePreviewProps } from '../previewProps';
 

@@ -15,7 +15,7 @@ const ROW_RENDER_CAP = 2000;
  * rows.
  */
 const GROUP_SIZE = 32;
-/** In a table with more cells than this, a group of rows is only drawn when it comes near the view. */
+/** In a table with more cells than this, a group of rows is only rendered when it comes near the view. */
 const MAX_EAGER_CELLS = 40_000;
 /** With kerning, the browser takes minutes to wrap a longer word that repeats one letter. */
 const LONG_CELL_CHARS = 5000;

@@ -1,4 +1,4 @@
-// Tables whose content changes while they are shown, or that can't be drawn.
+// Tables whose content changes while they are shown, or that can't be rendered.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { readFileSync } from 'node:fs';
@@ -44,7 +44,7 @@ it('returns to the first worksheet when the content changes, even after a partly
   expect(screen.getByRole('cell', { name: '14:30:00' })).toBeTruthy();
 });
 
-it('does not show a text that is one extremely long line, which would block the window', () => {
+it('does not show text that is a single, extremely long line, which would block the window', () => {
   const content = '1,'.repeat(100_000);
   const file = { content, truncated: false, size: content.length, mimeType: 'text/csv' };
   render(<CsvTableView filePath="a.csv" file={file} />);

@@ -1,4 +1,4 @@
-// Shows a table: the worksheets of a workbook, or a text with separated values.
+// Shows a table: the worksheets of a workbook, or text with separated values.
 import { Sheet } from 'lucide-react';
 import { lazy } from 'react';
 import { isLegacySheet, isSheet } from '@/ui/components/workspace/fileKinds';

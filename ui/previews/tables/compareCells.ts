@@ -23,7 +23,7 @@ export function sortKey(cell: string): SortKey {
   return { text, number: parseNumeric(text) };
 }
 
-/** Puts a text before or after all numbers. Otherwise texts between the numbers would break up their order. */
+/** Puts text before or after all numbers. Otherwise, text between the numbers would break up their order. */
 const compareWithNumbers = (text: string): number => (collator.compare(text, '0') < 0 ? -1 : 1);
 
 export function compareKeys(a: SortKey, b: SortKey): number {

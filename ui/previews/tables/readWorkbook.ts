@@ -2,7 +2,7 @@
 import { unzip } from 'fflate';
 import { Parser } from 'saxen';
 
-/** Times of day and durations are texts, because they don't belong to a date. */
+/** Times of day and durations are stored as text, because they don't belong to a date. */
 export type CellValue = string | number | boolean | Date;
 
 export interface Worksheet {

@@ -1,8 +1,8 @@
-// A table of texts, for all types of files.
+// A table whose cells contain text, whatever type of file it comes from.
 
 export interface TableModel {
   /** One for each column. */
   headers: readonly string[];
-  /** The texts of each row, by column. A row may have fewer or more cells than there are headers. */
+  /** The text of each cell in a row, by column. A row may have fewer or more cells than there are headers. */
   rows: readonly (readonly string[])[];
 }

@@ -165,15 +165,15 @@ it('forgets the sign-in of a removed connector, and never starts its server agai
 it('shows a failed sign-out until a retry succeeds', async () => {
   await show();
   await open('notes');
-  const tell = (outcome: 'failed' | 'forgotten') =>
+  const emit = (outcome: 'failed' | 'forgotten') =>
     step(() => route({ type: 'connectorForgetStateChanged', connectorId: 'notes', status: outcome }));
-  await tell('failed');
+  await emit('failed');
   main.retryConnectorForget.mockRejectedValueOnce(new Error('closed'));
   await press('Retry sign-out');
   main.retryConnectorForget.mockResolvedValue({ status: 'dispatched' });
   await press('Retry sign-out');
   expect(screen.getByRole('button', { name: 'Retrying…' }).getAttribute('aria-disabled')).toBe('true');
-  await tell('forgotten');
+  await emit('forgotten');
   expect(screen.queryByRole('alert')).toBeNull();
 });
 

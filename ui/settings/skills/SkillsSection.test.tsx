@@ -56,7 +56,7 @@ async function show() {
 const search = (text: string) =>
   step(() => fireEvent.change(screen.getByLabelText('Search skills'), { target: { value: text } }));
 
-it("lists the user's skills and finds them by any of their texts", async () => {
+it("lists the user's skills and finds them by any text in them", async () => {
   await show();
   expect(rows()).toEqual(['a', 'B']);
   for (const [text, found] of [

@@ -18,7 +18,7 @@ const main = vi.hoisted(() => ({
 vi.mock('@/ui/foundation/ipc', () => ({ ipc: main }));
 
 const step = (action: () => unknown) => act(async () => void action());
-const tell = (status: UpdateStatus['status'], details: Partial<UpdateStatus> = {}) =>
+const emit = (status: UpdateStatus['status'], details: Partial<UpdateStatus> = {}) =>
   step(() => useUpdateStore.getState().applyEvent({ status, source: 'launch', ...details }));
 const press = (name: string) => step(() => fireEvent.click(screen.getByRole('button', { name })));
 const buttons = () =>
@@ -48,37 +48,37 @@ afterEach(() => {
 it('offers the next step for each status', async () => {
   await press('Check for updates');
   expect(main.checkForUpdates).toHaveBeenCalledOnce();
-  await tell('available', { version: '1.5.0' });
+  await emit('available', { version: '1.5.0' });
   expect(buttons()).toEqual(['(Downloading update…)']);
-  await tell('downloading', { version: '1.5.0', downloadProgress: 50 });
+  await emit('downloading', { version: '1.5.0', downloadProgress: 50 });
   expect(buttons()).toEqual(['Cancel', '(Downloading update…)']);
   expect(screen.getByRole('progressbar').getAttribute('aria-valuenow')).toBe('50');
 
   // After its download was cancelled, this version waits for the user. Another version doesn't.
-  await tell('available', { version: '1.5.0', isCancelled: true });
+  await emit('available', { version: '1.5.0', isCancelled: true });
   expect(buttons()).toEqual(['Download update']);
-  await tell('available', { version: '1.6.0' });
+  await emit('available', { version: '1.6.0' });
   expect(buttons()).toEqual(['(Downloading update…)']);
 
-  await tell('downloaded', { version: '1.6.0' });
+  await emit('downloaded', { version: '1.6.0' });
   screen.getByText((_text, element) => element?.textContent === 'Current version: 1.0.0 → 1.6.0');
   await press('Install update and restart');
   expect(main.installUpdate).toHaveBeenCalledOnce();
-  await tell('error', { reason: 'readOnlyVolume' });
+  await emit('error', { reason: 'readOnlyVolume' });
   expect(buttons()).toEqual([]);
 });
 
 it('remembers a failed installation until another version is available', async () => {
-  await tell('error', { reason: 'installFailed', version: '2.0.0' });
+  await emit('error', { reason: 'installFailed', version: '2.0.0' });
   for (const status of ['checking', 'idle', 'available'] as const) {
-    await tell(status, status === 'available' ? { version: '2.0.0' } : {});
+    await emit(status, status === 'available' ? { version: '2.0.0' } : {});
     screen.getByText('Update failed');
     screen.getByText(/The downloaded update v2\.0\.0 did not install/);
   }
-  await tell('available', { version: '2.1.0' });
+  await emit('available', { version: '2.1.0' });
   expect(screen.queryByText('Update failed')).toBeNull();
-  await tell('error', { reason: 'installFailed', version: '2.1.0' });
-  await tell('error', { reason: 'network' });
+  await emit('error', { reason: 'installFailed', version: '2.1.0' });
+  await emit('error', { reason: 'network' });
   screen.getByText('Update check failed');
 });
 
@@ -98,14 +98,14 @@ it('saves the choice together with the channel, and reverts it if that fails', a
   expect(box().checked).toBe(false);
 
   // The updater read the setting when it found this update, so the download has to be requested now.
-  await tell('available', { version: '1.5.0' });
+  await emit('available', { version: '1.5.0' });
   await step(() => fireEvent.click(box()));
   expect(main.downloadUpdate).toHaveBeenCalledOnce();
 });
 
 it('moves the application to a folder where it can be updated', async () => {
   main.moveAppToUserApplications.mockResolvedValue({ ok: false, reason: 'destinationExists' });
-  await tell('error', { reason: 'authorizationDenied' });
+  await emit('error', { reason: 'authorizationDenied' });
   await press('Move the app to your personal Applications folder');
   expect(screen.getAllByRole('alert').map(({ textContent }) => textContent)).toEqual([
     'A copy of Vexel Tavrin is already in your Applications folder. Remove it (or ask IT to) and try again.',

@@ -1,5 +1,5 @@
-// The rows of one file's diff, in a box that scrolls. A file can have any length, so the rows are drawn page by page as
-// they come into view.
+// The rows of one file's diff, in a box that scrolls. A file can have any length, so the rows are rendered page by page
+// as they come into view.
 import { memo } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import { collapseContext, type DiffLine } from '@/ui/components/diff/lineDiff';

@@ -8,7 +8,7 @@ import { ToolCall } from './ToolCall';
 vi.mock('@/ui/components/diff/lineDiff', { spy: true });
 
 let test: ReturnType<typeof testSession>;
-const tell: typeof test.tell = (...events) => act(() => test.tell(...events));
+const emit: typeof test.emit = (...events) => act(() => test.emit(...events));
 const onUserExpand = vi.fn();
 /** The buttons that expand and collapse cards, but not the ones that open files. */
 const headers = () => screen.queryAllByRole('button', { name: /^Edit/ });
@@ -24,7 +24,7 @@ beforeEach(() => {
   test = testSession();
   test.actions.setActiveSession(test.id);
   const args = { path: '/work/a.ts', start: 3, end: 9 };
-  tell(loaded([], { cwd: '/work' }), { type: 'toolCall', toolCallId: 'c', name: 'edit', args });
+  emit(loaded([], { cwd: '/work' }), { type: 'toolCall', toolCallId: 'c', name: 'edit', args });
 });
 
 afterEach(cleanup);
@@ -36,7 +36,7 @@ const diffs = () => [
 
 it('shows each file with its counts, its lines as text on demand, and the beginning of the error', () => {
   const content = `[diff] /work/a.ts\n[diff] /elsewhere/b.html\n ${'x'.repeat(300)}`;
-  tell({ type: 'toolCallResult', toolCallId: 'c', success: false, content, diffs: diffs() });
+  emit({ type: 'toolCallResult', toolCallId: 'c', success: false, content, diffs: diffs() });
   show();
   expect(headers().map(({ textContent }) => textContent)).toEqual(['EditError+1 -1', 'EditError+2']);
   for (const path of ['a.ts', '/elsewhere/b.html']) expect(screen.getByTitle(path).textContent).toBe(path);
@@ -50,10 +50,10 @@ it('shows each file with its counts, its lines as text on demand, and the beginn
 });
 
 it('keeps a diff through updates without one, and calculates it only once even if its card is rebuilt', () => {
-  tell({ type: 'toolCallUpdate', toolCallId: 'c', diffs: diffs() });
+  emit({ type: 'toolCallUpdate', toolCallId: 'c', diffs: diffs() });
   const { unmount } = show();
-  tell({ type: 'toolCallUpdate', toolCallId: 'c', status: 'in_progress', diffs: undefined });
-  tell({ type: 'toolCallResult', toolCallId: 'c', success: true, diffs: undefined });
+  emit({ type: 'toolCallUpdate', toolCallId: 'c', status: 'in_progress', diffs: undefined });
+  emit({ type: 'toolCallResult', toolCallId: 'c', success: true, diffs: undefined });
   unmount();
   show();
   expect(headers()).toHaveLength(2);
@@ -62,11 +62,11 @@ it('keeps a diff through updates without one, and calculates it only once even i
 
 it('counts the changes in the output of an edit without diffs, and has details only after an error', () => {
   const { container } = show();
-  tell({ type: 'toolCallResult', toolCallId: 'c', success: true, content: '--- a\n+++ b\n-x\n+y\n+z' });
+  emit({ type: 'toolCallResult', toolCallId: 'c', success: true, content: '--- a\n+++ b\n-x\n+y\n+z' });
   expect(container.textContent).toBe('Edited+2 -1a.ts:3-9');
   expect(headers()).toEqual([]);
 
-  tell({ type: 'toolCallResult', toolCallId: 'c', success: false, content: 'No match' });
+  emit({ type: 'toolCallResult', toolCallId: 'c', success: false, content: 'No match' });
   expect(screen.queryByText('No match')).toBeNull();
   fireEvent.click(headers()[0]!);
   screen.getByText('No match');

@@ -42,7 +42,7 @@ function compose(draft = 'hello', calledLater = ['send', 'steer']) {
 }
 
 it('empties the composer immediately and queues the next prompt, even while the turn is still starting', async () => {
-  const { submit, state, made, id, actions, settle, session, tell } = compose(' hello ');
+  const { submit, state, made, id, actions, settle, session, emit } = compose(' hello ');
   actions.addAttachment(id, image);
   submit();
   expect(state()).toEqual({ draft: '', rows: [' hello '], queue: [] });
@@ -54,7 +54,7 @@ it('empties the composer immediately and queues the next prompt, even while the 
   actions.setDraft(id, 'second');
   submit('steer');
   expect(state()).toMatchObject({ draft: '', queue: ['second'] });
-  tell({ type: 'streamStart' }, { type: 'agentDone', aborted: false, stopReason: 'end_turn' });
+  emit({ type: 'streamStart' }, { type: 'agentDone', aborted: false, stopReason: 'end_turn' });
   settle.send!.resolve('delivered');
   await expect.poll(() => made('send')).toHaveLength(2);
   expect(state()).toEqual({ draft: '', rows: [' hello ', 'second'], queue: [] });
@@ -76,17 +76,17 @@ it.each(['refused', 'aborted', 'unsendable', new Error('No agent')])(
 );
 
 it('stops waiting but keeps the message if the connection is lost after the turn has started', async () => {
-  const { submit, state, settle, session, tell } = compose();
+  const { submit, state, settle, session, emit } = compose();
   submit();
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   settle.send!.reject(new Error('Connection lost'));
   await expect.poll(session).toMatchObject({ streamPhase: 'idle', awaitingResponse: false });
   expect(state()).toEqual({ draft: '', rows: ['hello'], queue: [] });
 });
 
 it('steers a running turn only once, and keeps the draft until the agent has accepted it', async () => {
-  const { submit, state, made, settle, id, actions, session, tell } = compose('go on');
-  tell({ type: 'streamStart' });
+  const { submit, state, made, settle, id, actions, session, emit } = compose('go on');
+  emit({ type: 'streamStart' });
   submit('steer');
   submit('steer');
   expect([state().draft, made('steer')]).toEqual(['go on', [[id, 'go on', []]]]);
@@ -97,8 +97,8 @@ it('steers a running turn only once, and keeps the draft until the agent has acc
 });
 
 it('queues a draft with attachments instead of steering it, and does not steer it from the queue', () => {
-  const { submit, state, made, id, store, actions, session, tell } = compose('look');
-  tell({ type: 'streamStart' });
+  const { submit, state, made, id, store, actions, session, emit } = compose('look');
+  emit({ type: 'streamStart' });
   actions.addAttachment(id, image);
   submit('steer');
   expect(toast).toHaveBeenCalledWith('info', "Attachments can't join a running turn, so this message was queued.");
@@ -108,10 +108,10 @@ it('queues a draft with attachments instead of steering it, and does not steer i
 });
 
 it('restores a steer only once if it is returned before its reply arrives', async () => {
-  const { submit, state, settle, tell, session } = compose('go on');
-  tell({ type: 'streamStart' });
+  const { submit, state, settle, emit, session } = compose('go on');
+  emit({ type: 'streamStart' });
   submit('steer');
-  tell(
+  emit(
     { type: 'streamCancelling', steerPrompt: 'go on', steerPrompts: ['go on'] },
     { type: 'agentDone', aborted: true },
   );
@@ -121,8 +121,8 @@ it('restores a steer only once if it is returned before its reply arrives', asyn
 });
 
 it('returns a rejected steer to its place in the queue, and puts an edited prompt before the text in the composer', async () => {
-  const { submit, state, settle, id, store, actions, session, tell } = compose('one');
-  tell({ type: 'streamStart' });
+  const { submit, state, settle, id, store, actions, session, emit } = compose('one');
+  emit({ type: 'streamStart' });
   submit();
   for (const text of ['two', 'three']) {
     actions.setDraft(id, text);
@@ -145,17 +145,17 @@ it.each([
   ['accepted and its turn had ended', ['echo', 'done'], { rows: ['steer'], draft: '' }],
   ['dropped', ['drop'], { rows: [], draft: 'steer' }],
 ] as const)('keeps a queued prompt whose steer is confirmed only after it was %s', async (_, order, place) => {
-  const { id, store, actions, tell, settle, session, state } = compose('');
+  const { id, store, actions, emit, settle, session, state } = compose('');
   const events = {
     echo: { type: 'steerAcknowledged', text: 'steer' },
     stop: { type: 'streamCancelling' },
     done: { type: 'agentDone', aborted: false },
     drop: { type: 'steerQueueDropped', steering: ['steer'] as string[] },
   } as const;
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   actions.enqueueMessage(id, makeQueuedMessage('steer', [], { modelId: 'm', permissionMode: 'default' }));
   steerQueued(store, id, session().queuedMessages[0]!);
-  tell(...order.map((name) => events[name]));
+  emit(...order.map((name) => events[name]));
   settle.steer!.resolve({ status: 'injected' });
   await expect.poll(() => session().pendingSteerSubmissions).toEqual([]);
   expect(state()).toEqual({ ...place, queue: [] });
@@ -163,8 +163,8 @@ it.each([
 });
 
 it('restores queued prompts after a reload if the agent has not confirmed their steers', async () => {
-  const { id, store, actions, tell, settle, session } = compose('');
-  tell({ type: 'streamStart' });
+  const { id, store, actions, emit, settle, session } = compose('');
+  emit({ type: 'streamStart' });
   for (const prompt of ['answered', 'open']) {
     actions.enqueueMessage(id, makeQueuedMessage(prompt, [], { modelId: 'm', permissionMode: 'default' }));
     steerQueued(store, id, session().queuedMessages[0]!);
@@ -175,12 +175,12 @@ it('restores queued prompts after a reload if the agent has not confirmed their 
   const newPage = await import('@/ui/foundation/session/testing/testSession');
   newPage.stubBridge();
   const next = newPage.testSession(id);
-  next.tell({ type: 'loadMessages', messages: [], context: { permissionMode: 'default', modelHistory: [] } });
+  next.emit({ type: 'loadMessages', messages: [], context: { permissionMode: 'default', modelHistory: [] } });
   expect(next.session().draft).toBe('open');
 });
 
 it('waits for a change of the model, then sends once, in the session where the prompt was submitted', async () => {
-  const { route, submit, settle, made, id, actions, tell } = compose('hello', ['setModel', 'send']);
+  const { route, submit, settle, made, id, actions, emit } = compose('hello', ['setModel', 'send']);
   changeModel(route, 'b');
   const chosen = () => selectNextTurn(useSessionConfigStore.getState(), route);
   expect(chosen()).toMatchObject({ modelId: 'b', isPending: true });
@@ -192,14 +192,14 @@ it('waits for a change of the model, then sends once, in the session where the p
   settle.setModel!.resolve();
   await expect.poll(() => made('send')).toHaveLength(1);
   expect(made('send')[0]).toMatchObject([{ text: 'hello' }, { modelId: 'b' }, id]);
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   expect(chosen()).toMatchObject({ modelId: 'b', isPending: false });
 });
 
 it('knows the level of a turn that started before the agent reported any, and whether the selected one differs', () => {
-  const { route, submit, tell } = compose();
+  const { route, submit, emit } = compose();
   submit();
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   const tellLevel = (currentValue: string) => {
     const thinking: ModelThinking = { availability: 'multiple', levels: ['low', 'high'], currentValue };
     const models = [{ modelId: 'm', name: 'M', thinking }];

@@ -18,13 +18,13 @@ afterEach(() => {
 });
 
 function watch<T>(useHook: (sessionId: string) => T) {
-  const { id, store, actions, session, tell } = testSession();
+  const { id, store, actions, session, emit } = testSession();
   const mode = { store, scope: 'chat' } as const;
   const wrapper = ({ children }: { children: ReactNode }) => (
     <ModeSessionProvider value={mode}>{children}</ModeSessionProvider>
   );
   const { result } = renderHook(() => useHook(id), { wrapper });
-  return { id, result, actions, session, tell: (...events: Parameters<typeof tell>) => act(() => tell(...events)) };
+  return { id, result, actions, session, emit: (...events: Parameters<typeof emit>) => act(() => emit(...events)) };
 }
 
 const usage = { type: 'usageUpdate', used: 1, size: 2 } as const;
@@ -41,23 +41,23 @@ function answeredLater() {
 
 it('offers the right action at each stage of a compaction, and signals its end for a moment', async () => {
   const { calls, answer } = answeredLater();
-  const { id, result, tell } = watch(useCompactionControl);
+  const { id, result, emit } = watch(useCompactionControl);
   expect(result.current.control).toEqual({ kind: 'compact', disabled: true });
-  tell(usage);
+  emit(usage);
   expect(result.current.control).toEqual({ kind: 'compact', disabled: false });
   act(() => result.current.onCompact(''));
   expect(result.current).toMatchObject({ control: { kind: 'compacting' }, inFlight: true });
   expect(calls).toEqual([['compactSession', id, undefined]]);
-  tell(start);
+  emit(start);
   expect(result.current.control.kind).toBe('abort');
   act(() => useSessionConfigStore.setState({ compactAbortSupported: false }));
   expect(result.current).toMatchObject({ control: { kind: 'hidden' }, inFlight: true });
-  tell(end());
+  emit(end());
   await answer({ status: 'completed' });
   expect(result.current).toMatchObject({ inFlight: false, settled: true });
   act(() => vi.advanceTimersByTime(340));
   expect(result.current.settled).toBe(false);
-  tell({ type: 'streamStart' });
+  emit({ type: 'streamStart' });
   expect(result.current.control).toEqual({ kind: 'compact', disabled: true });
 });
 
@@ -68,10 +68,10 @@ it.each([
   { events: [], reply: new Error('Gone'), shown: 'Error: Gone' },
 ])('shows "$shown" after a failed compaction', async ({ events, reply, shown }) => {
   const { answer } = answeredLater();
-  const { result, session, tell } = watch(useCompactionControl);
-  tell(usage);
+  const { result, session, emit } = watch(useCompactionControl);
+  emit(usage);
   act(() => result.current.onCompact());
-  for (const event of events) tell(event);
+  for (const event of events) emit(event);
   await answer(reply);
   expect(session().error).toEqual({ kind: 'compaction_failed', text: shown });
   expect(result.current).toMatchObject({ inFlight: false, settled: false });
@@ -84,8 +84,8 @@ it.each([
   { reply: { status: 'cancelled' }, typed: '', draft: '' },
 ])('leaves "$draft" in the composer after $reply', async ({ reply, typed, draft }) => {
   const { answer } = answeredLater();
-  const { id, result, actions, session, tell } = watch(useCompactionControl);
-  tell(usage);
+  const { id, result, actions, session, emit } = watch(useCompactionControl);
+  emit(usage);
   act(() => result.current.onCompact('keep names'));
   actions.setDraft(id, typed);
   await answer(reply);
@@ -94,17 +94,17 @@ it.each([
 
 it('keeps the list of background tasks the same object while it is equal', () => {
   stubBridge();
-  const { result, tell } = watch(useRunningBackgroundTasks);
-  tell(
+  const { result, emit } = watch(useRunningBackgroundTasks);
+  emit(
     { type: 'streamStart' },
     { type: 'toolCall', toolCallId: 'bg', name: 'bash', args: { command: 'npm test' }, handoff: true },
     { type: 'agentDone', aborted: true },
   );
   const tasks = result.current;
   expect(tasks).toMatchObject([{ command: 'npm test' }]);
-  tell({ type: 'toolCallUpdate', toolCallId: 'bg', content: 'more' }, { type: 'toolCall', toolCallId: 'other' });
+  emit({ type: 'toolCallUpdate', toolCallId: 'bg', content: 'more' }, { type: 'toolCall', toolCallId: 'other' });
   expect(result.current).toBe(tasks);
-  tell({ type: 'toolCallUpdate', toolCallId: 'bg', status: 'completed' });
+  emit({ type: 'toolCallUpdate', toolCallId: 'bg', status: 'completed' });
   expect(result.current).toEqual([]);
 });
 

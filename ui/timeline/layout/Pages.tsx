@@ -1,5 +1,5 @@
 // Splits a long list into pages. The browser neither lays out nor paints a page that is out of sight. When the list
-// first appears, only its end is drawn in full. The pages above it receive their plain text right after that first
+// first appears, only its end is rendered in full. The pages above it receive their plain text right after that first
 // frame, and keep it until they come near the view or are copied. So every item is in the document, but a long list
 // opens as fast as a short one.
 import { useCallback, useDeferredValue, useState, type ReactNode } from 'react';
@@ -7,7 +7,7 @@ import { flushSync } from 'react-dom';
 import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
 import { cn } from '@/ui/foundation/kit/cn';
 
-/** The pages that still show plain text, each with the function that draws it in full. */
+/** The pages that still show plain text, each with the function that renders it in full. */
 const plainPages = new Map<Element, () => void>();
 /**
  * One observer for each conversation's scroller. If it observed the whole window, the scroller would clip its margin.
@@ -26,7 +26,7 @@ function observerFor(scroller: Element): IntersectionObserver {
   return observer;
 }
 
-function drawWhenNear(page: Element, draw: () => void): () => void {
+function renderWhenNear(page: Element, render: () => void): () => void {
   const observer = observerFor(page.closest(`[${CHAT_SCROLLER_ATTR}]`) ?? document.documentElement);
   const forget = () => {
     plainPages.delete(page);
@@ -34,35 +34,36 @@ function drawWhenNear(page: Element, draw: () => void): () => void {
   };
   plainPages.set(page, () => {
     forget();
-    draw();
+    render();
   });
   observer.observe(page);
   return forget;
 }
 
-function drawPages(isMeant: (page: Element) => boolean): void {
+function renderPages(isMeant: (page: Element) => boolean): void {
   const findPlain = () => [...plainPages].filter(([page]) => isMeant(page));
   // A page may contain other pages.
   for (let pages = findPlain(); pages.length > 0; pages = findPlain()) {
-    flushSync(() => pages.forEach(([, draw]) => draw()));
+    flushSync(() => pages.forEach(([, render]) => render()));
   }
 }
 
 /**
- * Draws everything that is selected. Otherwise a copy would contain the Markdown source of messages that were never in
- * view.
+ * Renders everything that is selected. Otherwise a copy would contain the Markdown source of messages that were never
+ * in view.
  */
-export function drawSelectedPages(): void {
+export function renderSelectedPages(): void {
   const selection = getSelection();
   if (!selection?.rangeCount || selection.isCollapsed) return;
   const range = selection.getRangeAt(0);
-  drawPages((page) => range.intersectsNode(page));
+  renderPages((page) => range.intersectsNode(page));
 }
 
 /**
- * Draws the pages around an element before it receives the focus, which it would lose when the plain text is replaced.
+ * Renders the pages around an element before it receives the focus, which it would lose when the plain text is
+ * replaced.
  */
-export const drawPagesAround = (element: Element): void => drawPages((page) => page.contains(element));
+export const renderPagesAround = (element: Element): void => renderPages((page) => page.contains(element));
 
 interface PagesProps<T> {
   items: readonly T[];
@@ -71,12 +72,12 @@ interface PagesProps<T> {
   keyOf: (item: T) => string;
   /** An estimate, used until the item has been in view. */
   heightOf: (item: T) => number;
-  draw: (item: T, isPlain: boolean) => ReactNode;
+  render: (item: T, isPlain: boolean) => ReactNode;
   /** The class name that sets the gap between items. */
   gap: string;
 }
 
-export function Pages<T>({ items, size, keyOf, heightOf, draw, gap }: PagesProps<T>): ReactNode {
+export function Pages<T>({ items, size, keyOf, heightOf, render, gap }: PagesProps<T>): ReactNode {
   const [atOnce] = useState(() => window.innerHeight);
   const [known] = useState(() => ({ key: items.length > 0 && keyOf(items.at(-1)!), index: items.length - 1 }));
   const knownAt = items.findLastIndex((item) => keyOf(item) === known.key);
@@ -91,7 +92,7 @@ export function Pages<T>({ items, size, keyOf, heightOf, draw, gap }: PagesProps
     const height = page.reduce((sum, item) => sum + heightOf(item), 0);
     pages.unshift(
       <Page key={keyOf(page[0]!)} isNear={below < atOnce} isOnly={items.length <= size} height={height} gap={gap}>
-        {(isPlain) => page.map((item) => draw(item, isPlain))}
+        {(isPlain) => page.map((item) => render(item, isPlain))}
       </Page>,
     );
     below += height;
@@ -100,7 +101,7 @@ export function Pages<T>({ items, size, keyOf, heightOf, draw, gap }: PagesProps
 }
 
 interface PageProps {
-  /** Draws the page in full immediately. Only the first value counts. */
+  /** Renders the page in full immediately. Only the first value counts. */
   isNear: boolean;
   /** The only page of a list is always laid out. */
   isOnly: boolean;
@@ -111,12 +112,13 @@ interface PageProps {
 }
 
 export function Page({ isNear, isOnly, height, gap, children }: PageProps) {
-  const [isDrawn, setDrawn] = useState(isNear);
+  const [isRendered, setRendered] = useState(isNear);
   const isFilled = useDeferredValue(true, isNear);
 
   const ref = useCallback(
-    (element: HTMLElement | null) => (isDrawn || !element ? undefined : drawWhenNear(element, () => setDrawn(true))),
-    [isDrawn],
+    (element: HTMLElement | null) =>
+      isRendered || !element ? undefined : renderWhenNear(element, () => setRendered(true)),
+    [isRendered],
   );
 
   return (
@@ -126,7 +128,7 @@ export function Page({ isNear, isOnly, height, gap, children }: PageProps) {
       className={cn(gap, !isOnly && '[content-visibility:auto] [overflow-clip-margin:24px]')}
       style={{ containIntrinsicHeight: `auto ${height}px` }}
     >
-      {(isDrawn || isFilled) && children(!isDrawn)}
+      {(isRendered || isFilled) && children(!isRendered)}
     </div>
   );
 }

@@ -14,7 +14,7 @@ let questions = 0;
 
 function ask(kind: ElicitationRequest['kind']): string {
   const id = `question ${++questions}`;
-  act(() => test.tell({ type: 'elicitationRequest', id, kind, title: id, options: ['A', 'B', 'C'] }));
+  act(() => test.emit({ type: 'elicitationRequest', id, kind, title: id, options: ['A', 'B', 'C'] }));
   return id;
 }
 const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name });
@@ -94,7 +94,7 @@ it('keeps the text while collapsed, and opens the next question expanded and emp
   click(`Expand question: ${first}`);
   expect(field().value).toBe('half');
   click(`Collapse question: ${first}`);
-  act(() => test.tell({ type: 'elicitationCancelled', requestId: first }));
+  act(() => test.emit({ type: 'elicitationCancelled', requestId: first }));
   button(`Collapse question: ${second}`);
   expect(field().value).toBe('');
 });
@@ -139,12 +139,12 @@ it('moves a typed answer into the composer only if its question disappears unans
   act(() => test.actions.setActiveSession('another'));
   act(() => test.actions.setActiveSession(test.id));
   expect(test.session().draft).toBe('');
-  act(() => test.tell({ type: 'elicitationCancelled', requestId: id }));
+  act(() => test.emit({ type: 'elicitationCancelled', requestId: id }));
   expect(test.session().draft).toBe('Half an answer');
 
   const unseen = ask('input');
   type('Another half');
   act(() => test.actions.setActiveSession('another'));
-  act(() => test.tell({ type: 'elicitationCancelled', requestId: unseen }));
+  act(() => test.emit({ type: 'elicitationCancelled', requestId: unseen }));
   expect(test.session().draft).toBe('Another half\nHalf an answer');
 });

@@ -4,7 +4,7 @@ import { MESSAGE_ROW_ATTR, PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
 import { useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import { useActiveSession } from '../activeSession';
-import { drawPagesAround } from '../layout/Pages';
+import { renderPagesAround } from '../layout/Pages';
 import type { ScrollControls } from '../layout/useStickyScroll';
 import { PromptRail } from './PromptRail';
 import { promptReplyDetail, PromptTitles } from './promptTitles';
@@ -14,7 +14,7 @@ const RAIL_JUMP_INSET_PX = 12;
 
 /** Moves the focus to the prompt, so that screen readers read it and continue from there. */
 function focusPrompt(part: Element): void {
-  drawPagesAround(part);
+  renderPagesAround(part);
   const prompt = part.querySelector<HTMLElement>(`[${MESSAGE_ROW_ATTR}]`);
   if (!prompt) return;
   // Messages aren't focusable by default.

@@ -1,4 +1,4 @@
-// The texts of the rail's preview: the first words of a prompt, and the beginning of the last reply to it.
+// The text of the rail's preview: the first words of a prompt, and the beginning of the last reply to it.
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { isSameList } from '@/ui/foundation/isSameList';
 import type { SessionViewState, TimelineItem, TimelineMessage } from '@/ui/foundation/session/types';

@@ -25,17 +25,17 @@ it.each([
   ['cut after a space', 'abc def', 5, 'abc…'],
   ['characters of many code units', '👩‍👩‍👧‍👦'.repeat(5), 5, '👩‍👩‍👧‍👦'.repeat(5)],
   ['too many such characters', '👩‍👩‍👧‍👦'.repeat(6), 5, `${'👩‍👩‍👧‍👦'.repeat(4)}…`],
-])('previews a text: %s', (_case, text, max, line) => {
+])('previews text: %s', (_case, text, max, line) => {
   expect(previewLine(text, max)).toBe(line);
 });
 
 it('names each prompt, and keeps the list while a reply streams', () => {
-  test.tell(loaded([{ type: 'user', messageId: 'u1', content: `Like ${imageReferenceTag(1)}` }]));
+  test.emit(loaded([{ type: 'user', messageId: 'u1', content: `Like ${imageReferenceTag(1)}` }]));
   test.actions.addUserMessage(test.id, ' ');
   const titles = new PromptTitles();
   const prompts = titles.of(test.session());
   expect(prompts.map(({ title }) => title)).toEqual(['Like Image #1', 'Prompt with attachments only']);
-  test.tell({ type: 'streamStart' }, { type: 'streamToken', messageId: 'a1', token: 'Hello' });
+  test.emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'a1', token: 'Hello' });
   expect(titles.of(test.session())).toBe(prompts);
   test.actions.addUserMessage(test.id, 'Third');
   expect(titles.of(test.session()).map(({ title }) => title)).toContain('Third');
@@ -43,7 +43,7 @@ it('names each prompt, and keeps the list while a reply streams', () => {
 
 it('quotes the last non-empty reply to a prompt', () => {
   const reply = (messageId: string, content: string) => ({ type: 'assistant', messageId, content }) as const;
-  test.tell(
+  test.emit(
     loaded([
       { type: 'user', messageId: 'u1', content: 'First' },
       reply('a1', 'Wait.'),

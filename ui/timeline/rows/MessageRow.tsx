@@ -1,4 +1,4 @@
-// One message of the conversation. It is only drawn again when its own record changes.
+// One message of the conversation. It is only rendered again when its own record changes.
 import { memo, useState } from 'react';
 import { isAutoModel } from '@/shared/constants/models';
 import type { ModelInfo } from '@/shared/types/capabilities';

@@ -1,4 +1,4 @@
-// The short texts of conversation rows: model names, times, and why the agent resumed.
+// Short labels in conversation rows: model names, times, and why the agent resumed.
 import { isAutoModel } from '@/shared/constants/models';
 import type { ModelInfo } from '@/shared/types/capabilities';
 import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';

@@ -75,7 +75,7 @@ function useTranscript(path: string | undefined): readonly TranscriptItem[] | nu
     let shown: string | null = null;
     const readWhatIsNew = async () => {
       const version = await ipc.subagentTranscriptVersion(path).catch(() => null);
-      // Don't redraw an unchanged transcript, because the user may have selected part of it.
+      // Don't re-render an unchanged transcript, because the user may have selected part of it.
       if (isOver || (version !== null && version === shown)) return;
       const items = version === null ? null : await ipc.readSubagentTranscript(path).catch(() => null);
       if (isOver) return;

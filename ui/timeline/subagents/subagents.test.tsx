@@ -64,9 +64,9 @@ it("shows a subagent's own status while it is connected, and that of its tool ca
   const args = { subagent_type: 'explorer', title: 'Look' };
   const { applyUpdate, applyDisconnected } = useSubagentStore.getState();
   act(() => {
-    test.tell({ type: 'streamStart' }, { type: 'toolCall', name: 'subagent', args, ...call });
+    test.emit({ type: 'streamStart' }, { type: 'toolCall', name: 'subagent', args, ...call });
     applyUpdate(test.id, { sessionId: 'c', state: { state: 'requires_action' } });
-    test.tell({ type: 'toolCallResult', success: false, durationMs: 72_000, ...call });
+    test.emit({ type: 'toolCallResult', success: false, durationMs: 72_000, ...call });
   });
   expect(rows()).toEqual(['Subagent (explorer): LookRunning']);
   act(() => applyDisconnected(test.id));
@@ -75,7 +75,7 @@ it("shows a subagent's own status while it is connected, and that of its tool ca
 
 it('shows each subagent of a stored conversation once, with its recorded details', () => {
   const tool: TranscriptItem = { type: 'tool', id: 'call', name: 'subagent', args: {}, result: '' };
-  test.tell(
+  test.emit(
     loaded([
       tool,
       record('a', { toolCallId: 'call', status: 'unknown', durationMs: 800 }),
@@ -88,8 +88,8 @@ it('shows each subagent of a stored conversation once, with its recorded details
 
 it('shows a subagent live in its tab, and keeps the main conversation behind it', () => {
   act(() => {
-    test.tell(loaded([reply('Of the parent')]), { type: 'streamStart' });
-    test.tell({ type: 'toolCall', toolCallId: 'call', name: 'subagent', subagentSessionId: 'c' });
+    test.emit(loaded([reply('Of the parent')]), { type: 'streamStart' });
+    test.emit({ type: 'toolCall', toolCallId: 'call', name: 'subagent', subagentSessionId: 'c' });
   });
   render(<Session />);
   click(/^Subagent/);
@@ -104,7 +104,7 @@ it('shows a subagent live in its tab, and keeps the main conversation behind it'
   say(' there');
   expect(screen.getByText('I look there')).toBeDefined();
   expect(screen.getByText('Of the parent').closest('[inert]')).not.toBeNull();
-  act(() => test.tell({ type: 'requestApproval', toolCallId: 'asks', name: 'bash', args: {}, options: [] }));
+  act(() => test.emit({ type: 'requestApproval', toolCallId: 'asks', name: 'bash', args: {}, options: [] }));
   fireEvent.click(screen.getByRole('tab', { name: 'Needs you Main agent' }));
   expect(screen.queryByText('I look there')).toBeNull();
   expect(screen.getByText('Of the parent').closest('[inert]')).toBeNull();
@@ -113,7 +113,7 @@ it('shows a subagent live in its tab, and keeps the main conversation behind it'
 it('shows a subagent once, with its whole log, after a reload while it was working', async () => {
   transcripts['/c.jsonl'] = [reply('From the start')];
   const call = { toolCallId: 'call', name: 'subagent', subagentSessionId: 'c' };
-  test.tell(
+  test.emit(
     loaded([record('c', { toolCallId: 'call', status: 'running', sessionFile: '/c.jsonl' }), reply('Meanwhile')]),
     { type: 'streamStart' },
     { type: 'toolCall', ...call },
@@ -127,7 +127,7 @@ it('shows a subagent once, with its whole log, after a reload while it was worki
     applyUpdate(test.id, { sessionId: 'c', state: { state: 'running' } });
     applyNotifications(test.id, [{ sessionId: 'c', update }]);
     applyUpdate(test.id, { sessionId: 'c', state: { state: 'idle' } });
-    test.tell({ type: 'toolCallResult', success: true, ...call });
+    test.emit({ type: 'toolCallResult', success: true, ...call });
   });
   expect(rows()).toEqual(['Subagent (Agent)Completed']);
   click(/^Subagent/);
@@ -135,8 +135,8 @@ it('shows a subagent once, with its whole log, after a reload while it was worki
   expect(screen.getByText('From the start')).toBeDefined();
 });
 
-it('reads a stored transcript repeatedly, and does not redraw it if it is unchanged', async () => {
-  test.tell(loaded([record('a', { sessionFile: '/a.jsonl' }), record('b', { description: 'No log' })]));
+it('reads a stored transcript repeatedly, and does not re-render it if it is unchanged', async () => {
+  test.emit(loaded([record('a', { sessionFile: '/a.jsonl' }), record('b', { description: 'No log' })]));
   render(<Session />);
   click('Subagent (Agent) Completed');
   expect(screen.getByText('Loading transcript…')).toBeDefined();

@@ -75,7 +75,7 @@ const run = (
     ...fields,
   });
 
-const tell = (...events: RoutedEvent[]) => act(() => events.forEach((event) => route(event)));
+const emit = (...events: RoutedEvent[]) => act(() => events.forEach((event) => route(event)));
 const tabState = (
   tabs: SessionMeta[],
   activeSessionId: string | null,
@@ -109,16 +109,16 @@ it('shows no composer until it knows which chat is open, because typed text coul
   answers.requestTabState = request.answer;
   show();
   expect(screen.queryByRole('textbox')).toBeNull();
-  tell(tabState([], null));
+  emit(tabState([], null));
   await request.resolve();
   expect(screen.getByRole('textbox', { name: 'New chat prompt input' })).toBeTruthy();
 });
 
 it('marks a restored chat as seen once its conversation has been loaded', () => {
   render(<ViewSession />);
-  tell(tabState([chat('a', { needsInput: true })], 'a'));
+  emit(tabState([chat('a', { needsInput: true })], 'a'));
   expect(callsOf('markSessionSeen')).toEqual([]);
-  tell({ type: 'loadMessages', sessionId: 'a', messages: [], context: { permissionMode: 'plan', modelHistory: [] } });
+  emit({ type: 'loadMessages', sessionId: 'a', messages: [], context: { permissionMode: 'plan', modelHistory: [] } });
   expect(callsOf('markSessionSeen')).toEqual([['a']]);
 });
 
@@ -127,10 +127,10 @@ it.each([
   { left: 'nothing', chats: [] },
 ])('moves the focus to the conversation when the last run is deleted and $left remains', async ({ chats }) => {
   show();
-  tell(tabState([], null), { type: 'sessionMetasChanged', sessions: [...chats, run('r1', 1, 'succeeded')] });
+  emit(tabState([], null), { type: 'sessionMetasChanged', sessions: [...chats, run('r1', 1, 'succeeded')] });
   const prompt = await screen.findByRole('textbox');
   screen.getByRole('button', { name: 'Delete r1' }).focus();
-  tell({ type: 'sessionMetasChanged', sessions: chats });
+  emit({ type: 'sessionMetasChanged', sessions: chats });
   expect(document.activeElement).toBe(prompt);
 });
 
@@ -144,7 +144,7 @@ it('lists open chats, pinned ones first and then by last prompt, with their stat
     chat('pin', { pinned: true }),
     run('r1', 1, 'succeeded', { needsInput: true }),
   ];
-  tell(tabState(open, 'old', ['old', 'r2']), {
+  emit(tabState(open, 'old', ['old', 'r2']), {
     type: 'sessionMetasChanged',
     sessions: [
       ...open,
@@ -178,7 +178,7 @@ it('lists open chats, pinned ones first and then by last prompt, with their stat
 it('shows the chat that was clicked last, even if earlier clicks are answered later', async () => {
   const [a, b, c] = [chat('a'), chat('b'), chat('c')];
   show();
-  tell(tabState([a, b, c], 'a'));
+  emit(tabState([a, b, c], 'a'));
   act(() => store.getState().setDraft('c', 'typed'));
   const slow = { b: held(), c: held() };
   answers.switchTab = (id) => slow[id as 'b'].answer();
@@ -189,25 +189,25 @@ it('shows the chat that was clicked last, even if earlier clicks are answered la
     ['b', undefined],
     ['c', 'typed'],
   ]);
-  tell(tabState([a, b, c], 'b'));
+  emit(tabState([a, b, c], 'b'));
   await slow.b.resolve();
   expect(selected()).toBe('c');
   await slow.c.reject(new Error('This conversation cannot be read.'));
   expect(selected()).toBe('b');
   // When a chat is closed, the main process selects the next one.
-  tell(tabState([a, c], 'c'));
+  emit(tabState([a, c], 'c'));
   expect(selected()).toBe('c');
 });
 
 it('starts a new chat immediately, and ignores an outdated list of tabs', async () => {
   const [a, b] = [chat('a'), chat('b')];
   show();
-  tell(tabState([a, b], 'a'));
+  emit(tabState([a, b], 'a'));
   const opening = held();
   answers.switchTab = opening.answer;
   await click('b');
   await click('New chat', 'button');
-  tell(tabState([a, b], 'b'));
+  emit(tabState([a, b], 'b'));
   await opening.resolve();
   expect(selected()).toBeUndefined();
   expect(screen.getByRole('button', { name: 'New chat' }).getAttribute('aria-current')).toBe('true');
@@ -232,7 +232,7 @@ it('sends the first prompt to a new chat, and moves text typed in the meantime t
   answers.send = turn.answer;
   const sent = handleNewChat(PROMPT);
   // This event arrives before the reply, when the chat has nothing to show yet.
-  tell(tabState([chat('new')], 'new'));
+  emit(tabState([chat('new')], 'new'));
   expect(store.getState().activeSessionId).toBeUndefined();
   const draft = newSessionDraft(store);
   draft.write('and more');
@@ -271,8 +271,8 @@ it('uses the chat on screen if it is still empty, and never shows the prompt as 
     messages: [],
     context: { permissionMode: 'default', modelHistory: [] },
   };
-  tell(tabState([chat('a')], 'a'), empty);
-  answers.switchTab = () => tell({ type: 'restoreDraft', sessionId: 'a', scope: 'chat', text: 'Hello' });
+  emit(tabState([chat('a')], 'a'), empty);
+  answers.switchTab = () => emit({ type: 'restoreDraft', sessionId: 'a', scope: 'chat', text: 'Hello' });
   await act(() => handleNewChat(PROMPT));
   expect(callsOf('newSession')).toEqual([]);
   expect(words('a')).toEqual(['Hello']);
@@ -281,7 +281,7 @@ it('uses the chat on screen if it is still empty, and never shows the prompt as 
 
 it('switches between chats with the keyboard, and wraps around', async () => {
   show();
-  tell(
+  emit(
     tabState(
       [chat('a', { lastUserPromptAt: at(3) }), chat('b', { lastUserPromptAt: at(2) }), run('r', 1, 'succeeded')],
       'r',
@@ -304,7 +304,7 @@ it.each([
   ['Escape', 'Better', []],
 ])('renames with %s and %j', async (key, text, expected) => {
   show();
-  tell(tabState([chat('a')], 'a'));
+  emit(tabState([chat('a')], 'a'));
   await click('Rename a', 'button');
   const field = screen.getByRole('textbox', { name: 'Rename session' });
   fireEvent.change(field, { target: { value: text } });
@@ -318,7 +318,7 @@ it('renders only the visible rows of a long history, and lets the keyboard reach
   const sessions = Array.from({ length: 10_000 }, (_, index) =>
     chat(`s${index}`, { createdAt: new Date(2025, 0, 1, 0, -index).toISOString() }),
   );
-  tell({ type: 'sessionMetasChanged', sessions });
+  emit({ type: 'sessionMetasChanged', sessions });
   await click('Saved sessions', 'button');
   const list = screen.getByRole('list', { name: 'Saved sessions' });
   const rows = () => within(list).getAllByRole('listitem');
@@ -335,16 +335,16 @@ it('renders only the visible rows of a long history, and lets the keyboard reach
 
 it('keeps the focus in the open history when its last chat is deleted', async () => {
   show();
-  tell({ type: 'sessionMetasChanged', sessions: [chat('a'), run('r1', 1, 'succeeded')] });
+  emit({ type: 'sessionMetasChanged', sessions: [chat('a'), run('r1', 1, 'succeeded')] });
   await click('Saved sessions', 'button');
   screen.getByRole('button', { name: 'Delete a' }).focus();
-  tell({ type: 'sessionMetasChanged', sessions: [run('r1', 1, 'succeeded')] });
+  emit({ type: 'sessionMetasChanged', sessions: [run('r1', 1, 'succeeded')] });
   expect(document.activeElement?.textContent).toBe('No saved sessions.');
 });
 
 it('doesn’t rerender the sidebar for a token or a keystroke', () => {
   const onRender = vi.fn();
-  tell(tabState([chat('a')], 'a', ['a']), { type: 'streamStart', sessionId: 'a' });
+  emit(tabState([chat('a')], 'a', ['a']), { type: 'streamStart', sessionId: 'a' });
   render(
     <ChatModeSessionProvider>
       <Profiler id="sidebar" onRender={onRender}>
@@ -353,7 +353,7 @@ it('doesn’t rerender the sidebar for a token or a keystroke', () => {
     </ChatModeSessionProvider>,
   );
   onRender.mockClear();
-  tell(
+  emit(
     { type: 'streamToken', sessionId: 'a', messageId: 'm', token: 'Hi' },
     { type: 'streamToken', sessionId: 'a', messageId: 'm', token: '!' },
   );

@@ -79,7 +79,7 @@ const session = (id: string, projectId = 'shop', fields: Partial<SessionMeta> = 
 const several = (count: number, ...rest: [projectId?: string, fields?: Partial<SessionMeta>]) =>
   Array.from({ length: count }, (_, index) => session(`s${index}`, ...rest));
 
-const tell = (...events: RoutedEvent[]) => act(() => events.forEach((event) => route(event)));
+const emit = (...events: RoutedEvent[]) => act(() => events.forEach((event) => route(event)));
 const tabState = (tabs: SessionMeta[], activeSessionId: string | null): RoutedEvent => ({
   type: 'tabState',
   scope: 'code',
@@ -146,8 +146,8 @@ it('shows the status of each session', async () => {
   ];
   await show();
   const streamingSessionIds = ['begun before this page'];
-  tell({ type: 'tabState', scope: 'code', tabs: [], activeSessionId: null, streamingSessionIds });
-  tell({ type: 'streamStart', sessionId: 'running' }, { type: 'streamStart', sessionId: 'archived' });
+  emit({ type: 'tabState', scope: 'code', tabs: [], activeSessionId: null, streamingSessionIds });
+  emit({ type: 'streamStart', sessionId: 'running' }, { type: 'streamStart', sessionId: 'archived' });
   const marks = screen
     .getAllByRole('listitem')
     .map((row) => [row.textContent, row.querySelector('[role=img]')!.getAttribute('aria-label')]);
@@ -216,7 +216,7 @@ it('opens the session from the last run instead of the first in the list, and lo
   expect(active()).toBe('last');
   expect(callsOf('openSession')).toEqual([['last', undefined]]);
   // The main process no longer has an open session.
-  tell(tabState([], null));
+  emit(tabState([], null));
   expect(active()).toBe('first');
   expect(callsOf('openSession')).toHaveLength(2);
 });
@@ -265,9 +265,9 @@ it('doesn’t rerender any row for a token', async () => {
     );
   });
   const token: RoutedEvent = { type: 'streamToken', sessionId: 's1', messageId: 'm', token: 'Hi' };
-  tell({ type: 'streamStart', sessionId: 's1' }, token);
+  emit({ type: 'streamStart', sessionId: 's1' }, token);
   onRender.mockClear();
-  tell(token, token);
+  emit(token, token);
   expect(onRender).not.toHaveBeenCalled();
 });
 
@@ -276,7 +276,7 @@ it('says that a new conversation is starting until there is something to show', 
   await show();
   const isStarting = () => screen.queryByText('Starting conversation…') !== null;
   const sent = () => act(() => void store.getState().addUserMessage('new', 'Hello'));
-  tell({
+  emit({
     type: 'loadMessages',
     sessionId: 'new',
     messages: [],
@@ -287,15 +287,15 @@ it('says that a new conversation is starting until there is something to show', 
   expect(screen.getByText('Hello')).toBeTruthy();
   // The user can already type the next prompt.
   expect(screen.getByRole('textbox')).toBeTruthy();
-  tell({ type: 'error', sessionId: 'new', text: 'No room' });
+  emit({ type: 'error', sessionId: 'new', text: 'No room' });
   expect(isStarting()).toBe(false);
   expect(screen.getByText(/No room/)).toBeTruthy();
   // The workspace is still being prepared, even though the user has stopped the prompt.
-  tell({ type: 'sessionStartupProgress', sessionId: 'new', state: 'starting' });
+  emit({ type: 'sessionStartupProgress', sessionId: 'new', state: 'starting' });
   expect(isStarting()).toBe(false);
   sent();
   expect(isStarting()).toBe(true);
-  tell(
+  emit(
     { type: 'streamStart', sessionId: 'new' },
     { type: 'streamToken', sessionId: 'new', messageId: 'm', token: 'Hi' },
   );

@@ -24,8 +24,8 @@ beforeEach(() => {
 afterEach(cleanup);
 
 it('watches the session on screen, checks it again after each turn, and knows the files that its tool calls changed', () => {
-  const tell = (...events: MainEvent[]) => act(() => events.forEach(useDesignSessionStore.getState().applyEvent));
-  for (const sessionId of ['a', 'b']) tell({ sessionId, ...loaded([]) });
+  const emit = (...events: MainEvent[]) => act(() => events.forEach(useDesignSessionStore.getState().applyEvent));
+  for (const sessionId of ['a', 'b']) emit({ sessionId, ...loaded([]) });
   const { rerender, unmount } = renderHook(({ id, project }) => useArtifact(id, project), {
     initialProps: { id: 'a', project: 'p' },
     wrapper: DesignModeSessionProvider,
@@ -40,7 +40,7 @@ it('watches the session on screen, checks it again after each turn, and knows th
     { path: '/w/a.css', oldText: '', newText: 'x' },
     { path: 'w\\notes.md', oldText: 'x', newText: 'y' },
   ];
-  tell(
+  emit(
     { type: 'streamStart', sessionId: 'a' },
     { type: 'toolCall', sessionId: 'a', toolCallId: 't', name: 'fetch', args: { url: 'https://a.b/Page.HTML' } },
     { type: 'toolCallUpdate', sessionId: 'a', toolCallId: 't', diffs, locations: [{ path: '/w/new.html' }] },
@@ -48,11 +48,11 @@ it('watches the session on screen, checks it again after each turn, and knows th
   const paths = ['/w/new.html', 'w/notes.md', 'https://a.b/Page.HTML'];
   expect(useDesignArtifactStore.getState().sessionPaths).toEqual(paths);
   expect(requests()).toEqual([]);
-  tell({ type: 'agentDone', sessionId: 'a', aborted: false });
+  emit({ type: 'agentDone', sessionId: 'a', aborted: false });
   expect(requests()).toEqual([`watchArtifact ${a}`]);
-  tell({ type: 'streamStart', sessionId: 'a' });
-  tell({ type: 'streamCancelling', sessionId: 'a' });
-  tell({ type: 'agentDone', sessionId: 'a', aborted: false });
+  emit({ type: 'streamStart', sessionId: 'a' });
+  emit({ type: 'streamCancelling', sessionId: 'a' });
+  emit({ type: 'agentDone', sessionId: 'a', aborted: false });
   expect(requests()).toEqual([]);
 
   rerender({ id: 'b', project: '' });

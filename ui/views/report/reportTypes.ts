@@ -1,4 +1,4 @@
-// The two types of report. They differ in the texts of the dialog, not in what is sent.
+// The two types of report. They differ in the wording of the dialog, not in what is sent.
 import { z } from 'zod';
 import type { BugReportPrefill } from '@/ui/foundation/stores/uiStore';
 

@@ -21,7 +21,7 @@ it.each([
   expect(range?.toString()).toBe(found);
 });
 
-it('splits a text where a pattern matches its normalised form', () => {
+it('splits text where a pattern matches its normalised form', () => {
   const text = 'From \u0130stanbul to a cafe\u0301.';
   expect(splitWithNormalizedMatch(text, phraseRegExp('istanbul', 'g'))).toEqual([
     'From ',

@@ -18,9 +18,9 @@ const main = vi.hoisted(() => ({
 }));
 vi.mock('@/ui/foundation/ipc', () => ({ ipc: main }));
 
-const tell = (event: MainEvent) => act(async () => listeners.forEach((listener) => listener(event)));
+const emit = (event: MainEvent) => act(async () => listeners.forEach((listener) => listener(event)));
 const say = (status: UpdateStatus['status'], details: Partial<UpdateStatus> = {}) =>
-  tell({ type: 'updateStatus', status, source: 'launch', ...details });
+  emit({ type: 'updateStatus', status, source: 'launch', ...details });
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
 
 const TITLES = /^(Update (available|is ready|finished|failed)|Downloading update)$/;
@@ -92,7 +92,7 @@ it('asks for nothing that happens automatically', async () => {
   await say('available', V2);
   await expectCards('Update available');
   main.getConfig.mockResolvedValue({});
-  await tell({ type: 'configChanged' });
+  await emit({ type: 'configChanged' });
   await expectCards();
   await say('available', { version: '2.1.0' });
   await say('downloading', { version: '2.1.0' });

@@ -6,7 +6,7 @@ import type { InlineObjectItem } from '../typeahead/useInlineObjectDropdown';
 
 export type Commands = readonly AvailableCommand[];
 
-/** A complete command token at the start of a text. */
+/** A complete command token at the start of the text. */
 export const COMMAND_TOKEN_REGEX = /^(?:\/|skill:)[\w:-]+(?!\S)/i;
 
 export const isSkillQuery = (text: string): boolean => text.startsWith(SKILL_COMMAND_PREFIX);

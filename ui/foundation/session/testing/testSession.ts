@@ -23,9 +23,9 @@ export function testSession(id = `session-${++sessions}`) {
     actions,
     session,
     /** Applies events to this session, unless they name another one. */
-    tell: (...events: EventOf<MainEvent>[]) =>
+    emit: (...events: EventOf<MainEvent>[]) =>
       events.forEach((event) => actions.applyEvent({ sessionId: id, ...event } as MainEvent)),
-    /** The timeline as short texts: the text of each message, and the kind and id of every other row. */
+    /** The timeline as short strings: the text of each message, and the kind and id of every other row. */
     rows: () => session().timeline.map((row) => session().messages.get(row.id)?.text ?? `${row.kind} ${row.id}`),
   };
 }

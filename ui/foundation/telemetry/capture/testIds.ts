@@ -1,4 +1,4 @@
-// Attributes that tell usage counts where something happened, and which texts they must leave out.
+// Attributes that tell usage counts where something happened, and which text they must leave out.
 import type { SessionScope } from '@/shared/types/session';
 
 export const SIDEBAR_TESTID = 'session-sidebar';

@@ -1,4 +1,4 @@
-// Describes the organization's connectors: their status for this user, and the texts of buttons and notices.
+// Describes the organization's connectors: their status for this user, and the labels of buttons and notices.
 import type { OrgConnectorCallerState, OrgConnectorSummary } from '@/shared/mcp/connectors';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import type { BadgeVariant } from '@/ui/foundation/kit/Badge';
