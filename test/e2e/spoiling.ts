@@ -31,8 +31,8 @@ export async function expectReply(page: Page, prompt: string) {
   await turnEnded(page);
 }
 
-/** Draws all rows: those that are out of sight or collapsed could not fail otherwise. */
-async function drawEveryRow(page: Page) {
+/** Renders all rows, because rows that are out of view or collapsed couldn't fail otherwise. */
+async function renderEveryRow(page: Page) {
   // Groups of messages contain other groups, and those contain collapsed work.
   for (let level = 0; level < 3; level++) {
     await page.evaluate(async () => {
@@ -49,7 +49,7 @@ async function drawEveryRow(page: Page) {
 export async function expectToContinue({ page, expectWhole }: Awaited<ReturnType<typeof startWatched>>, text: string) {
   await expectWhole(text);
   await expectReply(page, 'After the restart');
-  await drawEveryRow(page);
+  await renderEveryRow(page);
   await expectWhole('After the restart');
 }
 

@@ -38,12 +38,12 @@ export interface MainProcess {
 
 /**
  * The home folder, the data and the agent's logs are in `dir`, so a second start with the same folder is a restart.
- * `hear` receives every event immediately, like a page.
+ * `onEvent` receives every event immediately, like a page.
  */
 export async function startMainProcess(
   dir: string,
   script: Script = {},
-  hear: (event: MainEvent) => void = () => {},
+  onEvent: (event: MainEvent) => void = () => {},
 ): Promise<MainProcess> {
   process.env.HOME = dir;
   process.env.VEXEL_DESKTOP_CONFIG_DIR = path.join(dir, 'data');
@@ -55,8 +55,8 @@ export async function startMainProcess(
   const waiting = new Set<() => void>();
   const emit = (event: MainEvent) => {
     events.push(event);
-    hear(event);
-    for (const look of waiting) look();
+    onEvent(event);
+    for (const check of waiting) check();
   };
   const handlers = new Map<string, Parameters<Channels['handle']>[1]>();
   const channels = {
@@ -82,7 +82,7 @@ export async function startMainProcess(
   await runStartupMaintenance(root, shell.dialogs);
   await root.sessionManager.restoreTabState();
 
-  const heard = new Map<MainEventType, number>();
+  const nextIndex = new Map<MainEventType, number>();
   return {
     root,
     events,
@@ -99,16 +99,16 @@ export async function startMainProcess(
     },
     next: (type, fits = () => true) =>
       new Promise((resolve) => {
-        const look = () => {
-          const from = heard.get(type) ?? 0;
+        const check = () => {
+          const from = nextIndex.get(type) ?? 0;
           const index = events.findIndex((event, at) => at >= from && event.type === type && fits(event as never));
           if (index < 0) return;
-          heard.set(type, index + 1);
-          waiting.delete(look);
+          nextIndex.set(type, index + 1);
+          waiting.delete(check);
           resolve(events[index] as never);
         };
-        waiting.add(look);
-        look();
+        waiting.add(check);
+        check();
       }),
     async stop() {
       for (const step of shutdownSteps(root)) await step();

@@ -41,7 +41,7 @@ function useSeededTabs(tabKey: string, isRemote: boolean, isRepo: boolean | null
     const open = isRemote ? false : isRepo;
     if (open === null) return;
     let isGone = false;
-    // A record that is created before the stored tabs have been loaded would replace the session's own.
+    // Load the stored tabs first. Otherwise, the initial tabs would replace those that the session already had.
     void hydrateWorkPanelTabs().then(() => !isGone && seedTabs(tabKey, open));
     return () => {
       isGone = true;
@@ -55,7 +55,8 @@ interface PickedTab {
 }
 
 /**
- * Returns the tab that the user opened or selected last, as a new object each time, but not a tab that was restored.
+ * Returns the tab that the user last opened or selected, but not a restored one. Each selection creates a new object,
+ * so that effects run again.
  */
 function usePickedTab(tabKey: string) {
   const [picked, setPicked] = useState<PickedTab>();

@@ -1,5 +1,5 @@
 // Renders every row of a conversation, in blocks that each begin with a prompt. A block is only rendered again when its
-// own rows change. Blocks that are out of sight stay in the document, but the browser doesn't lay them out.
+// own rows change. Blocks that are out of view stay in the document, but the browser doesn't lay them out.
 import { memo, useLayoutEffect, useMemo, useState, type ReactNode } from 'react';
 import { PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
 import type { ModelInfo } from '@/shared/types/capabilities';
@@ -21,7 +21,7 @@ import {
   type TimelineBlock,
 } from './grouping';
 import { Pages } from './layout/Pages';
-import { watchPrompt } from './rail/promptsInSight';
+import { watchPrompt } from './rail/promptsInView';
 import { AgentActivity } from './rows/AgentActivity';
 import { GeneratedArtifactRow } from './rows/GeneratedArtifactRow';
 import { CompactionRow, ResumeReasonMarker, RoutingDecisionRow } from './rows/indicators';

@@ -160,7 +160,7 @@ describe('the running turn', () => {
       { streamPhase: 'idle', toolCalls: RowMap.of([call('s1', { status: 'running' })]) },
       false,
     ],
-  ])('knows whether work continues after a run when %s', (_case, timeline, extra, worksOn) => {
-    expect(resolveActiveFollowup(session(timeline, extra), rows('c1')[0]!)).toBe(worksOn);
+  ])('knows whether work continues after a run when %s', (_case, timeline, extra, continues) => {
+    expect(resolveActiveFollowup(session(timeline, extra), rows('c1')[0]!)).toBe(continues);
   });
 });

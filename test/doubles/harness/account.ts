@@ -26,8 +26,8 @@ const ssoError = (code: SsoErrorCode, message: string) => new RpcError(-32603, m
 const changeSettings = (change: Record<string, unknown>) =>
   changeJson(process.env.VEXEL_CONFIG_PATH || join(agentDir(), '..', 'config.json'), change);
 
-/** Signs in as somebody else or nobody, which invalidates the previous key and tokens. */
-function become({ method, org, region, apiKey }: AccountFile): void {
+/** Signs in with another account or signs out, which invalidates the previous key and tokens. */
+function changeSignIn({ method, org, region, apiKey }: AccountFile): void {
   changeAccount({ method, org, region, apiKey, tokens: [] });
   changeSettings({ apiKey });
 }
@@ -42,11 +42,11 @@ export class Account {
   }
 
   signIn(method: string): void {
-    become({ method, org: ORGANIZATIONS[0], apiKey: `scripted-key-${randomUUID()}` });
+    changeSignIn({ method, org: ORGANIZATIONS[0], apiKey: `scripted-key-${randomUUID()}` });
   }
 
   signOut(): void {
-    become({ method: null });
+    changeSignIn({ method: null });
   }
 
   #flow(requestId: unknown): string {
@@ -56,7 +56,7 @@ export class Account {
   }
 
   #complete(requestId: string, org: AccountFile['org'] = ORGANIZATIONS[0]) {
-    become({ method: AUTH_METHOD_SSO, org, region: this.#flows.get(requestId)?.region });
+    changeSignIn({ method: AUTH_METHOD_SSO, org, region: this.#flows.get(requestId)?.region });
     this.#flows.delete(requestId);
     return { status: 'authenticated', org };
   }

@@ -24,7 +24,7 @@ function follow(placeholder: HTMLElement): () => void {
     sizes.observe(box);
     box.addEventListener('scroll', place, { signal: followed.signal });
   }
-  const sight = new IntersectionObserver(
+  const visibility = new IntersectionObserver(
     (entries) => {
       isWhole = entries.at(-1)!.intersectionRatio === 1;
       if (!isWhole && sent) {
@@ -35,11 +35,11 @@ function follow(placeholder: HTMLElement): () => void {
     },
     { threshold: [0, 0.5, 1] },
   );
-  sight.observe(placeholder);
+  visibility.observe(placeholder);
   return () => {
     followed.abort();
     sizes.disconnect();
-    sight.disconnect();
+    visibility.disconnect();
   };
 }
 

@@ -16,8 +16,8 @@ interface ChangesDiffBodyProps {
   file: FileDiffModel;
   scope: ChangeScope;
   sideBySide: boolean;
-  /** While the diff is out of sight, it keeps its content and reads nothing. */
-  isInSight: boolean;
+  /** While the diff is out of view, it keeps its content and reads nothing. */
+  isInView: boolean;
   viewer: RefObject<DiffViewerHandle | null>;
 }
 
@@ -37,8 +37,8 @@ export const ChangesDiffBody = (props: ChangesDiffBodyProps) => (
 );
 
 function FileDiff(props: ChangesDiffBodyProps) {
-  const { cwd, file, scope, isInSight } = props;
-  const { truncated, size, failed, linkTarget } = useReadFile(cwd, workingTreeReadTarget(file), isInSight);
+  const { cwd, file, scope, isInView } = props;
+  const { truncated, size, failed, linkTarget } = useReadFile(cwd, workingTreeReadTarget(file), isInView);
   // A missing file has no size. It was deleted, so its whole text was removed.
   if (truncated && size > 0 && linkTarget === undefined) return <TruncatedFileNotice size={size} />;
   // The other scopes only compare versions that git has.
@@ -59,9 +59,9 @@ const isMissing = (text: string | null, { lines }: FileDiffModel, elsewhere: 'ad
 /** The text as the editor draws it. */
 const visibleText = (text: string): string => text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n');
 
-function TextsDiff({ cwd, file, scope, sideBySide, isInSight, viewer }: ChangesDiffBodyProps) {
+function TextsDiff({ cwd, file, scope, sideBySide, isInView, viewer }: ChangesDiffBodyProps) {
   const { path } = file;
-  const { original, modified } = useDiffContents(cwd, file, scope, isInSight);
+  const { original, modified } = useDiffContents(cwd, file, scope, isInView);
   const key = useMemo(
     () => (original === null || modified === null ? undefined : bodyHeightKey(path, sideBySide, original, modified)),
     [path, sideBySide, original, modified],

@@ -9,7 +9,7 @@ import { ChangesDiffBody } from './ChangesDiffBody';
 import { ChangesRowHeader } from './ChangesRowHeader';
 import { useGrowingList } from './useGrowingList';
 import { keepOnTop } from './keepOnTop';
-import { useSight } from './useSight';
+import { useViewProximity } from './useViewProximity';
 
 const HEADER_HEIGHT = 37;
 
@@ -81,14 +81,14 @@ const ChangesDiffItem = memo(function ChangesDiffItem({
 }: ChangesDiffItemProps) {
   const row = useRef<HTMLLIElement>(null);
   const viewer = useRef<DiffViewerHandle>(null);
-  const sight = useSight(row);
+  const proximity = useViewProximity(row);
   // Once created, the diff stays mounted while it is collapsed, so that it opens again as the user left it.
   const [hasBody, setHasBody] = useState(false);
-  const isInSight = expanded && sight === 'near';
-  if (!hasBody && isInSight) setHasBody(true);
-  // Changing an editor's layout is slow, and there may be hundreds. Those out of sight do it when they come into view.
+  const isInView = expanded && proximity === 'near';
+  if (!hasBody && isInView) setHasBody(true);
+  // Changing an editor's layout is slow, and there may be hundreds. Those out of view do it when they come into view.
   const [isSplit, setIsSplit] = useState(sideBySide);
-  if (isInSight && isSplit !== sideBySide) setIsSplit(sideBySide);
+  if (isInView && isSplit !== sideBySide) setIsSplit(sideBySide);
 
   // The height of an unseen file is known, so the browser doesn't need to lay it out. Later it is as high as its diff.
   const unseen = {
@@ -96,14 +96,14 @@ const ChangesDiffItem = memo(function ChangesDiffItem({
     containIntrinsicHeight: HEADER_HEIGHT + (expanded ? LOADING_BODY_HEIGHT : 0),
   } as const;
   return (
-    <li ref={row} className="border-b" style={sight === 'unseen' ? unseen : undefined}>
+    <li ref={row} className="border-b" style={proximity === 'unseen' ? unseen : undefined}>
       <ChangesRowHeader
         cwd={cwd}
         sessionId={sessionId}
         file={file}
         expanded={expanded}
         onExpandedChange={(next) => onExpansionChange(file.path, next)}
-        hasTools={sight !== 'unseen'}
+        hasTools={proximity !== 'unseen'}
         viewer={viewer}
       />
       {hasBody ? (
@@ -115,7 +115,7 @@ const ChangesDiffItem = memo(function ChangesDiffItem({
             file={file}
             scope={scope}
             sideBySide={isSplit}
-            isInSight={isInSight}
+            isInView={isInView}
             viewer={viewer}
           />
         </div>

@@ -13,19 +13,19 @@ vi.mock('../editor/CodeDiffViewer', () => ({
   CodeDiffViewer: ({ modifiedContent }: { modifiedContent: string }) => <pre>{modifiedContent}</pre>,
 }));
 
-/** Decides by an element's text whether the element is in view. */
-let isInSight = (_text: string) => true;
-const sights = new Set<() => void>();
+/** Whether the element with this text is in view. */
+let isInView = (_text: string) => true;
+const observers = new Set<() => void>();
 
 beforeEach(() => {
   vi.stubGlobal(
     'IntersectionObserver',
     class {
-      constructor(private readonly report: (entries: { isIntersecting: boolean }[]) => void) {}
+      constructor(private readonly callback: (entries: { isIntersecting: boolean }[]) => void) {}
       observe(element: Element) {
-        const look = () => this.report([{ isIntersecting: isInSight(element.textContent) }]);
-        sights.add(look);
-        look();
+        const report = () => this.callback([{ isIntersecting: isInView(element.textContent) }]);
+        observers.add(report);
+        report();
       }
       disconnect = () => {};
     },
@@ -33,8 +33,8 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
-  isInSight = () => true;
-  sights.clear();
+  isInView = () => true;
+  observers.clear();
   vi.unstubAllGlobals();
   useWorkPanelExplorerStore.setState(useWorkPanelExplorerStore.getInitialState(), true);
 });
@@ -86,7 +86,7 @@ function show(given: Partial<Folder>) {
   return {
     calls,
     /** Changes the content of the folder. */
-    async become(next: Partial<Folder>) {
+    async update(next: Partial<Folder>) {
       Object.assign(folder, next);
       await act(() => client.invalidateQueries());
     },
@@ -120,7 +120,7 @@ const files = () =>
   );
 
 it('collapses files individually or all together, and treats later files like the others', async () => {
-  const { become } = show({ diff: diffOf('a.ts', 'src/b.ts') });
+  const { update } = show({ diff: diffOf('a.ts', 'src/b.ts') });
   await expect.poll(files).toEqual({ 'a.ts': true, 'b.tssrc': true });
   const shown = await screen.findByText('text of a.ts');
   for (const name of ['a.ts', 'src']) fireEvent.click(screen.getAllByText(name)[0]!);
@@ -131,7 +131,7 @@ it('collapses files individually or all together, and treats later files like th
   expect(screen.getByText('text of a.ts')).toBe(shown);
 
   fireEvent.click(screen.getByRole('button', { name: 'Collapse all files' }));
-  await become({ diff: diffOf('a.ts', 'c.ts') });
+  await update({ diff: diffOf('a.ts', 'c.ts') });
   await expect.poll(files).toEqual({ 'a.ts': false, 'c.ts': false });
 });
 
@@ -156,7 +156,7 @@ it('expands the file that the user selects in the list beside it, even if the re
 });
 
 it('renders only the first of thousands of files, and more when a later one is requested', async () => {
-  isInSight = () => false;
+  isInView = () => false;
   const names = Array.from({ length: 5000 }, (_, index) => `${index + 10_000}.ts`);
   show({ diff: diffOf(...names) });
   const rendered = () => Object.keys(files()).length;
@@ -168,7 +168,7 @@ it('renders only the first of thousands of files, and more when a later one is r
 });
 
 it.each([true, false])(
-  'shows no diff for a file that git cannot read, denied in the folder too: %s',
+  'shows no diff for a file that git cannot read, whether or not the file on disk is unreadable too: %s',
   async (isDenied) => {
     show({ diff: diffOf('a.ts', 'b.ts'), unreadable: 'a.ts', isDenied });
     await screen.findByText('text of b.ts');
@@ -177,7 +177,7 @@ it.each([true, false])(
   },
 );
 
-it('describes the change instead of showing two versions that look equal', async () => {
+it('describes the change instead of showing two versions that report equal', async () => {
   const crlf = '--- a/a.ts\n+++ b/a.ts\n@@ -1 +1 @@\n-old\n+old\r\n';
   show({ diff: `diff --git a/a.ts b/a.ts\n${crlf}${diffOf('b.ts')}`, crlf: 'a.ts', untracked: 'lib/inner/' });
   await screen.findByText('text of b.ts');
@@ -188,18 +188,18 @@ it('describes the change instead of showing two versions that look equal', async
 });
 
 it('reads only the files that are in view', async () => {
-  isInSight = (text) => text.startsWith('a.ts');
-  const { calls, become } = show({ diff: diffOf('a.ts', 'b.ts', 'c.ts') });
+  isInView = (text) => text.startsWith('a.ts');
+  const { calls, update } = show({ diff: diffOf('a.ts', 'b.ts', 'c.ts') });
   const read = () => calls.flatMap(([name, path]) => (name === 'fsReadFile' ? [path] : []));
-  const isAsked = () => calls.filter(([name]) => name === 'gitShowFile').length;
+  const gitReads = () => calls.filter(([name]) => name === 'gitShowFile').length;
   await screen.findByText('text of a.ts');
   expect(read()).toEqual(['a.ts']);
 
-  isInSight = (text) => text.startsWith('b.ts');
-  act(() => sights.forEach((look) => look()));
+  isInView = (text) => text.startsWith('b.ts');
+  act(() => observers.forEach((report) => report()));
   await screen.findByText('text of b.ts');
   expect(screen.getByText('text of a.ts')).toBeDefined();
   calls.length = 0;
-  await become({});
-  expect([read(), isAsked()]).toEqual([['b.ts'], 1]);
+  await update({});
+  expect([read(), gitReads()]).toEqual([['b.ts'], 1]);
 });

@@ -2,7 +2,7 @@
 // the window for many seconds. So a list renders only its first rows, and more whenever the user gets near the last of
 // them.
 import { useEffect, useRef, useState } from 'react';
-import { useSight } from './useSight';
+import { useViewProximity } from './useViewProximity';
 
 const STEP = 300;
 
@@ -19,7 +19,7 @@ export function useGrowingList(length: number) {
 
 function ListEnd({ onNear }: { onNear: () => void }) {
   const end = useRef<HTMLLIElement>(null);
-  const isNear = useSight(end) === 'near';
+  const isNear = useViewProximity(end) === 'near';
   useEffect(() => {
     if (isNear) onNear();
   });

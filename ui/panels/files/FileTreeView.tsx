@@ -6,7 +6,7 @@ import { readAhead } from '@/ui/components/workspace/fileQueries';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
-import { useRowsInSight } from '@/ui/foundation/kit/useRowsInSight';
+import { useRowsInView } from '@/ui/foundation/kit/useRowsInView';
 import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
 import { restoreFilesTreeScroll, setFilesTreeScroll } from '@/ui/foundation/panel/filesTreeScroll';
 import { useTreeRows, type TreeRow } from './treeRows';
@@ -121,7 +121,7 @@ export function FileTreeView({ cwd, sessionId, selectedPath, onSelect, onOpen }:
 
   // These two rows always have an element: the first one for the keyboard, and the second one for scrolling it into
   // view.
-  const drawnIndexes = useRowsInSight(listProps.ref, rows.length, ROW_HEIGHT, [stopIndex, selectedIndex]);
+  const renderedIndexes = useRowsInView(listProps.ref, rows.length, ROW_HEIGHT, [stopIndex, selectedIndex]);
 
   const toggleDir = useCallback(
     (path: string) => useWorkPanelExplorerStore.getState().toggleDir(sessionId, path),
@@ -161,7 +161,7 @@ export function FileTreeView({ cwd, sessionId, selectedPath, onSelect, onOpen }:
         }}
       >
         <div {...listProps} onKeyDown={onKeyDown} className="relative" style={{ height: rows.length * ROW_HEIGHT }}>
-          {drawnIndexes.map((index) => {
+          {renderedIndexes.map((index) => {
             const row = rows[index]!;
             const node = { row, index, isSelected: index === selectedIndex, isStop: index === stopIndex };
             return row.type === 'dir' ? (

@@ -54,7 +54,7 @@ function onVisibleSize(element: HTMLElement, signal: AbortSignal, callback: () =
 export async function showTerminal(view: TerminalView, signal: AbortSignal): Promise<void> {
   const { container } = view;
   let fit: (() => void) | undefined;
-  // A terminal that is opened out of sight would report a size to its program that it never has.
+  // A terminal that is opened out of view would report a size to its program that it never has.
   await new Promise<void>((resolve) =>
     onVisibleSize(container, signal, () => {
       resolve();

@@ -113,7 +113,7 @@ interface ConnectorDetailViewProps {
 
 export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewProps) {
   const { id, name, tagline, description, setupNote } = entry;
-  const [isAsking, setIsAsking] = useState(false);
+  const [isConfirming, setIsConfirming] = useState(false);
   const { server, ...signIn } = useConnectorServer(entry);
   const harness = useHarnessMcpStore();
   const disconnecting = useConnectorStore((state) => state.disconnecting === id);
@@ -122,7 +122,7 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
   const busy = BUSY_PHASES.includes(status.phase);
 
   function disconnect(): void {
-    setIsAsking(false);
+    setIsConfirming(false);
     // A probe that is still waiting would start the server again after its removal.
     server.cancel();
     void useConnectorStore.getState().disconnectConnector(entry);
@@ -162,7 +162,7 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
               variant="outline"
               busy={busy}
               disabled={configError}
-              onClick={() => setIsAsking(true)}
+              onClick={() => setIsConfirming(true)}
               className="text-destructive"
             >
               Disconnect
@@ -186,7 +186,7 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
       {/* After a new sign-in, an earlier failure doesn't matter: the next sign-out removes both. */}
       {status.phase !== 'connected' && <ForgetFailure id={id} />}
       <ConfirmDialog
-        open={isAsking}
+        open={isConfirming}
         title="Disconnect connector"
         description={
           <>
@@ -197,7 +197,7 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
         confirmLabel="Disconnect"
         confirmVariant="destructive"
         onConfirm={disconnect}
-        onCancel={() => setIsAsking(false)}
+        onCancel={() => setIsConfirming(false)}
       />
     </div>
   );

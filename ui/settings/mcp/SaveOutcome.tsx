@@ -38,7 +38,7 @@ export function SaveOutcome({ actions }: { actions: SaveActions }) {
   const { actionMessage } = actions;
   const block = useRef<HTMLDivElement>(null);
 
-  // Scroll to the error. It may be out of sight below a long list, which shows the change as if it were saved.
+  // Scroll to the error. It may be out of view below a long list, which shows the change as if it were saved.
   useEffect(() => {
     if (error || actionMessage) block.current?.scrollIntoView({ block: 'nearest' });
   }, [error, actionMessage]);

@@ -200,7 +200,7 @@ it('knows the level of a turn that started before the agent reported any, and wh
   const { route, submit, emit } = compose();
   submit();
   emit({ type: 'streamStart' });
-  const tellLevel = (currentValue: string) => {
+  const reportLevel = (currentValue: string) => {
     const thinking: ModelThinking = { availability: 'multiple', levels: ['low', 'high'], currentValue };
     const models = [{ modelId: 'm', name: 'M', thinking }];
     const { applyEvent } = useSessionConfigStore.getState();
@@ -210,13 +210,13 @@ it('knows the level of a turn that started before the agent reported any, and wh
     const { modelId, thinkingLevel, isPending } = selectNextTurn(useSessionConfigStore.getState(), route);
     return [modelId, thinkingLevel, isPending];
   };
-  tellLevel('low');
+  reportLevel('low');
   expect(next()).toEqual(['m', 'low', false]);
   changeThinkingLevel(route, 'm', 'high');
-  tellLevel('high');
+  reportLevel('high');
   expect(next()).toEqual(['m', 'high', true]);
   changeThinkingLevel(route, 'm', 'low');
-  tellLevel('low');
+  reportLevel('low');
   expect(next()).toEqual(['m', 'low', false]);
   changeModel(route, 'b');
   expect(next()).toEqual(['b', null, true]);

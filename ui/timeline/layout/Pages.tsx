@@ -1,4 +1,4 @@
-// Splits a long list into pages. The browser neither lays out nor paints a page that is out of sight. When the list
+// Splits a long list into pages. The browser neither lays out nor paints a page that is out of view. When the list
 // first appears, only its end is rendered in full. The pages above it receive their plain text right after that first
 // frame, and keep it until they come near the view or are copied. So every item is in the document, but a long list
 // opens as fast as a short one.

@@ -13,7 +13,7 @@ import {
   type SyntheticEvent,
 } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
-import { usePromptsInSight } from './promptsInSight';
+import { usePromptsInView } from './promptsInView';
 import type { PromptEntry } from './promptTitles';
 import { railDashEvery, railFitsInScroller, railMarkerSpacing, railMarkerTops } from './railGeometry';
 
@@ -50,7 +50,7 @@ function useTrack(scroller: HTMLElement | null): number {
 
 export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf, onJump }: PromptRailProps) {
   const track = useTrack(scroller);
-  const inSight = usePromptsInSight();
+  const inView = usePromptsInView();
   const [activeIndex, setActive] = useState(0);
   const [hoveredIndex, setHovered] = useState<number>();
   const list = useRef<HTMLOListElement>(null);
@@ -129,7 +129,7 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
             key={id}
             label={`Prompt ${index + 1} of ${prompts.length}: ${title}`}
             gap={gap}
-            isInSight={inSight.has(id)}
+            isInView={inView.has(id)}
             isActive={index === active}
             hasDash={index % dashEvery === 0}
             distance={hovered === undefined ? FAR : Math.min(FAR, Math.ceil(Math.abs(index - hovered) / dashEvery))}
@@ -158,7 +158,7 @@ interface MarkerProps {
   label: string;
   /** The marker's height. There is no space between markers. */
   gap: number;
-  isInSight: boolean;
+  isInView: boolean;
   isActive: boolean;
   /** A marker without a dash is only visible while its prompt is in view or the pointer is on it. */
   hasDash: boolean;
@@ -167,8 +167,8 @@ interface MarkerProps {
 }
 
 const Marker = memo(function Marker(props: MarkerProps) {
-  const { label, gap, isInSight, isActive, hasDash, distance, previewId } = props;
-  const isLit = isInSight || distance === 0;
+  const { label, gap, isInView, isActive, hasDash, distance, previewId } = props;
+  const isLit = isInView || distance === 0;
   return (
     <li style={{ height: gap }}>
       <button
@@ -183,7 +183,7 @@ const Marker = memo(function Marker(props: MarkerProps) {
             'h-0.5 shrink-0 rounded-full transition-[width,background-color]',
             'group-focus-visible/marker:bg-accent',
             isLit ? 'bg-foreground' : hasDash && 'bg-faint',
-            isInSight && distance === FAR ? 'w-3' : LENGTHS[distance],
+            isInView && distance === FAR ? 'w-3' : LENGTHS[distance],
           )}
         />
       </button>

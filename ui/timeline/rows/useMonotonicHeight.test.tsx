@@ -4,7 +4,7 @@ import { useMonotonicHeight } from './useMonotonicHeight';
 
 const Row = ({ streaming }: { streaming: boolean }) => <div ref={useMonotonicHeight(streaming)} />;
 
-it('keeps the height of a streaming reply, and releases it at the end even if the reply is out of sight', () => {
+it('keeps the height of a streaming reply, and releases it at the end even if the reply is out of view', () => {
   const { container, rerender } = render(<Row streaming />);
   const row = container.firstElementChild as HTMLElement;
   for (const height of [120, 90]) {

@@ -13,14 +13,14 @@ export function useMonotonicHeight(streaming: boolean): RefObject<HTMLDivElement
   useLayoutEffect(() => {
     const row = ref.current;
     if (!row || (!streaming && held.current.height === 0)) return;
-    // Nothing can visibly jump while the row is out of sight, and measuring it would force the browser to lay it out.
-    const isInSight = row.checkVisibility?.({ contentVisibilityAuto: true }) ?? true;
+    // Nothing can visibly jump while the row is out of view, and measuring it would force the browser to lay it out.
+    const isInView = row.checkVisibility?.({ contentVisibilityAuto: true }) ?? true;
     if (streaming) {
-      if (isInSight) hold(row, held.current);
+      if (isInView) hold(row, held.current);
       return;
     }
     row.style.minHeight = '';
-    if (isInSight) settle(row, held.current.height);
+    if (isInView) settle(row, held.current.height);
     held.current = { height: 0, width: 0 };
   });
   return ref;

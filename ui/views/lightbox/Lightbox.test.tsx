@@ -40,7 +40,7 @@ it('pages through the images in a circle, and resets the zoom each time', async 
   expect(useLightboxStore.getState().session).toBeNull();
 });
 
-it('limits the zoom, and lets the user drag only an enlarged image, but never out of sight', async () => {
+it('limits the zoom, and lets the user drag only an enlarged image, but never out of view', async () => {
   const { press, shown } = await open(IMAGES.slice(2), 0);
   expect(screen.queryByLabelText(/^(Next image|Show )/)).toBeNull();
   const picture = screen.getByAltText('b.png');

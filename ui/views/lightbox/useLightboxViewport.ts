@@ -54,7 +54,7 @@ function dragged(view: View, pointer: Point): View {
 export function useLightboxViewport() {
   const [{ scale, pan, pointer }, setView] = useState(AT_REST);
   const lastDragged = useRef<HTMLElement>(null);
-  // The image shrinks with the window, and could end up out of sight if it kept its offset.
+  // The image shrinks with the window, and could end up out of view if it kept its offset.
   useEffect(() => {
     const refit = () => {
       if (!lastDragged.current) return;

@@ -13,7 +13,7 @@ import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { AppearanceCards } from './AppearanceCards';
 
 export function PreferencesStep({ onDone }: { onDone(): void }) {
-  // Saving replaces the whole record, so it has to be loaded first.
+  // Saving replaces all notification settings, so load the current ones first.
   const [notifications, setNotifications] = useState<NotificationSettings>();
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<string>();
@@ -46,7 +46,7 @@ export function PreferencesStep({ onDone }: { onDone(): void }) {
           Enable all system notifications
           <Checkbox
             checked={(notifications ?? DEFAULT_NOTIFICATION_SETTINGS).enabled}
-            onCheckedChange={(enabled) => setNotifications((read) => read && { ...read, enabled })}
+            onCheckedChange={(enabled) => setNotifications((current) => current && { ...current, enabled })}
             disabled={!notifications}
           />
         </label>

@@ -65,7 +65,7 @@ export function draftSchedule({ frequency, minute, time, weekdays, dayOfMonth }:
 type Unshown = Pick<ScheduledTaskInput, 'target' | 'retentionDays'>;
 const NEW_TASK: Unshown = { target: { kind: 'chat' }, retentionDays: TASK_RETENTION_DAYS_DEFAULT };
 
-/** An edited task keeps the values that the form doesn't show. */
+/** Keeps the values of an edited task that the form doesn't show. */
 export const draftToInput = (
   draft: TaskDraft,
   defaultModelId: string,

@@ -1,6 +1,6 @@
 // A long sidebar list. It only renders the visible rows and the row that Tab focuses.
 import { type ReactNode, useRef } from 'react';
-import { useRowsInSight } from '@/ui/foundation/kit/useRowsInSight';
+import { useRowsInView } from '@/ui/foundation/kit/useRowsInView';
 
 /** Must match `ROW_CLASS`. */
 const ROW_HEIGHT = 30;
@@ -15,7 +15,7 @@ interface LongListProps<T> {
 
 export function LongList<T extends { id: string }>({ items, label, stopIndex = -1, draw }: LongListProps<T>) {
   const ref = useRef<HTMLDivElement>(null);
-  const indexes = useRowsInSight(ref, items.length, ROW_HEIGHT, [stopIndex]);
+  const indexes = useRowsInView(ref, items.length, ROW_HEIGHT, [stopIndex]);
   return (
     <div ref={ref} role="list" aria-label={label} className="relative" style={{ height: items.length * ROW_HEIGHT }}>
       {indexes.map((index) => (

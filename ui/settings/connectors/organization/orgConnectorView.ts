@@ -3,7 +3,7 @@ import type { OrgConnectorCallerState, OrgConnectorSummary } from '@/shared/mcp/
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import type { BadgeVariant } from '@/ui/foundation/kit/Badge';
 
-/** The actions that take some time. */
+/** The actions that take a while. */
 export type OrgConnectorActionKind = 'connect' | 'disconnect';
 
 export interface OrgConnectorStatus {

@@ -4,19 +4,19 @@ import { create } from 'zustand';
 import { PROMPT_ANCHOR_ATTR } from '@/shared/constants/app';
 
 /** The ids of the prompts' messages. */
-export const usePromptsInSight = create<ReadonlySet<string>>(() => new Set());
+export const usePromptsInView = create<ReadonlySet<string>>(() => new Set());
 
 const idOf = (block: Element) => block.getAttribute(PROMPT_ANCHOR_ATTR)!;
 
 function note(changes: readonly { target: Element; isIntersecting: boolean }[]): void {
-  const before = usePromptsInSight.getState();
-  const inSight = new Set(before);
+  const before = usePromptsInView.getState();
+  const inView = new Set(before);
   for (const { target, isIntersecting } of changes) {
-    if (isIntersecting) inSight.add(idOf(target));
-    else inSight.delete(idOf(target));
+    if (isIntersecting) inView.add(idOf(target));
+    else inView.delete(idOf(target));
   }
-  const isSame = inSight.size === before.size && [...inSight].every((id) => before.has(id));
-  if (!isSame) usePromptsInSight.setState(inSight, true);
+  const isSame = inView.size === before.size && [...inView].every((id) => before.has(id));
+  if (!isSame) usePromptsInView.setState(inView, true);
 }
 
 let observer: IntersectionObserver | undefined;

@@ -12,15 +12,15 @@ function scrollerOf(list: Element): Element {
 }
 
 /**
- * Returns the indexes of the rows to render, in order. `alwaysDrawn` lists rows that are rendered even when they are
+ * Returns the indexes of the rows to render, in order. `alwaysRendered` lists rows that are rendered even when they are
  * out of view, such as the one with the focus; -1 is ignored. Effects that scroll the list must come before this hook,
  * so that it measures the final position.
  */
-export function useRowsInSight(
+export function useRowsInView(
   listRef: RefObject<HTMLElement | null>,
   count: number,
   rowHeight: number,
-  alwaysDrawn: readonly number[],
+  alwaysRendered: readonly number[],
 ): number[] {
   // Initially empty, so that a list that starts out of view doesn't render any rows.
   const [range, setRange] = useState({ first: 0, last: 0 });
@@ -46,7 +46,7 @@ export function useRowsInSight(
     };
   }, [listRef, measure]);
 
-  const indexes = new Set(alwaysDrawn.filter((index) => index >= 0 && index < count));
+  const indexes = new Set(alwaysRendered.filter((index) => index >= 0 && index < count));
   for (let index = range.first; index < Math.min(count, range.last); index++) indexes.add(index);
   return [...indexes].sort((a, b) => a - b);
 }

@@ -2,17 +2,17 @@
 import { type RefObject, useEffect, useState } from 'react';
 
 /** An element is "unseen" until it first comes near the visible part of the page, and "near" or "away" after that. */
-type Sight = 'unseen' | 'near' | 'away';
+type ViewProximity = 'unseen' | 'near' | 'away';
 
 const MARGIN = '200px 0px';
 
-export function useSight(element: RefObject<Element | null>): Sight {
-  const [sight, setSight] = useState<Sight>('unseen');
+export function useViewProximity(element: RefObject<Element | null>): ViewProximity {
+  const [proximity, setProximity] = useState<ViewProximity>('unseen');
   useEffect(() => {
     const observer = new IntersectionObserver(
       (entries) => {
         const isNear = entries.at(-1)!.isIntersecting;
-        setSight((last) => (isNear ? 'near' : last === 'unseen' ? last : 'away'));
+        setProximity((last) => (isNear ? 'near' : last === 'unseen' ? last : 'away'));
       },
       // The scroller around the element cuts off the first margin, so it needs one of its own.
       { rootMargin: MARGIN, scrollMargin: MARGIN } as IntersectionObserverInit,
@@ -20,5 +20,5 @@ export function useSight(element: RefObject<Element | null>): Sight {
     observer.observe(element.current!);
     return () => observer.disconnect();
   }, [element]);
-  return sight;
+  return proximity;
 }
