@@ -103,7 +103,7 @@ export async function benchTyping(): Promise<Measurement[]> {
         value: median(times.Long ?? []),
         base: median(times.Short ?? []),
         aim: { ratio: 1.2 },
-        note: 'baseline: below two',
+        note: 'baseline: below two messages',
       },
       {
         name: 'memory of the page afterwards',

@@ -1,4 +1,5 @@
-// Measures how long it takes until MCP servers are "Connected", compared with the same probes by the agent alone.
+// Measures how long it takes until MCP servers are shown as "Connected", compared with the agent probing them on its
+// own.
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { EXT_PROBE_MCP_SERVER_METHOD } from '@/shared/acp/vendor';

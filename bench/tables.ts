@@ -23,7 +23,7 @@ function word(index: number): string {
 const words = Array.from({ length: ROWS }, (_, index) => word(index));
 const sorted = [...words].sort(new Intl.Collator().compare);
 
-/** Sorts the same texts, and shows the first of them in a plain table that covers the grid. */
+/** Sorts the same words, and shows the first of them in a plain table that covers the grid. */
 const plainTable = `
   const grid = document.querySelector('[data-testid$="-grid"]');
   const { left, top, width, height } = grid.getBoundingClientRect();

@@ -59,7 +59,7 @@ async function measure(shown: Shown, url: string): Promise<Figures> {
   const times: number[] = [];
   for (let count = 0; count < KEYS; count++) {
     const start = performance.now();
-    const came = new Promise<void>((resolve) => (shown.onFrame = resolve));
+    const arrived = new Promise<void>((resolve) => (shown.onFrame = resolve));
     void shown.session.send('Input.dispatchKeyEvent', {
       type: 'keyDown',
       key: 'a',
@@ -67,7 +67,7 @@ async function measure(shown: Shown, url: string): Promise<Figures> {
       code: 'KeyA',
       windowsVirtualKeyCode: 65,
     });
-    await came;
+    await arrived;
     times.push(performance.now() - start);
     await delay(40 + Math.random() * 20);
   }
@@ -185,7 +185,7 @@ const timeBeside = (url?: string): Promise<number> =>
 
 export const benchBesideView = (): Promise<Measurement> =>
   withSite(async (url) => ({
-    name: 'a chunk to the screen beside a scrolling view',
+    name: 'showing a streamed chunk beside a scrolling view',
     unit: 'ms',
     base: await timeBeside(),
     value: await timeBeside(`${url}#scroll`),

@@ -9,7 +9,7 @@ const { dir, startShared } = useChats();
 const CODE = 'const greeting = "hello";\nif (greeting) {\n\tconsole.log(greeting); // 👋 :smile:\n}';
 const REPLY = `| name | value |\n|---|---|\n| one | 1 |\n\n- first\n- second\n\n\`\`\`ts\n${CODE}\n\`\`\`\n\nThat is all.`;
 
-it('shows a prompt immediately and its reply while it grows, and stores both', async () => {
+it('shows a prompt immediately and its reply while it is streaming, and stores both', async () => {
   // Each piece has visible text, and is sent after the previous one was drawn.
   const pieces = REPLY.split(/(?=\b\w{4})/).map((say) => ({ say, gate: gateIn(dir()) }));
   const app = await startShared({

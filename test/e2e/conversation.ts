@@ -75,7 +75,7 @@ function scriptedAgent(scriptFile: string, record: string) {
     /** Takes effect immediately, even for agents that are already running. */
     setScript: (script: Script) => replaceScript(scriptFile, { delayMs: 2, record, ...script }),
     received,
-    /** The texts of the prompts that reached the agent. */
+    /** The text of each prompt that reached the agent. */
     prompts: () =>
       received().flatMap(({ method, params }) =>
         method === 'session/prompt' ? [String(params?.prompt?.[0]?.text)] : [],

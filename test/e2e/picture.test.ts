@@ -8,7 +8,7 @@ import { useTempDir } from '../support/tempDir';
 
 const dir = useTempDir();
 
-test('prints a whole conversation and takes a picture of the window', async () => {
+test('prints a whole conversation and saves a screenshot of the window', async () => {
   const picture = path.join(dir(), 'new/window.png');
   const root = path.join(import.meta.dirname, '../..');
   const script = ['--import', 'tsx', 'scripts/picture.ts', picture];

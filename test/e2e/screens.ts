@@ -1,5 +1,5 @@
 // Opens the screens and dialogs of the application one after the other, with the demo's data. The accessibility tests
-// check each of them, and scripts take pictures.
+// check each of them, and scripts take screenshots.
 import type { Page } from 'playwright-core';
 import { button, promptField, send, turnEnded } from './conversation';
 import { pane } from './workPanel';

@@ -53,6 +53,6 @@ export async function expectToContinue({ page, expectWhole }: Awaited<ReturnType
   await expectWhole('After the restart');
 }
 
-/** Returns the text of a record with additional members at its start. */
+/** Returns the JSON text of an object with additional fields at its start. */
 export const framed = (members: object, text: string) =>
   JSON.stringify({ jsonrpc: '2.0', ...members }).slice(0, -1) + (text === '{}' ? '}' : `,${text.slice(1)}`);

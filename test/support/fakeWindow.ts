@@ -11,7 +11,7 @@ export function emits() {
   };
 }
 
-/** `answers` contains the members that the code under test reads. Tests may change them at any time. */
+/** `answers` contains the fields that the code under test reads. Tests may change them at any time. */
 export function fakeWindow<Answers extends object, PageAnswers extends object>(
   answers: Answers,
   pageAnswers: PageAnswers,

@@ -217,7 +217,7 @@ function renderPart(part: BlockPart, props: BlockProps): ReactNode {
         <AgentActivity
           rows={part.items}
           sealed={isWorkRunSealed(next, isLive, toolCalls)}
-          mayGoOn={isLive && next?.kind !== 'assistant-message'}
+          mayContinue={isLive && next?.kind !== 'assistant-message'}
           entryAnimate={(item) => isLive && known.isNew(item)}
         />
       );

@@ -6,7 +6,7 @@ import type { SessionViewState, TimelineItem, ToolCallState } from '@/ui/foundat
 
 type Timeline = readonly TimelineItem[];
 
-/** Tool calls by id, with the only member that grouping needs. */
+/** Tool calls by id, with the only field that grouping needs. */
 export interface ToolCallLookup {
   get(id: string): Pick<ToolCallState, 'subagentSessionId'> | undefined;
 }

@@ -14,9 +14,9 @@ import { WORKSPACE_ROUTES } from './workspaces';
 const ROUTES = { ...ACCOUNT_ROUTES, ...GATEWAY_ROUTES, ...WORKSPACE_ROUTES };
 const MCP_PATH = '/mcp';
 
-function findRoute(asked: string): { name: string; params: Call['params'] } | undefined {
+function findRoute(request: string): { name: string; params: Call['params'] } | undefined {
   for (const name of Object.keys(ROUTES)) {
-    const match = new RegExp(`^${name.replace(/\{(\w+)\}/g, '(?<$1>[^/]+)')}$`).exec(asked);
+    const match = new RegExp(`^${name.replace(/\{(\w+)\}/g, '(?<$1>[^/]+)')}$`).exec(request);
     if (!match) continue;
     const params = Object.entries(match.groups ?? {}).map(([key, value]) => [key, decodeURIComponent(value)]);
     return { name, params: Object.fromEntries(params) as Call['params'] };

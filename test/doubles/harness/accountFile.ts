@@ -44,7 +44,7 @@ export function readJson(file: string): object {
   }
 }
 
-/** Removes members whose new value is undefined. Replaces the whole file, because others may be reading it. */
+/** Removes fields whose new value is undefined. Replaces the whole file, because others may be reading it. */
 export function changeJson(file: string, change: Record<string, unknown>): void {
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(`${file}.${process.pid}`, JSON.stringify({ ...readJson(file), ...change }), { mode: 0o600 });

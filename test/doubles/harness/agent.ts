@@ -58,7 +58,7 @@ export class Agent implements ScriptedAgent {
     this.peer.notify('session/update', { sessionId, update });
   }
 
-  /** True if the client declared the capability, for example `fs.readTextFile`. An empty record counts as declared. */
+  /** True if the client declared the capability, for example `fs.readTextFile`. An empty object counts as declared. */
   clientHas(...path: string[]): boolean {
     let value: unknown = this.#client;
     for (const key of path) value = asParams(value)[key];

@@ -1,4 +1,4 @@
-// One valid message of every type that an agent sends or logs, with every member that the application reads. `$SESSION`
+// One valid message of every type that an agent sends or logs, with every field that the application reads. `$SESSION`
 // is replaced by the session's id, and `$N` by a number that is different in each copy.
 import type { SessionUpdateKind } from '@/shared/acp/protocol';
 import * as logged from '@/shared/acp/sessionLog';

@@ -1,11 +1,11 @@
-// Replaces each member of a valid JSON value in turn, at every depth, with wrong values. The results are text, because
+// Replaces each field of a valid JSON value in turn, at every depth, with wrong values. The results are text, because
 // some are nested too deeply to create them as values.
 
 const nested = (depth: number) => `${'{"a":['.repeat(depth / 2)}${']}'.repeat(depth / 2)}`;
 
-/** Every member is replaced with each of these. Undefined removes it. The last value can't be converted to a string. */
+/** Every field is replaced with each of these. Undefined removes it. The last value can't be converted to a string. */
 const ALWAYS = [undefined, 'null', 'true', '{"toString":1}'];
-/** Every member is also replaced with one value from each group, chosen at random. */
+/** Every field is also replaced with one value from each group, chosen at random. */
 const RANDOM_GROUPS = [
   [
     '0',
@@ -25,7 +25,7 @@ const RANDOM_GROUPS = [
   [nested(200), nested(10_000)],
 ];
 
-/** Returns the wrong values for the next member. Without a seed, returns every wrong value. */
+/** Returns the wrong values for the next field. Without a seed, returns every wrong value. */
 export function wrongValues(seed?: number): () => (string | undefined)[] {
   if (seed === undefined) return () => [...ALWAYS, ...RANDOM_GROUPS.flat()];
   let state = seed;

@@ -1,5 +1,5 @@
-// Scenes that a test or a prompt composes from steps. Each step is a record with one of these verbs, or the line of a
-// scene, such as "tools" or "long 2000".
+// Scenes that a test or a prompt composes from steps. Each step is an object with one of these verbs, or the name of a
+// scene with its arguments, such as "tools" or "long 2000".
 import type { ToolKind } from '@/shared/acp/protocol';
 import type { Params } from './rpc';
 

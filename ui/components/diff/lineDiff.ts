@@ -1,4 +1,4 @@
-// The line diff of one file: calculated from two texts, counted, and collapsed for display.
+// The line diff of one file: calculated from two versions, counted, and collapsed for display.
 
 export interface DiffLine {
   type: 'add' | 'del' | 'ctx' | 'collapse';
@@ -25,7 +25,7 @@ export interface FileDiffModel extends LineStats {
   binary?: boolean;
 }
 
-/** The cost of a comparison is the product of both lengths, so a longer text is treated as completely replaced. */
+/** The cost of a comparison is the product of both lengths, so longer text is treated as completely replaced. */
 export const MAX_LCS_LINES = 4000;
 
 export function diffTextsToFileModel(path: string, oldText?: string | null, newText?: string | null): FileDiffModel {
@@ -76,8 +76,8 @@ function lcsDiffLines(oldLines: string[], newLines: string[]): DiffLine[] {
 function compareLines(oldLines: string[], newLines: string[]): (i: number, j: number) => boolean {
   const words = Math.ceil(newLines.length / 32);
   /**
-   * A row for each distinct text, with a bit for every new line that has this text. The first row is for all other
-   * texts.
+   * A row for each distinct line, with a bit for every position of this line in the new version. The first row is for
+   * lines that the new version doesn't contain.
    */
   const places = new Uint32Array((newLines.length + 1) * words);
   const rowStarts = new Map(newLines.map((line, index) => [line, (index + 1) * words]));

@@ -1,4 +1,4 @@
-// Code in a Markdown text: code blocks in a frame with a copy button, and inline code.
+// Code in Markdown: code blocks in a frame with a copy button, and inline code.
 import { clsx } from 'clsx';
 import type { Element, Nodes } from 'hast';
 import { createContext, useContext, useRef, type ComponentProps, type ReactNode } from 'react';

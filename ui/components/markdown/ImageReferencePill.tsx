@@ -1,4 +1,4 @@
-// A reference to one of the images that are attached to a text, in messages and in the composer.
+// A reference to one of the images that are attached to a prompt, in messages and in the composer.
 import { TriangleAlert } from 'lucide-react';
 import { useState, type KeyboardEvent, type SyntheticEvent } from 'react';
 import { COPY_TEXT_ATTR } from '@/shared/constants/app';

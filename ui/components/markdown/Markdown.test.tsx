@@ -26,7 +26,7 @@ it('truncates text that is too long, and says so', () => {
   expect(textOf('x'.repeat(64_001))).toMatch(/^x{64000}… message truncated — showing 64,000 of 64,001 characters$/);
 });
 
-it('shows the source of Markdown that is nested too deeply, even while it grows', () => {
+it('shows the source of Markdown that is nested too deeply, even while it is streaming', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const source = `${'>'.repeat(500)} deep`;
   const { container, rerender } = render(<Markdown fadeInWords>{source}</Markdown>);

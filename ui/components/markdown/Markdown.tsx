@@ -35,7 +35,7 @@ export interface MarkdownProps {
   /** For text that may be as long as a book: shows the beginning immediately, and the rest step by step. */
   inSteps?: boolean;
   maxChars?: number;
-  /** What the notice about a truncated text calls it. */
+  /** What the notice calls the text if it is truncated, for example "message". */
   truncatedSubject?: string;
   /** Replaces the components of elements, by tag name. Keep the object the same between renders. */
   components?: Readonly<Record<string, ComponentType<never>>>;

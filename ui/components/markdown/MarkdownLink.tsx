@@ -1,5 +1,5 @@
-// A link in a Markdown text. It never navigates the page: a file opens beside the conversation, and an address opens
-// with the operating system.
+// A link in Markdown. It never navigates the page: a file opens beside the conversation, and an address opens with the
+// operating system.
 import type { Element } from 'hast';
 import type { ComponentProps, MouseEvent } from 'react';
 import { COPY_ROOT_ATTR } from '@/shared/constants/app';

@@ -1,4 +1,4 @@
-// A code block in a Markdown text, or the diagram that it describes.
+// A code block in Markdown, or the diagram that it describes.
 import type { Element } from 'hast';
 import type { ComponentProps } from 'react';
 import { CodeBlockPre } from './CodeBlock';

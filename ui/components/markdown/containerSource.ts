@@ -1,4 +1,4 @@
-// Extracts the Markdown inside a quote or a list item that is still growing: its lines without the container's marks.
+// Extracts the Markdown inside a quote or a list item that is still streaming: its lines without the container's marks.
 // Only lines that clearly belong to the container are accepted. For any other line, the parser has to read the
 // container itself.
 import type { Blockquote, ListItem } from 'mdast';

@@ -1,6 +1,6 @@
-// Builds the HTML tree of one Markdown text, in blocks. While the text grows, only its end is parsed. Final blocks are
-// kept. In a long list, table, code block or paragraph at the end, only the last item, row or lines are parsed again.
-// The content of a quote or list item at the end is treated as a growing text of its own.
+// Builds the HTML tree of a Markdown document, in blocks. While the text is streaming, only its end is parsed. Final
+// blocks are kept. In a long list, table, code block or paragraph at the end, only the last item, row or lines are
+// parsed again. The content of a quote or list item at the end is treated as streaming text of its own.
 import type { Element, ElementContent, Root } from 'hast';
 import type { Paragraph, RootContent } from 'mdast';
 import { ContainerSource } from './containerSource';

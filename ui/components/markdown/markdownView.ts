@@ -1,5 +1,5 @@
-// Renders one Markdown text. Everything that has not changed since the last render keeps its elements, so that React
-// skips it. New words fade in while the text grows.
+// Renders one Markdown document. Everything that has not changed since the last render keeps its elements, so that
+// React skips it. New words fade in while the text is streaming.
 import type { Element, Nodes, Root } from 'hast';
 import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
 import { cloneElement, createElement, Fragment, type ReactElement, type ReactNode } from 'react';
@@ -109,7 +109,7 @@ export class MarkdownView {
 
   /**
    * Returns the rendered blocks, or undefined if the parser fails, because a single message must not break the window.
-   * `fading` says that the text is still growing and that its new words fade in.
+   * `fading` says that the text is still streaming and that its new words fade in.
    */
   render(source: string, fading: boolean): ReactNode[] | undefined {
     if (this.#unrenderable !== undefined && source.startsWith(this.#unrenderable)) return undefined;
@@ -138,7 +138,7 @@ export class MarkdownView {
     this.#blocks = this.tree
       .update(source, fading)
       .map((block, index) => this.#renderPart(block, false, known[index], now));
-    // Until this much of a new text has been read, the rest of the previous text stays, and with it the scroll
+    // Until this much of the new source has been parsed, keep the rest of the previous one, and with it the scroll
     // position.
     if (this.isPartial) this.#blocks = this.#blocks.concat(known.slice(this.#blocks.length));
     if (switchedOn) this.#queue.revealed = this.#queue.total;

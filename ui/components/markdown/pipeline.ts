@@ -1,5 +1,4 @@
-// The stages that turn a Markdown text into an HTML tree. Their order matters. Raw HTML in the source always stays
-// text.
+// The stages that turn Markdown into an HTML tree. Their order matters. Raw HTML in the source always stays text.
 import type { ElementContent, Nodes as HtmlNode, Root as HtmlRoot } from 'hast';
 import type { Html, Parents, Root as MarkdownRoot } from 'mdast';
 import remarkEmoji from 'remark-emoji';

@@ -1,5 +1,5 @@
-// Determines which blocks of a growing Markdown text can't be changed by any later character. A wrong "yes" would leave
-// a reply rendered incorrectly, so every doubtful case is a "no": the block is then simply parsed again.
+// Determines which blocks of streaming Markdown can't be changed by any later character. A wrong "yes" would leave a
+// reply rendered incorrectly, so in case of doubt, the answer is "no" and the block is simply parsed again.
 import type { Code, List, Nodes, RootContent } from 'mdast';
 
 export const startOf = (node: Nodes): number => node.position?.start.offset ?? 0;

@@ -1,5 +1,5 @@
-// Splits the elements of a Markdown text into frames and parts, so that a change at the end of a long one leaves the
-// rest unchanged. A block has the same structure whether it was parsed alone or with the text around it.
+// Splits the elements of a Markdown document into frames and parts, so that a change at the end of a long one leaves
+// the rest unchanged. A block has the same structure whether it was parsed alone or with the text around it.
 import type { Element, ElementContent, Root } from 'hast';
 import type { List, Nodes, RootContent } from 'mdast';
 import { isLoose } from './sourceBlocks';

@@ -1,5 +1,5 @@
-// Determines which URLs a Markdown text may contain. Anything that a browser could run (`javascript:`, `data:`, unknown
-// schemes) becomes an empty text.
+// Determines which URLs rendered Markdown may contain. Anything that a browser could run (`javascript:`, `data:`,
+// unknown schemes) becomes an empty string.
 import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 
 /** Windows paths and names with a line number look like schemes but are files: `C:\a.c`, `guide.md:12-20`. */

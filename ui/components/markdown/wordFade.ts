@@ -21,7 +21,7 @@ const BACKGROUND_FADE_CLASS = 'animate-ground-fade-in';
 const HAVE_BACKGROUND: readonly string[] = ['li', 'code'];
 
 export interface WordFadeQueue {
-  /** The number of the first word in the next tree. Only the end of a long text is transformed. */
+  /** The number of the first word in the next tree. Only the end of long text is transformed. */
   first: number;
   /** Words with a lower number are shown without a fade. */
   revealed: number;

@@ -5,7 +5,7 @@ const DOCX = 'application/vnd.openxmlformats-officedocument.wordprocessingml.doc
 const PPTX = 'application/vnd.openxmlformats-officedocument.presentationml.presentation';
 
 it.each([
-  ['a text', 'src/main.rs', 'text/rust', 'code', true],
+  ['source code', 'src/main.rs', 'text/rust', 'code', true],
   ['a script', 'run', 'application/x-sh', 'code', true],
   ['a file not read yet', 'src/main.ts', null, 'code', false],
   ['an archive', 'a.zip', 'application/zip', 'code', false],

@@ -55,16 +55,16 @@ function useRead<T>(
   read: () => Promise<T>,
   enabled = true,
 ) {
-  const isAsked = !!cwd && !!path;
-  useRepoWatcher(cwd, { files: true, active: isAsked && enabled });
+  const isRequested = !!cwd && !!path;
+  useRepoWatcher(cwd, { files: true, active: isRequested && enabled });
   const key = fsKeys.read(kind, cwd, path ?? '');
   const query = useQuery({
     queryKey: key,
     queryFn: () => read().catch(() => failed),
-    enabled: isAsked && enabled,
+    enabled: isRequested && enabled,
   });
   const { data, isPending } = query;
-  return { answer: (isAsked && data) || nothing, loading: isAsked && isPending, reload: useReload(key), query };
+  return { answer: (isRequested && data) || nothing, loading: isRequested && isPending, reload: useReload(key), query };
 }
 
 export interface FileReadState extends Omit<FileReadResult, 'path'> {
@@ -75,7 +75,10 @@ export interface FileReadState extends Omit<FileReadResult, 'path'> {
 const EMPTY_READ_STATE: FileReadState = { content: null, truncated: false, size: 0, mimeType: null };
 const FAILED_READ_STATE: FileReadState = { ...EMPTY_READ_STATE, content: '', failed: true };
 
-/** A missing file gets an empty text. For any other file that the main process doesn't return, the content is null. */
+/**
+ * For a missing file, the content is an empty string. For any other file that the main process doesn't return, it is
+ * null.
+ */
 const mapFileReadResult = ({ path: _path, ...read }: FileReadResult): FileReadState => ({
   ...read,
   content: read.truncated && read.size === 0 ? '' : read.content,

@@ -23,18 +23,18 @@ const NO_DIFF: readonly FileDiffModel[] = [];
 const NO_COUNTS: UntrackedLineCounts = {};
 
 export function useGitStatus(cwd: Folder, enabled = true) {
-  const isAsked = !!cwd && enabled;
+  const isRequested = !!cwd && enabled;
   useRepoWatcher(cwd, { repoState: true, files: true, active: enabled });
   const status = useQuery({
     queryKey: gitKeys.status(cwd),
     queryFn: () => ipc.gitStatus(cwd!),
-    enabled: isAsked,
+    enabled: isRequested,
     placeholderData: keepPreviousData,
   });
   const info = useQuery({
     queryKey: gitKeys.repoInfo(cwd),
     queryFn: () => ipc.gitRepoInfo(cwd!),
-    enabled: isAsked,
+    enabled: isRequested,
     placeholderData: keepPreviousData,
   });
   const reload = useReload(gitKeys.status(cwd), gitKeys.repoInfo(cwd));
@@ -100,32 +100,32 @@ export function useGitDiff<Scope extends GitDiffScope>(cwd: Folder, scope: Scope
 }
 
 export function useUntrackedLineCounts(cwd: Folder, paths: readonly string[], enabled = true) {
-  const asked = useMemo(() => paths.slice(0, MAX_UNTRACKED_PATHS), [paths]);
-  const key = useMemo(() => gitKeys.untrackedLineCounts(cwd, asked), [cwd, asked]);
-  const isAsked = !!cwd && asked.length > 0;
+  const requested = useMemo(() => paths.slice(0, MAX_UNTRACKED_PATHS), [paths]);
+  const key = useMemo(() => gitKeys.untrackedLineCounts(cwd, requested), [cwd, requested]);
+  const isRequested = !!cwd && requested.length > 0;
   const { data, isError } = useQuery({
     queryKey: key,
-    queryFn: () => ipc.gitUntrackedLineCounts(cwd!, asked),
-    enabled: isAsked && enabled,
+    queryFn: () => ipc.gitUntrackedLineCounts(cwd!, requested),
+    enabled: isRequested && enabled,
     placeholderData: keepPreviousData,
   });
   const reload = useReload(key);
-  const counts = (isAsked && !isError && data) || NO_COUNTS;
+  const counts = (isRequested && !isError && data) || NO_COUNTS;
   return useMemo(() => ({ counts, reload }), [counts, reload]);
 }
 
-/** An empty ref means the index. While a text is being read, this never returns that of another file or ref. */
+/** An empty ref means the index. While a version is being read, this never returns that of another file or ref. */
 export function useGitShowFile(cwd: Folder, ref: string, filePath: string | null | undefined, enabled = true) {
   const key = gitKeys.showFile(cwd, ref, filePath ?? '');
-  const isAsked = !!cwd && !!filePath;
+  const isRequested = !!cwd && !!filePath;
   const { data, isError, isPending } = useQuery({
     queryKey: key,
     queryFn: () => ipc.gitShowFile(cwd!, ref, filePath!),
-    enabled: isAsked && enabled,
+    enabled: isRequested && enabled,
   });
   const reload = useReload(key);
-  const content = isAsked ? (isError ? '' : (data ?? null)) : null;
-  const loading = isAsked && isPending;
+  const content = isRequested ? (isError ? '' : (data ?? null)) : null;
+  const loading = isRequested && isPending;
   return useMemo(() => ({ content, loading, reload }), [content, loading, reload]);
 }
 
@@ -144,13 +144,13 @@ export function useGitMergeBase(cwd: Folder) {
 
 export function useGitCommitsAhead(cwd: Folder, baseRef: string | undefined, isRepo: boolean | null) {
   const ref = baseRef?.trim() ?? '';
-  const isAsked = !!cwd && ref !== '' && isRepo === true;
+  const isRequested = !!cwd && ref !== '' && isRepo === true;
   const { data, isError, isPending } = useQuery({
     queryKey: gitKeys.commitsAhead(cwd, ref),
     queryFn: () => ipc.gitCommitsAhead(cwd!, ref),
-    enabled: isAsked,
+    enabled: isRequested,
   });
   const commitsAhead = isError ? 0 : (data ?? null);
-  const loading = isAsked && isPending;
+  const loading = isRequested && isPending;
   return useMemo(() => ({ commitsAhead, loading }), [commitsAhead, loading]);
 }

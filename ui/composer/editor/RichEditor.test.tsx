@@ -58,7 +58,7 @@ function edit(props: Partial<RichEditorProps> = {}) {
   };
 }
 
-it('reports typed text but not the host’s own, and keeps the caret when a text comes back', async () => {
+it('reports typed text but not the host’s own, and keeps the caret when the host passes the same text back', async () => {
   const { type, setValue, reported, command, shown, handle } = edit({ value: 'stored' });
   expect([shown(), reported]).toEqual(['stored', []]);
   type('!');

@@ -58,7 +58,7 @@ export interface SuggestionOptions {
 export interface RichEditorProps extends PlainTextHost, SuggestionOptions {
   ref?: Ref<RichEditorHandle>;
   value?: string;
-  /** Called with each text that the user creates. */
+  /** Called with the new text after each edit by the user. */
   onChange?(text: string): void;
   onPaste?(event: React.ClipboardEvent): void;
   /** The accessible name, which is also the default placeholder. */

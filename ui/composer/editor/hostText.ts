@@ -1,5 +1,5 @@
 // Keeps the text in the editor in sync with its host, the component that renders it. The host is notified of every
-// change made in the editor, but not of texts that it has set itself. If the host only passes back the text that the
+// change made in the editor, but not of text that it has set itself. If the host only passes back the text that the
 // editor reported, nothing changes, because the caret would jump.
 import {
   $addUpdateTag,

@@ -1,4 +1,4 @@
-// Announces changes to screen readers that other users see on screen. The region is always in the page, because many
+// Tells screen readers about changes that other users see on screen. The region is always in the page, because many
 // screen readers only read text that is added to a region they already know.
 import { useEffect, type AnimationEvent } from 'react';
 import { createPortal } from 'react-dom';

@@ -57,7 +57,7 @@ export const isSinceLastChange = (time: number): boolean => time >= lastChange;
 
 /**
  * The browser writes the storage to disk with a delay of a few seconds. If the application ends in between, a draft may
- * return although it, or a longer text that begins with it, has already been sent or queued.
+ * return although it, or a longer prompt that begins with it, has already been sent or queued.
  */
 export function isSentDraft(
   sessionId: string,

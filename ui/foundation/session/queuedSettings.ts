@@ -17,11 +17,11 @@ type Settings = z.output<typeof settingsSchema>;
 const borrowedSchema = z.object({ own: settingsSchema, brought: settingsSchema });
 type Borrowed = z.output<typeof borrowedSchema>;
 
-/** By session. Also needed in case the storage is full. */
-const borrowedHere = new Map<string, Borrowed>();
+/** By session id. Kept in memory too, in case the storage is full. */
+const borrowedInMemory = new Map<string, Borrowed>();
 
 const borrowedBy = (sessionId: string): Borrowed | undefined =>
-  borrowedHere.get(sessionId) ?? readStored(STORAGE_PREFIX + sessionId, borrowedSchema);
+  borrowedInMemory.get(sessionId) ?? readStored(STORAGE_PREFIX + sessionId, borrowedSchema);
 
 function settingsOf(sessionId: string): Settings {
   const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
@@ -55,7 +55,7 @@ async function change(sessionId: string, { modelId, permissionMode }: Settings):
 export function applyQueuedSettings(sessionId: string, { modelId, permissionMode }: QueuedMessage): Promise<void> {
   const brought = { modelId, permissionMode };
   const borrowed = { own: ownSettings(sessionId), brought };
-  borrowedHere.set(sessionId, borrowed);
+  borrowedInMemory.set(sessionId, borrowed);
   keepStored(STORAGE_PREFIX + sessionId, borrowed);
   return change(sessionId, brought).catch((error: unknown) => {
     showToast('error', errorMessage(error));
@@ -67,7 +67,7 @@ export function applyQueuedSettings(sessionId: string, { modelId, permissionMode
 export function restoreOwnSettings(sessionId: string): void {
   if (!borrowedBy(sessionId)) return;
   const own = ownSettings(sessionId);
-  borrowedHere.delete(sessionId);
+  borrowedInMemory.delete(sessionId);
   keepStored(STORAGE_PREFIX + sessionId, undefined);
   change(sessionId, own).catch((error: unknown) => showToast('error', errorMessage(error)));
 }

@@ -1,4 +1,4 @@
-// Steers and returned prompts: whatever the order of their events, each text ends up in exactly one place.
+// Steers and returned prompts: whatever the order of their events, each message ends up in exactly one place.
 import { expect, it } from 'vitest';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { sameSteerText } from '@/shared/utils/imageReferences';

@@ -90,14 +90,14 @@ export function steerAcknowledged(
       ),
     };
   }
-  // The agent echoes every text of the user, including texts that weren't steers from this page.
+  // The agent echoes every message of the user, including those that weren't steers from this page.
   const cameBeforeBubble = indexOfSteer(session.pendingSteerSubmissions, text) >= 0;
   return cameBeforeBubble ? { ...session, pendingSteerAcks: [...session.pendingSteerAcks, text] } : session;
 }
 
 /**
  * Removes steers that the agent never picked up. Their bubbles disappear, and those without a bubble won't get one.
- * Returns the texts as the user wrote them, and the attachments of the bubbles.
+ * Returns the messages as the user wrote them, and the attachments of the bubbles.
  */
 function removePendingSteerMessages(session: SessionViewState, steers: readonly string[]) {
   const bubbles = new Map<string, UserTimelineMessage>();
@@ -164,7 +164,7 @@ export function withRestoredDraft(
   return { ...session, draft: restored.text, attachments: restored.attachments };
 }
 
-/** A draft for a new session takes its choices along, unless the target already contains a draft. */
+/** Moves a draft into `session`. An empty draft for a new session also receives the choices of the moved one. */
 export const withMovedDraft = (session: SessionViewState, moved: SessionViewState): SessionViewState => ({
   ...withRestoredDraft(session, moved.draft, moved.attachments),
   ...(!isSessionId(session.sessionId) && !hasDraft(session) && { choices: moved.choices }),
@@ -176,7 +176,7 @@ interface Draft {
 }
 
 /**
- * Both texts number their images from 1. In the joined draft, each tag still refers to the image it was written for.
+ * Both drafts number their images from 1. In the joined draft, each tag still refers to the image it was written for.
  */
 export function restoreDraft(current: Draft, restored: Draft): Draft {
   const placed = restoreSteerAttachments(current.attachments, restored.attachments);

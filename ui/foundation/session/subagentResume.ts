@@ -86,7 +86,10 @@ export function mergeSubagentResumeTimeline(
   return [...kept, ...items.filter(({ id }) => !placed.has(id))];
 }
 
-/** The index of the first row of a run that finished background work started, adjusted for hidden rows before it. */
+/**
+ * When finished background work makes the agent resume, returns the index of its first new row, without counting hidden
+ * rows.
+ */
 export function projectSubagentWakeStartIndex(
   index: number | undefined,
   timeline: readonly TimelineItem[],

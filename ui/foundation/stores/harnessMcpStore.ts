@@ -16,7 +16,7 @@ import type { ConnectorOperationResult } from '@/shared/mcp/connectors';
 import { errorMessage } from '../errorMessage';
 import { ipc } from '../ipc';
 import { createUnsupportedConnectorFlipWatch } from './connectorFlipWatch';
-import { followFile, replacePending, type StagedMcpChange } from './stagedMcpChanges';
+import { rebaseOnFile, replacePending, type StagedMcpChange } from './stagedMcpChanges';
 
 export interface HarnessMcpState {
   view: HarnessMcpConfigView | null;
@@ -193,7 +193,7 @@ export const useHarnessMcpStore = create<HarnessMcpState & HarnessMcpActions>()(
       if (!view || pendingChanges.length === 0) return failure('no pending changes to apply');
 
       set({ saving: true, error: null });
-      const changes = pendingChanges.map((change) => followFile(change, serverIn(view, change.id)));
+      const changes = pendingChanges.map((change) => rebaseOnFile(change, serverIn(view, change.id)));
       const result = await ipc
         .applyHarnessMcpChanges({ baseRevision: view.revision, changes })
         .catch((thrown: unknown) => failure(errorMessage(thrown)));

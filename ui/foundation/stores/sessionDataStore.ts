@@ -31,14 +31,17 @@ interface SessionDataState {
   applyEvent(event: MainEvent): void;
 }
 
-/** One level is enough, because members are plain values or records of them. */
+/** One level is enough, because fields are plain values or objects that contain plain values. */
 function isSameEntry(known: SessionMeta, fresh: SessionMeta): boolean {
   const keys = Object.keys(fresh) as (keyof SessionMeta)[];
   const isSame = (key: keyof SessionMeta) => known[key] === fresh[key] || shallow(known[key], fresh[key]);
   return keys.length === Object.keys(known).length && keys.every(isSame);
 }
 
-/** Unchanged entries stay the same objects, and so does an unchanged list, so that they don't render again. */
+/**
+ * Keeps the objects of unchanged entries, and an unchanged list, so that the components that use them don't render
+ * again.
+ */
 function keepingEntries(known: SessionList, fresh: SessionList): SessionList {
   const byId = new Map(known.map((session) => [session.id, session]));
   const next = fresh.map((session) => {

@@ -15,7 +15,7 @@ export type StagedMcpChange = HarnessMcpChange & {
 type ServerChange = Exclude<StagedMcpChange, { op: 'remove' }>;
 type Patches = HarnessMcpRedactedEntry[] | undefined;
 
-/** A name that is in both lists keeps its place and takes the incoming patch. */
+/** If both lists have a patch for a name, the incoming one replaces the staged one in the same position. */
 function makeMergePatches(staged: Patches = [], incoming: Patches = []): Patches {
   const byName = new Map([...staged, ...incoming].map((patch) => [patch.name, patch]));
   return byName.size > 0 ? [...byName.values()] : undefined;
@@ -42,38 +42,40 @@ export function replacePending(pending: readonly StagedMcpChange[], incoming: St
   return [...others, incoming];
 }
 
-const FOLLOWING_KEYS = MANAGED_KEYS.filter((key) => !SECRET_PATCH_KEYS.includes(key));
+const REBASED_KEYS = MANAGED_KEYS.filter((key) => !SECRET_PATCH_KEYS.includes(key));
 
-/** A member that still has its value from `before` was not edited by the user, so it takes its value from `now`. */
-function followMembers(
+/**
+ * Updates the fields that the user didn't edit, which still have their value from `before`, to their value in `now`.
+ */
+function rebaseFields(
   keys: readonly string[],
   mine: StoredMcpServer,
   before: StoredMcpServer,
   now: StoredMcpServer,
 ): StoredMcpServer {
-  const followed = { ...mine };
+  const rebased = { ...mine };
   for (const key of keys) {
     if (JSON.stringify(mine[key]) !== JSON.stringify(before[key])) continue;
-    if (key in now) followed[key] = now[key];
-    else delete followed[key];
+    if (key in now) rebased[key] = now[key];
+    else delete rebased[key];
   }
-  return followed;
+  return rebased;
 }
 
 /**
- * Returns the change to write to a file that contains the server as it is `now`. An update names every key of its
- * entry, including those that the user didn't edit. These keep what another program has written since the user began to
- * edit.
+ * Adapts a staged change to the current file, which contains the server as it is `now`. An update names every key of
+ * its entry, including those that the user didn't edit. Another program may have changed these since the user began to
+ * edit, so they are taken from the file.
  */
-export function followFile(
+export function rebaseOnFile(
   { before, ...change }: StagedMcpChange,
   now: HarnessMcpServerView | undefined,
 ): HarnessMcpChange {
   if (change.op !== 'update' || !before || !now) return change;
-  const server = followMembers(FOLLOWING_KEYS, change.server, before.server, now.server);
+  const server = rebaseFields(REBASED_KEYS, change.server, before.server, now.server);
   const [mine, old, latest] = [server.oauth, before.server.oauth, now.server.oauth];
   if (isRecord(mine) && isRecord(old) && isRecord(latest)) {
-    server.oauth = followMembers(MANAGED_OAUTH_METADATA_KEYS, mine, old, latest);
+    server.oauth = rebaseFields(MANAGED_OAUTH_METADATA_KEYS, mine, old, latest);
   }
   return { ...change, server };
 }

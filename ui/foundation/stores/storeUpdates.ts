@@ -1,7 +1,7 @@
 // Helpers for store updates. They return the existing value if nothing changes, so that no subscriber is notified.
 import { shallow } from 'zustand/shallow';
 
-/** For lists and plain records. Their members are compared by identity. */
+/** For arrays and plain objects. Their values are compared by identity. */
 export const keepEqual = <T>(known: T, fresh: T): T => (shallow(known, fresh) ? known : fresh);
 
 /** For `set`: returns the state itself if the update contains nothing new. */

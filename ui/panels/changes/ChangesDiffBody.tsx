@@ -43,7 +43,7 @@ function FileDiff(props: ChangesDiffBodyProps) {
   if (truncated && size > 0 && linkTarget === undefined) return <TruncatedFileNotice size={size} />;
   // The other scopes only compare versions that git has.
   if (file.binary || (failed && scope === 'uncommitted')) return <TruncatedFileNotice />;
-  return <TextsDiff {...props} />;
+  return <TwoVersionsDiff {...props} />;
 }
 
 /** Uses the same rule as git. */
@@ -59,7 +59,7 @@ const isMissing = (text: string | null, { lines }: FileDiffModel, elsewhere: 'ad
 /** The text as the editor draws it. */
 const visibleText = (text: string): string => text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n');
 
-function TextsDiff({ cwd, file, scope, sideBySide, isInView, viewer }: ChangesDiffBodyProps) {
+function TwoVersionsDiff({ cwd, file, scope, sideBySide, isInView, viewer }: ChangesDiffBodyProps) {
   const { path } = file;
   const { original, modified } = useDiffContents(cwd, file, scope, isInView);
   const key = useMemo(

@@ -177,7 +177,7 @@ it.each([true, false])(
   },
 );
 
-it('describes the change instead of showing two versions that report equal', async () => {
+it('describes the change instead of showing two versions that look equal', async () => {
   const crlf = '--- a/a.ts\n+++ b/a.ts\n@@ -1 +1 @@\n-old\n+old\r\n';
   show({ diff: `diff --git a/a.ts b/a.ts\n${crlf}${diffOf('b.ts')}`, crlf: 'a.ts', untracked: 'lib/inner/' });
   await screen.findByText('text of b.ts');

@@ -59,8 +59,8 @@ it.each([
   ['lines at the start', 'a\nb', 'x\na\nb', ['1-1']],
   ['a line that repeats', 'a\na\nb', 'a\na\na\nb', ['2-2']],
   ['removed lines', 'a\nb\nc\nd', 'a\nd', ['1-3']],
-  ['the first text', '', 'a\nb', ['1-1']],
-  ['the last text', 'a\nb', '', ['1-2']],
+  ['text in an empty file', '', 'a\nb', ['1-1']],
+  ['removed text of a whole file', 'a\nb', '', ['1-2']],
   ['other line endings and a byte order mark', 'a\nb', '\uFEFFa\r\nb', []],
 ])('updates a changed file: %s', (_case, before, after, edits) => {
   const document = fakeDocument(before);

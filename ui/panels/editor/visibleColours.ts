@@ -9,7 +9,7 @@ import type { editor } from 'monaco-editor/editor';
 const MAX_LINES = 2000;
 const FIRST_COLOURS_MS = 50;
 
-/** The library has these members but doesn't declare them. */
+/** The library has these properties but doesn't declare them. */
 interface WithTokens {
   onDidChangeModelTokens(listener: () => void): void;
   getModel(): { tokenization: { forceTokenization(lineNumber: number): void } } | null;

@@ -97,7 +97,7 @@ function TextFile(props: FileViewerContentProps) {
 
 function CodeFileView(props: FileViewerContentProps) {
   const { cwd, sessionId, filePath, inactive, wrap, file, isCurrent } = props;
-  // In an outdated text, the lines may be somewhere else.
+  // In outdated text, the lines may be somewhere else.
   const { revealRange, revealNonce, consumeReveal } = useFileReveal(sessionId, filePath, !inactive && isCurrent);
   return (
     <CodeViewer

@@ -31,16 +31,16 @@ it('remembers the choices for each file of each session, even if one cannot be u
 });
 
 it.each([
-  ['an incomplete text', '{'],
-  ['a list', '[]'],
-  ['a record of lists and texts', { renderer: [1], wrap: 'x' }],
-  ['a record of unusable values', { renderer: { 's:a.svg': 'hologram' }, wrap: { 's:a.svg': 'yes' } }],
+  ['incomplete JSON', '{'],
+  ['an array', '[]'],
+  ['an object of the wrong types', { renderer: [1], wrap: 'x' }],
+  ['an object with invalid values', { renderer: { 's:a.svg': 'hologram' }, wrap: { 's:a.svg': 'yes' } }],
 ])('uses the defaults if %s was stored', async (_what, stored) => {
   const { renderer, wrap } = await open(stored);
   expect([renderer('a.svg', null), wrap('a.svg')]).toEqual(['image', false]);
 });
 
-it('keeps the valid part of a damaged record', async () => {
+it('keeps the valid part of damaged preferences', async () => {
   const { renderer, wrap } = await open({ renderer: 7, wrap: { 's:a.svg': true, 's:b': 1 } });
   expect([renderer('a.svg', null), wrap('a.svg'), wrap('b')]).toEqual(['image', true, false]);
 });

@@ -25,7 +25,7 @@ const CELL = 'border-t-0 border-r border-b px-3 py-1 align-top';
 const LONG_CELL = `${CELL} [font-kerning:none]`;
 const ROW = 'table w-full table-fixed border-separate border-spacing-0';
 
-/** Within a text, the grid has a frame that replaces its outermost lines. */
+/** Inside a document, the grid has a frame that replaces its outermost lines. */
 const FRAMED = 'rounded-md border [&_tbody:last-of-type>tr:last-child>td]:border-b-0 [&_tr>:last-child]:border-r-0';
 
 interface DataTableProps {

@@ -20,8 +20,8 @@ export function useContainerWidth(element: HTMLElement | null): number {
   const [width, setWidth] = useState(0);
   useLayoutEffect(() => {
     if (!element) return;
-    // The first report arrives before the first paint. Measuring the element directly would lay out all grids of a text
-    // at the same time, including those far from the view.
+    // The first report arrives before the first paint. Measuring the element directly would lay out all grids of a
+    // document at the same time, including those far from the view.
     const observer = new ResizeObserver(([entry]) =>
       flushSync(() => setWidth(Math.floor(entry?.contentRect.width ?? 0))),
     );

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { csvToTable } from './csvToTable';
 
 it.each([
-  ['an empty text', '', '', ['']],
+  ['an empty file', '', '', ['']],
   ['quoted fields', 'a,b\r\n"1,5","say ""so""\nagain"\r\n', '', ['a | b', '1,5 | say "so"\nagain']],
   ['semicolons beside decimal commas', 'a;b\n1,5;2\n', '', ['a | b', '1,5 | 2']],
   ['a quote that is never closed', 'a;b\n"1,5;2\n3;4\n', '', ['a | b', '"1,5 | 2', '3 | 4']],

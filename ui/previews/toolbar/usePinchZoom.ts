@@ -34,18 +34,18 @@ export function usePinchZoom(
 ): (scale: number) => void {
   const anchor = useRef<Anchor>(null);
   /** The last requested scale. Several wheel events may arrive before the first one has been drawn. */
-  const asked = useRef(scale);
+  const requestedScale = useRef(scale);
 
   const onWheel = useEffectEvent((event: WheelEvent) => {
     const content = pane?.firstElementChild;
     if (!content || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
-    const last = asked.current;
+    const last = requestedScale.current;
     const wanted = last * Math.exp(-event.deltaY * PINCH_SENSITIVITY);
     const next = Math.min(Math.max(MAX_SCALE, last), Math.max(Math.min(MIN_SCALE, last), wanted));
     if (next === last) return;
     anchor.current = anchorAt(content, event.clientX, event.clientY, scale);
-    asked.current = next;
+    requestedScale.current = next;
     onScaleChange(next);
   });
 
@@ -58,7 +58,7 @@ export function usePinchZoom(
   }, [pane]);
 
   useLayoutEffect(() => {
-    asked.current = scale;
+    requestedScale.current = scale;
     if (!anchor.current || !pane) return;
     const { page, x, y, offsetX, offsetY, scale: before } = anchor.current;
     anchor.current = null;

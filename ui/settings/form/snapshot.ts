@@ -72,7 +72,7 @@ export const resolveSaveSnapshot = ({ fresh, initial, fields }: SettingsSaveSour
   ...editsOf(initial, fields),
 });
 
-/** The main process replaces every record of a patch as a whole, so each one has to include the stored values. */
+/** The main process replaces every nested object of a patch as a whole, so each has to include the stored values. */
 export function buildSavePatch(source: SettingsSaveSource): DesktopConfigPatch {
   const { preferences } = source.fresh;
   const decided = resolveSaveSnapshot(source);

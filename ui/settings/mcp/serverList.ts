@@ -3,7 +3,7 @@ import { useMemo } from 'react';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
 import { isConnectorManagedServerId, isHarnessStdioServer, isHarnessUrlServer } from '@/shared/mcp/servers';
 import { type HarnessMcpState, isSavingOrReloading, useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
-import { followFile, type StagedMcpChange } from '@/ui/foundation/stores/stagedMcpChanges';
+import { rebaseOnFile, type StagedMcpChange } from '@/ui/foundation/stores/stagedMcpChanges';
 
 /** Returns the file's servers as they will be after the staged changes are saved. */
 function computeEffectiveServers(
@@ -12,7 +12,7 @@ function computeEffectiveServers(
 ): HarnessMcpServerView[] {
   const kept = saved.flatMap((view) => {
     const staged = pending.find(({ id }) => id === view.id);
-    const change = staged && followFile(staged, view);
+    const change = staged && rebaseOnFile(staged, view);
     if (change?.op === 'remove') return [];
     return change?.op === 'update' ? { ...view, server: { ...view.server, ...change.server } } : view;
   });

@@ -1,4 +1,4 @@
-// A thought of the agent: open while it grows, collapsed once it is done.
+// A thought of the agent: open while it is streaming, collapsed once it is complete.
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import type { ThoughtState } from '@/ui/foundation/session/types';
 import { useAutoScrollBottom } from '@/ui/foundation/useAutoScrollBottom';

@@ -79,7 +79,7 @@ function useSettled(inFlight: boolean, hasFailed: boolean): boolean {
   return seen.settled && !hasFailed;
 }
 
-/** Returns the same record until something in it changes. */
+/** Returns the same object until something in it changes. */
 export function useCompactionControl(sessionId: string): ContextCompaction {
   const store = useSessionStoreRef();
   const support = useSessionConfigStore(

@@ -38,14 +38,14 @@ export async function sendPrompt({
   addUserMessage(sessionId, text, { attachments });
   const bubbleId = lastTimelineMessageId(store.getState().sessions[sessionId]);
   noteModelTurnSubmitted(sessionId, pair);
-  // The window stays open until the turn begins. Queued prompts wait until then.
+  // This "drain window" stays open until the turn begins. Queued prompts wait until then.
   const window = openDrainWindow(sessionId, {
     id: crypto.randomUUID(),
     prompt: text,
     attachments: [...attachments],
     queuedAt: Date.now(),
   });
-  const giveBack = () => {
+  const returnToComposer = () => {
     discardModelTurnSubmission(sessionId, pair);
     recoverBouncedDraft(sessionId, { prompt: text, attachments, bubbleId });
   };
@@ -62,11 +62,11 @@ export async function sendPrompt({
 
   if (outcome === undefined) {
     console.error(`[composer] sending to session ${sessionId} failed:`, loggableError(failure));
-    if (!hasBegun) giveBack();
+    if (!hasBegun) returnToComposer();
     // No event will report the end of this turn, so report it here, unless the next turn is already starting.
     if (!isDraining(sessionId)) applyEvent({ type: 'error', sessionId, text: errorMessage(failure) });
   } else if (outcome !== 'delivered') {
-    giveBack();
+    returnToComposer();
     if (outcome === 'unsendable') restartQueueDrain(sessionId);
   }
 }

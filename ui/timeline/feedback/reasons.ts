@@ -27,7 +27,7 @@ export const buildReasonOptions = (sentiment: Sentiment, isAuto: boolean): strin
   SOMETHING_ELSE,
 ];
 
-/** Returns the reason to send, which is never an empty text. */
+/** Returns the reason to send, which is never empty. */
 export function resolveFeedbackReason(selection: string | undefined, details: string): string | undefined {
   if (selection !== SOMETHING_ELSE) return selection;
   return details.trim().slice(0, REASON_MAX_LENGTH) || undefined;

@@ -31,7 +31,7 @@ export function previewLine(text: string, max: number): string {
 
 const NO_PROMPTS: readonly PromptEntry[] = [];
 
-/** A session's prompts. The list stays the same object while the prompts do, whatever streams below them. */
+/** Lists a session's prompts. Returns the same array until a prompt changes, even while a reply is streaming. */
 export class PromptTitles {
   #timeline: readonly TimelineItem[] | undefined;
   #messages: readonly (TimelineMessage | undefined)[] = [];

@@ -24,16 +24,16 @@ interface AgentActivityProps {
   /** Whether the run has ended. */
   sealed: boolean;
   /** Whether more work of the running turn may follow the run before the agent's next message. */
-  mayGoOn: boolean;
+  mayContinue: boolean;
   entryAnimate?: (item: TimelineItem) => boolean;
 }
 
-export function AgentActivity({ rows, sealed, mayGoOn, entryAnimate }: AgentActivityProps) {
+export function AgentActivity({ rows, sealed, mayContinue, entryAnimate }: AgentActivityProps) {
   const isFoldable = sealed && rows.length > 1;
   const [open, setOpen, markTouched] = useAutoCollapse(isFoldable);
   // Rows that are about to collapse keep their position. They are indented only after the user has expanded them again.
   const [isNested, setNested] = useState(false);
-  const Header = mayGoOn ? LiveHeader : RunHeader;
+  const Header = mayContinue ? LiveHeader : RunHeader;
   const toggle = () => {
     if (!open) setNested(true);
     setOpen(!open);

@@ -56,10 +56,10 @@ export function CodeChatPanel({ session }: PanelProps) {
         {change.isWaiting && (change.error ? <ChatHandoffError {...change} /> : <LoadingScreen codeMode={codeMode} />)}
       </AgentPane>
       <ConfirmDialog
-        open={change.asked !== undefined}
-        {...COPY[change.asked ?? (codeMode === 'cli' ? 'chat' : 'cli')]}
+        open={change.unconfirmed !== undefined}
+        {...COPY[change.unconfirmed ?? (codeMode === 'cli' ? 'chat' : 'cli')]}
         onConfirm={() => {
-          if (change.asked === 'cli') setPicked({});
+          if (change.unconfirmed === 'cli') setPicked({});
           change.confirm();
         }}
         onCancel={() => {

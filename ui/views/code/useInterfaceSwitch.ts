@@ -66,7 +66,7 @@ export interface InterfaceSwitch {
   isWaiting: boolean;
   error: string | undefined;
   /** The interface that the user is asked to confirm. */
-  asked: CodeMode | undefined;
+  unconfirmed: CodeMode | undefined;
   request(to: CodeMode): void;
   confirm(): void;
   cancel(): void;
@@ -77,7 +77,7 @@ export interface InterfaceSwitch {
 /** Serves a single session: mount a new instance for another one. */
 export function useInterfaceSwitch(session: SessionMeta): InterfaceSwitch {
   const { id, codeMode } = session;
-  const [asked, setAsked] = useState<CodeMode>();
+  const [unconfirmed, setUnconfirmed] = useState<CodeMode>();
   /** The session at mount time. After a reload, its other interface may still be running and has to end first. */
   const [opened] = useState(session);
   const [handoff, setHandoff] = useState<Handoff | undefined>(
@@ -126,18 +126,18 @@ export function useInterfaceSwitch(session: SessionMeta): InterfaceSwitch {
     isBusy: handoff !== undefined,
     isWaiting: handoff?.to === codeMode,
     error: handoff?.error,
-    asked,
+    unconfirmed,
     request(to) {
       if (to === codeMode || handoff) return;
       const live = codeStore().getState().sessions[id];
-      if (to === 'chat' || (live && isTurnLive(live)) || hasCompactionActivity(live)) setAsked(to);
+      if (to === 'chat' || (live && isTurnLive(live)) || hasCompactionActivity(live)) setUnconfirmed(to);
       else void perform(to);
     },
     confirm() {
-      setAsked(undefined);
-      if (asked) void perform(asked);
+      setUnconfirmed(undefined);
+      if (unconfirmed) void perform(unconfirmed);
     },
-    cancel: () => setAsked(undefined),
+    cancel: () => setUnconfirmed(undefined),
     retry: () => void enter('chat'),
     dismiss: () => setHandoff(undefined),
   };

@@ -1,4 +1,4 @@
-// The top bar's feedback button, and the dialog for it and for "/bug", which is loaded when it is first opened.
+// The feedback button in the top bar. The dialog that it shares with "/bug" is loaded when it is first opened.
 import { MessageCircle } from 'lucide-react';
 import { lazy, Suspense, useEffect, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';

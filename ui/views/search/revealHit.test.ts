@@ -1,4 +1,4 @@
-// These tests have no layout: every text has the same position, in the middle of its conversation.
+// These tests have no layout: all text has the same position, in the middle of its conversation.
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { type ConversationState, revealHit } from './revealHit';

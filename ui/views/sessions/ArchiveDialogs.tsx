@@ -38,12 +38,12 @@ interface DeleteSessionDialogProps {
 
 export function DeleteSessionDialog({ session, ...props }: DeleteSessionDialogProps) {
   // Keep showing the session while the dialog fades out.
-  const [asked, setAsked] = useState(session);
-  if (session && session !== asked) setAsked(session);
+  const [lastSession, setLastSession] = useState(session);
+  if (session && session !== lastSession) setLastSession(session);
   return (
     <Dialog open={session !== undefined} onOpenChange={props.onClose}>
       <DialogContent className="max-w-104">
-        {asked && <SessionDeletion key={asked.id} session={asked} {...props} />}
+        {lastSession && <SessionDeletion key={lastSession.id} session={lastSession} {...props} />}
       </DialogContent>
     </Dialog>
   );

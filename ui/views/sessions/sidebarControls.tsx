@@ -8,7 +8,7 @@ import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { swapToggle } from '@/ui/foundation/kit/swapToggle';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 
-/** Keeps the focus in the composer on a click, so that the user can go on typing. */
+/** Keeps the focus in the composer on a click, so that the user can continue typing. */
 const keepComposerFocus = (event: MouseEvent): void => event.preventDefault();
 
 interface NewEntityButtonProps {

@@ -34,7 +34,7 @@ export function ExternalFileOpenDialog() {
     clear();
     void act(pendingPath);
   };
-  const giveFocusBack = (event: Event) => {
+  const restoreFocus = (event: Event) => {
     const { focusTarget } = useExternalFileOpenStore.getState();
     if (!focusTarget) return;
     event.preventDefault();
@@ -44,7 +44,7 @@ export function ExternalFileOpenDialog() {
 
   return (
     <Dialog open={pendingPath !== null} onOpenChange={(open) => open || clear()}>
-      <DialogContent onCloseAutoFocus={giveFocusBack}>
+      <DialogContent onCloseAutoFocus={restoreFocus}>
         <DialogHeader>
           <DialogTitle className="flex min-w-0" title={name}>
             <MiddleEllipsisText text={path ? `Open ${name}` : 'Open file'} />

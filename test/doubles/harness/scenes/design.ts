@@ -44,7 +44,7 @@ function designFolder({ session }: Turn): string {
   return folder;
 }
 
-/** A tool call that writes one file, once for each given text. */
+/** A tool call that writes one file, once for each given version. */
 const write = (turn: Turn, name: string, steps: string[], put: (file: string, text: string) => Promise<void>) => {
   const file = path.join(designFolder(turn), name);
   const place = { input: { path: file }, locations: [{ path: file }] };

@@ -33,7 +33,7 @@ export const trouble: Scenes = {
   },
   hang: { about: 'Says nothing until it is stopped', lastWords: '', play: (turn) => turn.wait(2 ** 30) },
   'break off': {
-    about: 'A reply breaks off, and the log keeps none of it',
+    about: 'A reply breaks off, and the log contains nothing of it',
     play: async (turn) => {
       await turn.say('This sentence has a beginning, and then');
       turn.loseReply();
@@ -50,7 +50,7 @@ export const trouble: Scenes = {
     },
   },
   'ignore sigterm': {
-    about: 'From now on only SIGKILL ends the process; goes on speaking',
+    about: 'Keeps talking, and from now on only SIGKILL ends the process',
     lastWords: '',
     play: async (turn) => {
       ignoreSigterm();

@@ -33,7 +33,7 @@ async function afterTurn(turn: Turn, ms: number, gate?: string): Promise<void> {
   while (turn.session.turn);
 }
 
-/** Starts a command that lasts some seconds or until a gate opens. Returns a function that reports its end. */
+/** Starts a command that lasts a few seconds or until a gate opens. Returns a function that reports its end. */
 async function handOff(turn: Turn, end: string): Promise<() => Promise<void>> {
   const seconds = Number(end);
   const gate = Number.isNaN(seconds) ? end : undefined;
@@ -85,7 +85,7 @@ export const work: Scenes = {
   },
   subagent: { about: 'Two subagents side by side; one asks for permission', play: subagents },
   'subagent flood': {
-    about: 'A subagent that says very many small tokens: `subagent flood [tokens] [seconds]`',
+    about: 'A subagent that streams thousands of small tokens: `subagent flood [tokens] [seconds]`',
     briefly: '200 0',
     play: (turn, [count, seconds]) => subagentFlood(turn, number(count, 20_000), number(seconds, 10)),
   },

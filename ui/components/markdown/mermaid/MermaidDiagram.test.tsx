@@ -1,4 +1,4 @@
-// Diagrams in a Markdown text, with a test double for the frame.
+// Diagrams in Markdown, with a test double for the frame.
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { fenced } from '@/test/doubles/harness/scenes/diagrams';
@@ -38,9 +38,9 @@ it.each([
   expect(pictures()).toEqual(isDiagram ? ['pie in light'] : []);
 });
 
-it('draws each diagram of a growing reply once, and counts the diagrams of the whole reply', async () => {
+it('draws each diagram of a streaming reply once, and counts the diagrams of the whole reply', async () => {
   const sources = Array.from({ length: MAX_MERMAID_DIAGRAMS_PER_MESSAGE + 2 }, (_, index) => `pie ${index}`);
-  // While it grows, a long quote or item is parsed separately, and a long fence in runs of lines.
+  // While it is streaming, a long quote or item is parsed separately, and a long fence in runs of lines.
   const long = 'word '.repeat(90);
   sources[3] += '\nline'.repeat(30);
   const quoted = (fence: string) => `${long}\n${fence}\n${long}`.replace(/^/gm, '> ');

@@ -1,4 +1,4 @@
-// A diagram in a Markdown text: an empty space while it is being drawn, then the picture, or the source and an error.
+// A diagram in Markdown: an empty space while it is being drawn, then the picture, or the source and an error.
 import { TriangleAlert } from 'lucide-react';
 import { memo, useEffect, useState, type ReactNode } from 'react';
 import { errorMessage } from '@/ui/foundation/errorMessage';

@@ -43,7 +43,7 @@ export function rehypeMermaidBlocks() {
     forEachPre(tree, (pre) => {
       const code = codeOf(pre);
       if (!code || !claimedLanguage(code.properties) || !pre.data?.isFenceClosed) return;
-      // Without a language, the highlighter leaves the source as a single text.
+      // Without a language, the highlighter leaves the source as a single text node.
       delete code.properties.className;
       pre.properties[MERMAID_DATA_ATTR] = MERMAID_RENDERABLE_VALUE;
     });
@@ -52,7 +52,7 @@ export function rehypeMermaidBlocks() {
 /**
  * Marks the diagrams in a part of a message that exceed the message's limit. `before` is the number of diagrams before
  * the part. Returns the number in the part. This is not a stage of the pipeline, because the pipeline only sees the end
- * of a growing text.
+ * of streaming text.
  */
 export function limitDiagrams(part: Element | Root, before: number): number {
   let count = 0;

@@ -35,7 +35,7 @@ function keepOwnClasses(element: Element, ownStyles: string): void {
   else element.removeAttribute('class');
 }
 
-/** Returns markup that is safe in the page, or an empty text if the SVG can't be parsed. */
+/** Returns markup that is safe in the page, or an empty string if the SVG can't be parsed. */
 export function scrubMermaidSvg(svg: string): string {
   const root = parseSvg(svg);
   if (!root) return '';

@@ -45,8 +45,8 @@ class AttachmentChips {
   }
 
   /**
-   * From now on, every change of the document keeps chips and attachments in sync: a deletion, an undo, a text from the
-   * host.
+   * From now on, every change of the document keeps chips and attachments in sync: a deletion, an undo, new text from
+   * the host.
    */
   register(): () => void {
     const { editor } = this;
@@ -110,7 +110,7 @@ export function ImageReferencePlugin({ attachments, pendingRefPaths, onRefsInser
   const [chips] = useState(() => new AttachmentChips(editor));
   const isComposing = useIsComposing(editor);
 
-  // Must run before the editor receives a text that the host has set together with the attachments.
+  // Must run before the editor receives text that the host has set together with the attachments.
   useLayoutEffect(() => chips.setAttachments(attachments), [chips, attachments]);
   useLayoutEffect(() => chips.register(), [chips]);
   useEffect(() => {

@@ -16,8 +16,8 @@ export interface Trigger {
 }
 
 /**
- * Returns the trigger at the caret in positions of the whole prompt, together with its text node and that node's
- * offset.
+ * Returns the trigger before the caret, with positions in the whole prompt, and the text node that contains it with the
+ * node's offset.
  */
 export function $findTrigger(trigger: Trigger): { match: TriggerMatch; node: TextNode; offset: number } | undefined {
   const selection = $getSelection();

@@ -69,12 +69,7 @@ it.each([
     'Button Clicked',
     { 'Display Value': 'Open' },
   ],
-  [
-    'a long text',
-    `<button id="at">${many(51)}</button>`,
-    'Button Clicked',
-    { 'Display Value': 'x '.repeat(50).trim() },
-  ],
+  ['long text', `<button id="at">${many(51)}</button>`, 'Button Clicked', { 'Display Value': 'x '.repeat(50).trim() }],
 ])('reports %s', (_case, html, title, attributes) => {
   click(html);
   expect(events.slice(0, 1)).toEqual([

@@ -24,18 +24,18 @@ function OrgConnectorsSectionBody({ membership }: { membership: string }) {
   useEffect(() => dismissError, [dismissError]);
 
   // If the rows have been loaded again since the first click, the user has to confirm again.
-  const [asked, setAsked] = useState<{ id: string; readAt: number }>();
-  const confirmingId = asked?.readAt === readAt ? asked.id : undefined;
+  const [confirming, setConfirming] = useState<{ id: string; readAt: number }>();
+  const confirmingId = confirming?.readAt === readAt ? confirming.id : undefined;
   if (connectors.length === 0) return null;
 
   function connect(id: string): void {
-    setAsked(undefined);
+    setConfirming(undefined);
     void actions.connect(id);
   }
 
   function disconnect(id: string): void {
     const isConfirmed = id === confirmingId;
-    setAsked(isConfirmed ? undefined : { id, readAt });
+    setConfirming(isConfirmed ? undefined : { id, readAt });
     if (isConfirmed) void actions.disconnect(id);
   }
 

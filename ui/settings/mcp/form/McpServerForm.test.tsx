@@ -173,7 +173,7 @@ describe('saving and closing', () => {
 
 describe('discovering tools', () => {
   const IDLE = 'Click to discover tools';
-  const asked = () => main.probeMcpServer.mock.calls.map(([{ server }]) => server.url ?? server.command);
+  const probed = () => main.probeMcpServer.mock.calls.map(([{ server }]) => server.url ?? server.command);
   const answer = (result: Partial<ProbeMcpServerResult> = {}) =>
     act(async () => lastProbe.resolve({ tools: [{ name: 'echo' }], needsAuth: false, error: null, ...result }));
   const fail = () => act(async () => lastProbe.reject(new Error('no harness')));
@@ -219,7 +219,7 @@ describe('discovering tools', () => {
       await press(IDLE);
       await end();
       type('Command', 'rm');
-      expect(asked()).toEqual(['run', 'r']);
+      expect(probed()).toEqual(['run', 'r']);
       expect(screen.getAllByText(IDLE)).toHaveLength(2);
     },
   );
@@ -230,12 +230,12 @@ describe('discovering tools', () => {
     type('URL', 'https://b');
     leaveUrl(null);
     leaveUrl(screen.getByRole('button', { name: 'Update server' }));
-    expect(asked()).toEqual([]);
+    expect(probed()).toEqual([]);
     leaveUrl();
 
     type('URL', 'https://c');
     leaveUrl();
-    expect(asked()).toEqual(['https://b']);
+    expect(probed()).toEqual(['https://b']);
     await answer();
     expect(screen.getAllByText('Discovering tools…')).toHaveLength(2);
 
@@ -243,7 +243,7 @@ describe('discovering tools', () => {
     leaveUrl();
     type('URL', 'https://half');
     await answer();
-    expect(asked()).toEqual(['https://b', 'https://c']);
+    expect(probed()).toEqual(['https://b', 'https://c']);
     expect(screen.getAllByText(IDLE)).toHaveLength(2);
   });
 
@@ -254,7 +254,7 @@ describe('discovering tools', () => {
     leaveUrl();
     await press('Update server');
     await answer();
-    expect(asked()).toEqual(['https://a']);
+    expect(probed()).toEqual(['https://a']);
   });
 
   it.each([

@@ -11,7 +11,7 @@ import type { BaseFormState, McpServerFormState, SecretEntryRow, StdioFormState,
 
 type ChangeContent = Omit<Extract<HarnessMcpChange, { server: unknown }>, 'op' | 'id'>;
 
-/** Returns the trimmed text under its key, or an empty record if the text is blank. */
+/** Returns the trimmed text under its key, or an empty object if the text is blank. */
 export const whenFilled = (key: string, text: string): Record<string, string> =>
   text.trim() ? { [key]: text.trim() } : {};
 

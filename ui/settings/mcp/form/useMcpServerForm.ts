@@ -15,7 +15,7 @@ import {
   type StdioFields,
   type UrlFields,
 } from './formState';
-import { type Refusal, validateForm } from './validation';
+import { type ValidationError, validateForm } from './validation';
 
 export interface McpServerFormProps {
   open: boolean;
@@ -39,7 +39,7 @@ export interface FormUpdates {
 interface Input {
   form: McpServerFormState;
   formDirty: boolean;
-  error: Refusal | null;
+  error: ValidationError | null;
 }
 
 type Opening = Pick<McpServerFormProps, 'open' | 'server'>;
@@ -79,7 +79,7 @@ function useInput({ open, server }: Opening) {
     url: (fields) => edit(fields, 'url'),
     kind: (kind) => setInput(({ form }) => ({ form: changeServerKind(kind, form), formDirty: true, error: null })),
   };
-  return { ...input, update, setError: (error: Refusal | null) => setInput((now) => ({ ...now, error })) };
+  return { ...input, update, setError: (error: ValidationError | null) => setInput((now) => ({ ...now, error })) };
 }
 
 export function useMcpServerForm({ open, onOpenChange, server, onApply, saving, onDiscardQueued }: McpServerFormProps) {

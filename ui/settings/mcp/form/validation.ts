@@ -5,14 +5,15 @@ import { isWindows } from '@/ui/foundation/kit/platform';
 import type { BaseFormState, McpServerFormState, SecretEntryRow, StdioFormState, UrlFormState } from './formState';
 import { argumentLabel, LABELS, secretLabel } from './labels';
 
-export interface Refusal {
+export interface ValidationError {
   message: string;
   /** The label of the invalid field, if the error is about a field. */
   field?: string;
 }
 
 /** `message` comes from the field's rule, and is null if the field is valid. */
-const about = (field: string, message: string | null): Refusal | null => (message === null ? null : { message, field });
+const about = (field: string, message: string | null): ValidationError | null =>
+  message === null ? null : { message, field };
 
 const NAME_PATTERN = /^[A-Za-z0-9 ._-]+$/;
 const URL_PATTERN = /^https?:\/\//;
@@ -41,14 +42,14 @@ function validateIdleTimeout(typed: string): string | null {
   return `Idle timeout must be a non-negative integer (${MCP_IDLE_TIMEOUT_UNIT}).`;
 }
 
-function validateNames(of: 'env' | 'headers', rows: SecretEntryRow[], message: string): Refusal | null {
+function validateNames(of: 'env' | 'headers', rows: SecretEntryRow[], message: string): ValidationError | null {
   const nameless = rows.findIndex(({ name }) => !name.trim());
   return nameless < 0 ? null : { message, field: secretLabel(of, nameless + 1, 'name') };
 }
 
 const isAbsoluteHere = (path: string) => path.startsWith('/') || (isWindows() && DRIVE_OR_SHARE_PATTERN.test(path));
 
-function validateStdio({ command, args, env, cwd }: StdioFormState): Refusal | null {
+function validateStdio({ command, args, env, cwd }: StdioFormState): ValidationError | null {
   if (!command.trim()) return about(LABELS.command, 'Local process requires a non-empty command.');
   if (args.includes('')) {
     return about(argumentLabel(args.indexOf('') + 1), 'Each argument row must be filled, or removed.');
@@ -96,7 +97,7 @@ function validateOAuthRedirectUri(typed: string): string | null {
   return url.port === '0' ? 'Redirect URI port must be between 1 and 65535.' : null;
 }
 
-function validateUrlAuth(state: UrlFormState): Refusal | null {
+function validateUrlAuth(state: UrlFormState): ValidationError | null {
   if (state.authMode === 'bearer' && !state.bearerToken.trim() && !state.bearerTokenStored) {
     return about(LABELS.bearerToken, 'Bearer token is required (or stored from a previous edit).');
   }
@@ -108,7 +109,7 @@ function validateUrlAuth(state: UrlFormState): Refusal | null {
     : null;
 }
 
-function validateUrl(state: UrlFormState): Refusal | null {
+function validateUrl(state: UrlFormState): ValidationError | null {
   const url = state.url.trim();
   if (!URL_PATTERN.test(url)) return about(LABELS.url, 'Remote URL must start with http:// or https://.');
   if (!URL.canParse(url)) return about(LABELS.url, 'Remote URL is not a valid HTTP(S) URL.');
@@ -118,7 +119,7 @@ function validateUrl(state: UrlFormState): Refusal | null {
   );
 }
 
-export const validateForm = (state: McpServerFormState): Refusal | null =>
+export const validateForm = (state: McpServerFormState): ValidationError | null =>
   about(LABELS.name, validateName(state)) ??
   (state.kind === 'stdio' ? validateStdio(state) : validateUrl(state)) ??
   about(LABELS.idleTimeout, validateIdleTimeout(state.idleTimeout));

@@ -24,7 +24,7 @@ export function recordServerStatus(serverId: string, configKey: string, result: 
   useServerStatusStore.setState(({ results }) => ({ results: new Map(results).set(serverId, entry) }));
 }
 
-/** Returns the same JSON for records that only differ in the order of their keys. */
+/** Returns the same JSON for objects that only differ in the order of their keys. */
 export function stableJsonStringify(value: unknown): string {
   if (typeof value === 'bigint') return 'null';
   if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? 'null';

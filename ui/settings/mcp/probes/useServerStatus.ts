@@ -103,8 +103,8 @@ export function useServerStatus(
   }
 
   function trigger(options: TriggerOptions = {}): void {
-    const underWay = pending.getState();
-    if (underWay?.manual && underWay.configKey === configKey) return;
+    const running = pending.getState();
+    if (running?.manual && running.configKey === configKey) return;
     void probe(options);
   }
 

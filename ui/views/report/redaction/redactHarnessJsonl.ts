@@ -57,7 +57,7 @@ const SAFE_CUSTOM_MESSAGE_DETAILS_KEYS: KeepKeys = new Set(['reason']);
 /** Components whose names are slugs, and can therefore be kept. */
 const CONTEXT_ASSEMBLY_SLUG_NAME_KINDS: ReadonlySet<unknown> = new Set(['skill', 'toolSnippet', 'guideline']);
 
-/** Never throws: a line that can't be redacted is replaced with a record that says why. */
+/** Never throws: a line that can't be redacted is replaced with an object that says why. */
 export const redactHarnessJsonl = (raw: string): string =>
   raw
     .split('\n')

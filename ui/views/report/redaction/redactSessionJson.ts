@@ -41,7 +41,7 @@ const SAFE_MESSAGE_KEYS: KeepKeys = new Set([...SAFE_MESSAGE_NESTED_KEYS, 'name'
 
 const SAFE_TOOL_CALL_KEYS: KeepKeys = new Set(['id', 'name', 'success', 'durationMs']);
 
-/** Never throws: a file that can't be redacted is replaced with a record that says why. */
+/** Never throws: a file that can't be redacted is replaced with an object that says why. */
 export function redactSessionJson(raw: string): string {
   try {
     const session: unknown = JSON.parse(raw);

@@ -1,5 +1,5 @@
-// The general rules for redaction. A record keeps its structure, numbers and booleans. Of its strings, it only keeps
-// timestamps and the values of keys that are known to contain no user data.
+// The general rules for redaction. A JSON object keeps its structure, numbers and booleans. Of its strings, it only
+// keeps timestamps and the values of keys that are known to contain no user data.
 import { isRecord } from '@/shared/utils/unknownValues';
 
 export const REDACTED = '<redacted>';
@@ -9,14 +9,14 @@ const ISO_TIMESTAMP = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}:\d{2}(?:\.\d+)?(?:Z|[+-]\d
 export type KeepKeys = ReadonlySet<string>;
 export const NO_KEYS: KeepKeys = new Set();
 
-/** Returns a new record with the same keys in the same order. */
+/** Returns a new object with the same keys in the same order. */
 export const mapRecord = (
   record: Record<string, unknown>,
   change: (key: string, value: unknown) => unknown,
 ): Record<string, unknown> =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(key, value)]));
 
-/** Matches ordinary keys. Some records use a file's path or the text of a question as the key. */
+/** Matches ordinary keys. Some objects use a file's path or the text of a question as the key. */
 const FIELD_NAME = /^[\w$-]+$/;
 
 const withoutTextKeys = (record: Record<string, unknown>): Record<string, unknown> =>
