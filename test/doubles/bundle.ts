@@ -25,7 +25,8 @@ let fingerprint: string | undefined;
 export async function bundleDouble(
   name: 'harness' | 'api' | 'mcp' | 'connectors' | 'feed' | 'ingest' | 'workspace',
 ): Promise<string> {
-  // Here the programs find the native libraries, which can't be bundled, and no other user can replace them.
+  // In this folder, the programs can load the native libraries, which can't be bundled, and other users can't replace
+  // them.
   const folder = join(root, 'node_modules/.cache/doubles', `${name}-${(fingerprint ??= readFingerprint())}`);
   const program = join(folder, `${name}.mjs`);
   if (existsSync(folder)) return program;

@@ -89,7 +89,7 @@ it('keeps names, pins, the archive and collapsed projects after a restart', asyn
     await button(page, `${action} ${title}`).click();
   };
   await switchMode(page, 'Code');
-  // Each action moves the rows, so wait until they have arrived.
+  // Each action moves the rows, so wait until they have stopped.
   await act('Pin', 'One');
   await expect.poll(async () => (await list('Shop'))[0]).toBe('One');
   await act('Archive', 'Two');

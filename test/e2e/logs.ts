@@ -5,7 +5,7 @@ import type { LogRecord } from '@/main/core/logging';
 import { readJsonLines } from '@/test/support/jsonLines';
 import type { Application } from './application';
 
-/** Watches the page's console from now on. The returned function gives the lines so far. */
+/** Watches the page's console from now on. Call the returned function for the lines so far. */
 export function watchConsole(page: Page): () => string[] {
   const lines: string[] = [];
   page.on('pageerror', (error) => lines.push(`page error: ${error.message}`));

@@ -23,7 +23,7 @@ const stored = ({ dataDir }: SharedApplication) => JSON.parse(readFileSync(mcpFi
 const card = (page: Page, name: string) => page.getByTestId('settings').getByLabel(name, { exact: true });
 const shows = (page: Page, name: string, text: string) => card(page, name).getByText(text, { exact: true }).waitFor();
 
-/** Records all events that the page receives from now on. The returned function gives the events so far. */
+/** Records all events that the page receives from now on. Call the returned function for the events so far. */
 async function listen(page: Page): Promise<() => Promise<{ type: string }[]>> {
   await page.evaluate('globalThis.events = []; void vexel.onMessage((event) => events.push(event))');
   return () => page.evaluate('events');

@@ -187,7 +187,7 @@ export async function leaveDrafts(page: Page): Promise<void> {
   await promptField(page).fill('Ask the keeper');
 }
 
-/** Checks that a new window shows everything that the day has left. */
+/** Checks that a new window shows everything that the day's work has left behind. */
 export async function findEverything(page: Page): Promise<void> {
   await page.locator('html.dark').waitFor({ state: 'attached' });
   await page.getByText('The tool has answered.').waitFor();

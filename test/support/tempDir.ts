@@ -9,7 +9,7 @@ const create = () => fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'tavr
 /** Processes that a test started may still write files while they exit. Unlike `rmSync`, this removes those too. */
 export const removeDir = (dir: string) => fs.promises.rm(dir, { recursive: true, force: true, maxRetries: 10 });
 
-/** Call this once per file or block. The returned function gives the folder of the current test. */
+/** Call this once per file or block. Call the returned function for the folder of the current test. */
 export function useTempDir(): () => string {
   let dir = '';
   beforeEach(() => {

@@ -56,7 +56,7 @@ export function decodeHref(href: string): string {
   }
 }
 
-/** A longer text isn't treated as the name of a file. */
+/** Longer text isn't treated as the name of a file. */
 const MAX_MENTION_LENGTH = 255;
 
 /** A path that may be followed by lines: `a.c:12`, `a.c:L10-L20`. */

@@ -89,7 +89,7 @@ export class GrowingTree {
   }
 
   update(source: string, growing: boolean): TreeBlock[] {
-    // A complete text is parsed as a whole, because a link definition at its end changes blocks before it.
+    // Complete text is parsed as a whole, because a link definition at its end changes blocks before it.
     if (!growing || !this.#growing || source.slice(0, this.#source.length) !== this.#source) this.#startOver();
     return this.#read(source, growing);
   }

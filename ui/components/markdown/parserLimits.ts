@@ -149,7 +149,7 @@ function limitContainers(): Syntax {
   return { document: at('>-+*0123456789', watcher(meet)) };
 }
 
-/** A short text can result in a huge page: short rows of a table are filled up, and references repeat an address. */
+/** Short Markdown can result in a huge page: short rows of a table are filled up, and references repeat an address. */
 function limitTree(tree: Root, source: { toString(): string }): void {
   let cells = 0;
   let references = 0;

@@ -20,7 +20,7 @@ export class StreamedTree {
   }
 
   update(source: string, growing: boolean): TreeBlock[] {
-    // A complete text is parsed as a whole, so all of its definitions are in it.
+    // Complete text is parsed as a whole, so all of its definitions are in it.
     if (!growing || !source.startsWith(this.#source)) {
       this.definitions.forget();
       this.#searched = 0;

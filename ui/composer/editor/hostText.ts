@@ -51,7 +51,7 @@ function $catchUpWithSelection(editor: LexicalEditor): void {
 export class HostText {
   /** The last text that came from the host. */
   #seen: string;
-  /** A text that arrived during the composition of characters, which a change of the document would interrupt. */
+  /** Text that arrived during the composition of characters, which a change of the document would interrupt. */
   #held: { value: string; typed: string } | undefined;
   #report: (text: string) => void = () => {};
 
@@ -116,7 +116,9 @@ export class HostText {
 
 const withoutImageNumbers = (text: string): string => renumberImageReferenceTags(text, () => 1);
 
-/** If a prompt returns and is put before the text typed since, the caret keeps its place in that text. */
+/**
+ * If a returned prompt is inserted before what the user has typed since, the caret keeps its place in the typed text.
+ */
 function $takeHostText(value: string): void {
   const typed = getRootTextContent();
   const selection = $getSelection();

@@ -100,8 +100,8 @@ export function DialogContent({
           let target = opener?.isConnected ? opener : listAround.current?.querySelector('button');
           // The dialog opened together with the page, before anything had the focus.
           if (opener === document.body) target = document.querySelector('[contenteditable="true"]');
-          // If the user has moved the focus, leave it there. A dialog beneath only has the focus itself if nothing in it
-          // could take it, so the opener gets it then.
+          // If the user has moved the focus, leave it there. A dialog beneath only has the focus itself if nothing in
+          // it could take it, so the opener gets it then.
           if (!document.activeElement?.matches('[role="dialog"]')) keepNewFocus(event);
           if (!event.defaultPrevented && target instanceof HTMLElement) {
             target.focus({ preventScroll: true });

@@ -31,9 +31,9 @@ export function useAnnouncement(text: string | undefined): void {
 }
 
 /**
- * For a notice that fades in after a delay and has usually been replaced by then. Use this as its `onAnimationStart`, so
- * that its first line is announced only if it becomes visible. Does nothing in the work panel, which reloads by itself
- * whenever the agent changes something.
+ * For a notice that fades in after a delay and has usually been replaced by then. Use this as its `onAnimationStart`,
+ * so that its first line is announced only if it becomes visible. Does nothing in the work panel, which reloads by
+ * itself whenever the agent changes something.
  */
 export function announceWhenSeen({ target, currentTarget }: AnimationEvent<HTMLElement>): void {
   if (target === currentTarget && !currentTarget.closest('aside')) announce(currentTarget.innerText.split('\n', 1)[0]!);

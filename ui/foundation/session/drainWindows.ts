@@ -1,6 +1,6 @@
 // Ensures that a session sends only one queued prompt at a time. While its "drain window" is open, no other prompt is
-// sent. The window opens when a prompt is sent, and closes when the session's next turn starts or the send ends. By then
-// the prompt is either on disk or back on screen.
+// sent. The window opens when a prompt is sent, and closes when the session's next turn starts or the send ends. By
+// then the prompt is either on disk or back on screen.
 import { keepUnwritten, type UnwrittenPrompt } from './unwritten';
 
 const drainInFlight = new Map<string, symbol>();

@@ -209,7 +209,7 @@ export const loadedContext = (session: SessionViewState, context: Partial<LoadMe
 const backgroundCalls = (toolCalls: RowMap<ToolCallState>): RowMap<ToolCallState> =>
   RowMap.of([...toolCalls.entries()].filter(([, call]) => isInBackground(call)));
 
-/** Marks these calls as running in the background, as if the page had seen them go there. */
+/** Marks these calls as running in the background, as if the page had seen the agent hand them off. */
 function withBackgroundCalls(toolCalls: RowMap<ToolCallState>, ids: readonly string[] = []): RowMap<ToolCallState> {
   const inBackground = { status: 'running', handoff: true, backgrounded: true } as const;
   return ids.reduce((calls, id) => {

@@ -152,7 +152,7 @@ it('a collapsed diff is shown only after its versions have been compared, and th
   vi.advanceTimersByTime(1);
   expect(heights).toEqual([180, 360]);
 
-  // A changed text keeps its old marks for a moment, but is hidden if the comparison is slow.
+  // Changed text keeps its old marks for a moment, but is hidden if the comparison is slow.
   settle.update();
   vi.advanceTimersByTime(1000);
   expect(state()).toEqual(['shown', [180, 360]]);

@@ -102,8 +102,8 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
   };
 
   /**
-   * Replaces the widget's content. Input is disabled until that is done. Otherwise the widget would answer old queries of
-   * programs again, and the answers would be typed at the prompt.
+   * Replaces the widget's content. Input is disabled until that is done. Otherwise the widget would answer old queries
+   * of programs again, and the answers would be typed at the prompt.
    */
   const replay = (text: string): void => {
     terminal.write('', () => (terminal.options.disableStdin = true));

@@ -14,7 +14,7 @@ interface DocumentFilePreviewProps extends FilePreviewProps {
 }
 
 /**
- * Replaces the data of pictures with short addresses, because a single photograph would exceed the length limit of a
+ * Replaces the data of pictures with short addresses, because a single photograph would exceed the length limit for
  * text.
  */
 function setPicturesAside(markdown: string) {

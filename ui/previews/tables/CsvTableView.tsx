@@ -7,7 +7,7 @@ import { csvToTable } from './csvToTable';
 import { DataTable } from './DataTable';
 
 /**
- * A text that is a single, extremely long line has a column for each field, and rendering them all would block the
+ * Text that is a single, extremely long line has a column for each field, and rendering them all would block the
  * window.
  */
 const MAX_COLUMNS = 5000;

@@ -1,5 +1,5 @@
-// The column of markers along the right edge of a conversation, one for each prompt. The markers show which prompts are in
-// view. Pointing at one shows the prompt and its reply, and a click scrolls to it.
+// The column of markers along the right edge of a conversation, one for each prompt. The markers show which prompts are
+// in view. Pointing at one shows the prompt and its reply, and a click scrolls to it.
 import {
   memo,
   useId,

@@ -25,7 +25,7 @@ export function splitWithNormalizedMatch(text: string, pattern: RegExp): string[
 /** Returns a snippet on one line, without the ellipses that mark where it was cut. */
 export const collapse = (text: string): string => text.replace(/^…|…$/g, '').replace(/\s+/g, ' ').trim();
 
-/** A text that helps to find a hit in its message. */
+/** Text that helps to find a hit in its message. */
 export interface AnchorPhrase {
   text: string;
   wholeWords: boolean;

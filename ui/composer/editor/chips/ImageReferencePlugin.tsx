@@ -1,5 +1,5 @@
-// Keeps a prompt and its attachments in sync. The text refers to each image by its number. Every other attached file has
-// an "island", a chip that adds nothing to the text, so that nothing is sent that the user can't see.
+// Keeps a prompt and its attachments in sync. The text refers to each image by its number. Every other attached file
+// has an "island", a chip that adds nothing to the text, so that nothing is sent that the user can't see.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import {
   $addUpdateTag,
