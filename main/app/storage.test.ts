@@ -39,7 +39,7 @@ const DISK_ERRORS = {
     const write = vi.spyOn(fs.promises, 'writeFile').mockRejectedValue(full);
     return () => write.mockRestore();
   },
-  'cannot be read either'() {
+  'can be neither read nor written'() {
     fs.renameSync(inData('sessions'), inData('away'));
     fs.writeFileSync(inData('sessions'), '');
     return () => {
@@ -135,7 +135,7 @@ it.each<[string, string, string, () => Promise<unknown>]>([
   await whenAllWritten();
   const { rename } = fs.promises;
   const whenWritten = vi.spyOn(main.root.sessionStore, 'whenWritten');
-  // The write takes until the shutdown has begun to wait for the sessions.
+  // The write finishes only after the shutdown has begun to wait for the sessions.
   vi.spyOn(fs.promises, 'rename').mockImplementationOnce(async (...args) => {
     await awaitValue(() => whenWritten.mock.calls.length > 0);
     return rename(...args);

@@ -1,6 +1,6 @@
-// A folder on a network drive doesn't respond while the server is gone. Accessing it blocks until the server is back:
-// the whole application if the access is synchronous or starts a program there, and otherwise one of the few threads
-// that do all file work. So a helper process checks the folder first.
+// A folder on a network drive doesn't respond while the server is gone, and accessing it blocks until the server is
+// back. Synchronous access, or starting a program there, blocks the whole application. Asynchronous access blocks one
+// of the few threads that do all file work. So a helper process checks the folder first.
 import { type ChildProcess, spawn } from 'node:child_process';
 import fs from 'node:fs/promises';
 import type { Socket } from 'node:net';
@@ -41,7 +41,7 @@ interface FolderCheck {
   answered: Promise<void>;
 }
 
-/** Checks without an answer so far, by folder. */
+/** The checks that are still waiting for an answer, keyed by folder. */
 const checks = new Map<string, FolderCheck>();
 const onAnswer = new Map<string, () => void>();
 let lastId = 0;
@@ -60,10 +60,12 @@ export async function requireResponsive(folder: string, timeoutMs = CHECK_TIMEOU
     throw new Error(`${folder} does not answer. Check the connection to its drive, then try again.`);
 }
 
-/** The same for a file. While the working directory doesn't respond, all files in it share one check. */
+/**
+ * Like `requireResponsive`, for a file. While the working directory doesn't respond, all files in it share one check.
+ */
 export async function requireResponsiveFile(file: string, cwd = ''): Promise<void> {
   if (workspaceRelativePath(cwd, file)) await requireResponsive(cwd);
-  // There may be a link or another drive between them.
+  // Between the working directory and the file, there may be a link or another drive.
   await requireResponsive(file);
 }
 
@@ -136,7 +138,7 @@ function startHelper(): ChildProcess {
   const end = () => {
     if (helper !== child) return;
     helper = undefined;
-    // This says nothing about the folders, so they count as responding.
+    // The end of the helper says nothing about the folders, so they count as responding.
     for (const id of [...onAnswer.keys()]) answer(id);
   };
   child.on('error', end);

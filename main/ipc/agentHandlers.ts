@@ -32,7 +32,8 @@ export function registerAcpHandlers({
       await messageSender.saveStreamContexts();
       // Also stops a send that is still starting, and returns the steers that the running turn has not picked up.
       if (messageSender.isBusy(sessionId)) await messageSender.abortSession(sessionId);
-      // A cancel doesn't stop a compaction, which would write to the log that the terminal's agent continues.
+      // Cancelling the turn doesn't stop a compaction, which would still write to the log while the agent in the
+      // terminal continues it.
       if (sessionStatusPolicy.compactions.has(sessionId)) await acpHandler.abortCompaction(sessionId).catch(() => {});
       await acpHandler.cancelSession(sessionId);
     }),

@@ -48,7 +48,7 @@ const createCliSchema = z.object({
 
 export function registerCliTerminalHandlers(services: CliTerminalServices): OperationName[] {
   const { channels, configManager, sessionStore, terminalSessions } = services;
-  /** By session id; belongs to the agent that was started last. */
+  /** Keyed by session id. Each timer belongs to the agent that was started last in that session. */
   const promptTimers = new Map<string, NodeJS.Timeout>();
   return [
     registerHandler(channels, 'ptyCreateCli', async (payload) => {

@@ -1,5 +1,5 @@
-// The connectors of the catalog. A request returns when its work has started; the result of a sign-in or sign-out is
-// reported by an event.
+// The connectors of the catalog. Signing in and out continues after the operation has returned, and an event reports
+// the result.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { type ConnectorCatalogEntry, getConnectorCatalog } from '@/main/connectors/catalog/catalog';

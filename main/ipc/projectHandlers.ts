@@ -1,4 +1,4 @@
-// Projects, and what the agent offers in their folders.
+// Projects, and the early request for the agent's commands and models in their folders.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import type { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';

@@ -37,7 +37,7 @@ export function registerSessionSearchHandlers(services: SessionSearchServices): 
   return [
     registerHandler(channels, 'searchSessions', (payload) => {
       const { query, limit } = validate('searchSessions', searchSchema, payload);
-      // Shown in the search overlay, e.g. if the user has pasted a whole page.
+      // The search overlay shows this error, e.g. if the user has pasted a whole page.
       if (query.length > MAX_QUERY_CHARS) throw new Error(`Search for at most ${MAX_QUERY_CHARS} characters.`);
       const metas = sessionStore.listMeta();
       return searches.enqueue('', () => searchSessions(query, limit, { metas }));
@@ -72,8 +72,8 @@ async function adopt({ sessionStore, projectStore }: SessionSearchServices, acpS
     environment: LOCAL_SESSION_ENVIRONMENT,
     isWorktree: false,
   });
-  // Save the session now, because it may be renamed or receive a draft before its next prompt. If the disk is full, it
-  // can still be read.
+  // Save the session now, because it may be renamed or receive a draft before its next prompt. If the disk is full, the
+  // store keeps it in memory.
   await sessionStore.save(session);
   return { sessionId: session.id, scope: session.scope };
 }

@@ -11,7 +11,7 @@ interface SteerSubmission {
 }
 
 export class SteerEchoes {
-  /** By session id, then by the steer's turn sequence number. Refused steers stay until `forget`. */
+  /** Keyed by session id, then by the steer's turn sequence number. Refused steers stay until `forget`. */
   private readonly submissions = new Map<string, Map<number, SteerSubmission>>();
 
   constructor(

@@ -60,8 +60,8 @@ export interface StreamContext {
 /** A send that has not returned yet. */
 export interface PendingSend {
   /**
-   * Aborted by a stop that finds no turn: during the start, or while the end of a turn waits for a restart of the
-   * agent.
+   * Aborted if the user stops the session while it has no turn to cancel: during the start, or while the end of a turn
+   * waits for a restart of the agent.
    */
   abort: AbortController;
   /** Resolves when the session is free for the next send. */

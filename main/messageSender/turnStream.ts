@@ -103,8 +103,8 @@ async function finishTurn(
   else await persistStreamContext(sessionManager, isAppQuitting() ? context : { ...context, steerPrompts: [] });
   streamContexts.delete(id);
   host.forgetStoppedRun(id);
-  // An agent that has stopped picks up no more steers and doesn't return them either, and a stop may have been too late
-  // to return them.
+  // An agent that is gone neither uses its steers nor returns them, and the user's stop may have come too late to
+  // return them.
   const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
   if ((isHarnessGone || abortSignal.aborted) && context.steerPrompts.length > 0) {
     webviewMessenger.steerQueueDropped(

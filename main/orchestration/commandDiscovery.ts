@@ -1,5 +1,5 @@
-// Asks the agent early what it offers in a session's folder, so that commands and models are available before the first
-// message.
+// Asks the agent in advance which commands and models it offers in a session's folder, so that they are available
+// before the first message.
 import { folderExists } from '@/main/core/responsiveFolder';
 import { unansweredLevel } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';

@@ -64,7 +64,8 @@ export class SessionCallbackDispatcher {
   private runBoundary: RunBoundary | undefined;
   private steersDropped: SteersDropped | undefined;
   /**
-   * By the agent's session id. After a replay is committed its entry stays, empty, until the next replay replaces it.
+   * Keyed by the agent's session id. After a replay has been committed, its entry stays without events until the next
+   * replay replaces it.
    */
   private readonly pendingReplays = new Map<string, PendingReplay>();
   private readonly commandBuffer: CommandAdvertisementBuffer;

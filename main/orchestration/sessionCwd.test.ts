@@ -68,7 +68,7 @@ it.each<[string, Partial<SessionContext>, predicted: string, resolved: string, i
   expect(folder).toEqual({ isWorktree });
 });
 
-it('reports why a folder can not be used', async () => {
+it('reports why a folder cannot be used', async () => {
   const outcome = (fields: Partial<SessionContext>) => resolver.resolve(session(fields));
   await expect(outcome({ projectId: 'away' })).rejects.toThrow(`not there: ${inDir('away')}`);
   await expect(outcome({ baseRef: 'no-such' })).rejects.toMatchObject({ code: 'GIT_WORKTREE' });

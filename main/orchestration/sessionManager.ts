@@ -202,7 +202,7 @@ export class SessionManager {
     return (await this.store.save(record)) ?? record;
   }
 
-  /** Leaves the mode without an active tab, so that the next prompt begins a new session. */
+  /** Deactivates the mode's current tab, so that the next prompt begins a new session. */
   startNewChat(scope: SessionScope): void {
     this.closePredecessorRunTab(scope, undefined);
     delete this.activePerScope[scope];

@@ -203,7 +203,7 @@ describe('a remote session', () => {
     expect(events.at(-1)).not.toHaveProperty('context.cwd', expect.anything());
   });
 
-  it('does not return steers to the user whose turn continued in the workspace', async () => {
+  it('does not return steers to the user if their turn continued in the workspace', async () => {
     for (const id of [far, ids[0]!]) {
       await sessionStore.update(id, { waitingSteers: ['Left'] });
       await sessionSwitch.switch(id);

@@ -39,7 +39,7 @@ export interface LiveTurns {
   getPendingSubagentMessages(): MainEvent[];
   /** Saves what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
-  /** Called when the page is gone, and with it the composer that would have taken an unsent prompt back. */
+  /** Called when the page is gone. Its composer can then no longer take back an unsent prompt. */
   markComposersGone(): void;
 }
 
@@ -52,7 +52,7 @@ export interface SessionSwitchDeps extends SessionListServices {
   remoteShell: RemoteExec;
   /** If the session is being started in its workspace, sends its current progress again. */
   repeatStartProgress(sessionId: string): void;
-  /** Asks the agent early what it offers in the session's folder. */
+  /** Asks the agent in advance for its commands and models in the session's folder. */
   prewarm(context: SessionContext): Promise<unknown>;
 }
 
@@ -71,7 +71,7 @@ export class SessionSwitchService {
   private isPageNew = false;
   /** Turns that began before the current page could receive events, and that have not been announced to it yet. */
   private unseenTurns = new Set<string>();
-  /** The same for compactions. */
+  /** Like `unseenTurns`, for compactions. */
   private unseenCompactions = new Set<string>();
   /** For each mode, the number of the user's latest request to show something there. */
   private readonly latestRequest: Partial<Record<SessionScope, number>> = {};
@@ -173,7 +173,7 @@ export class SessionSwitchService {
     return session;
   }
 
-  /** Sends the active session of a mode again. */
+  /** Sends the active session of a mode to the page again. */
   pull(scope: SessionScope): Promise<void> {
     this.handleNewPage();
     return this.enqueue(async () => {
@@ -185,7 +185,7 @@ export class SessionSwitchService {
     });
   }
 
-  /** Leaves the mode without an active session. Earlier clicks that are still waiting don't replace the new chat. */
+  /** Deactivates the mode's current session. Earlier clicks that are still waiting don't replace the new chat. */
   async startNewChat(scope: SessionScope): Promise<void> {
     for (const request of this.waiting) request.isDropped ||= this.scopeOf(request.id) === scope;
     this.latestRequest[scope] = ++this.requestCount;
@@ -204,7 +204,7 @@ export class SessionSwitchService {
     const { compactions } = this.deps.sessionStatusPolicy;
     const { id, scope } = stored;
     const { session, unsent } = await this.withoutUnsentPrompt(stored);
-    // In a remote workspace, the agent there reports what it offers.
+    // The agent in a remote workspace reports its own commands and models.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
     const isRunning = () => messageSender.isStreaming(id) || messageSender.startingSessionIds.includes(id);
     const isResumed = this.unseenTurns.delete(id) && isRunning();
@@ -215,13 +215,13 @@ export class SessionSwitchService {
     if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
-    // If the page or the application ended right after the session was created, its first prompt was never sent. A
-    // terminal sends it by itself.
+    // The session's first prompt was never sent if the page was closed or the application exited right after the
+    // session was created. It then becomes the draft, except in a terminal, which sends it itself.
     const isUnused = conversation.messages.length === 0 && !unsent && !isInTerminal(session);
     const draft = sessionManager.getDraft(id) ?? (isUnused && session.firstPrompt);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
     if (unsent) emit(unsent);
-    // The application ended in the middle of the turn for which these steers were waiting.
+    // The application exited during the turn for which these steers were meant.
     if (session.waitingSteers && !isRunning()) {
       if (!isRemoteSession(session))
         emit({ type: 'steerQueueDropped', sessionId: id, steering: session.waitingSteers });
@@ -232,7 +232,9 @@ export class SessionSwitchService {
     for (const question of messageSender.getPendingElicitationMessages(id)) emit(question);
   }
 
-  /** Removes a stored prompt that was never sent from the conversation; `unsent` returns it to the composer. */
+  /**
+   * If the last stored prompt was never sent, removes it from the conversation. `unsent` returns it to the composer.
+   */
   private async withoutUnsentPrompt(
     stored: Session,
   ): Promise<{ session: Session; unsent?: MainEventOf<'steerQueueDropped'> }> {
@@ -264,7 +266,7 @@ export class SessionSwitchService {
     for (const call of calls) emit(call);
   }
 
-  /** Reads the session again after its running turn was saved, which otherwise happens only at the end of the turn. */
+  /** Saves the running turn, which otherwise happens only when it ends, and reads the session again. */
   private async withRunningTurn(session: Session): Promise<Session> {
     await this.deps.messageSender.saveStreamContexts();
     return (await this.deps.sessionStore.get(session.id)) ?? session;
@@ -284,7 +286,7 @@ export class SessionSwitchService {
     readRemoteLog(this.deps.remoteShell, session)
       .finally(() => this.remoteReads.delete(key))
       .then((parsed) => parsed && this.showLog(session, parsed))
-      .catch(logUnshown(session.id));
+      .catch(warnAboutLog(session.id));
   }
 
   /**
@@ -306,7 +308,7 @@ export class SessionSwitchService {
    * meantime.
    */
   remoteConnected(sessionId: string): void {
-    this.catchUp(sessionId).catch(logUnshown(sessionId));
+    this.catchUp(sessionId).catch(warnAboutLog(sessionId));
   }
 
   private async catchUp(sessionId: string): Promise<void> {
@@ -324,7 +326,7 @@ export class SessionSwitchService {
     this.endBackgroundTasks(sessionId, parsed);
     await this.showLog(session, parsed);
     // Must come last, because it immediately sends the prompts that were waiting for the end of the compaction.
-    if (isCompacting && endsCompacted(parsed)) endCompaction(sessionId);
+    if (isCompacting && wasCompactedLast(parsed)) endCompaction(sessionId);
   }
 
   private canShowLog({ id, scope }: Session): boolean {
@@ -386,7 +388,7 @@ export class SessionSwitchService {
   }
 }
 
-const logUnshown = (sessionId: string) => (error: unknown) =>
+const warnAboutLog = (sessionId: string) => (error: unknown) =>
   log.warn({ sessionId }, 'could not show the log of the remote session', error);
 
 /** Returns null for a local session, or if the log can't be read. */
@@ -397,7 +399,7 @@ async function readRemoteLog(shell: RemoteExec, session: Session): Promise<Parse
 }
 
 /** Whether the conversation was compacted after its last prompt. */
-const endsCompacted = ({ messages }: ParsedSession): boolean =>
+const wasCompactedLast = ({ messages }: ParsedSession): boolean =>
   messages.findLastIndex(({ role }) => role === 'compaction') > messages.findLastIndex(({ role }) => role === 'user');
 
 const toConversation = (session: Session, loaded: LoadedTranscript): MainEventOf<'loadMessages'> => ({
@@ -410,8 +412,8 @@ const toConversation = (session: Session, loaded: LoadedTranscript): MainEventOf
 });
 
 /**
- * If the disk was full, the record doesn't show that the turn had begun. The agent's log does, if there was room for
- * it.
+ * If the disk was full when the turn began, the record still marks its prompt as unsent, but the agent's log may
+ * contain it.
  */
 async function hasReachedAgent(session: Session, { content, timestamp = 0 }: ChatMessage): Promise<boolean> {
   const logged = await loadNonStreamingMessages({ ...session, messages: [] });

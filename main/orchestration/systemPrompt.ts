@@ -4,7 +4,7 @@ import { sessionArtifactDir } from '@/shared/constants/paths';
 import { getSystemPrompt } from '@/shared/prompts/scopePrompts';
 import type { Session } from '@/shared/types/session';
 
-/** Also creates the folder that the instructions name to a design session. */
+/** Also creates the folder that the instructions for a design session mention. */
 export async function provideSystemPrompt(
   artifactsDir: string,
   { id, projectId = '', scope }: Pick<Session, 'id' | 'projectId' | 'scope'>,

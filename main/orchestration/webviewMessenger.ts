@@ -37,7 +37,7 @@ type Fields<T extends MainEventType> = Omit<MainEventOf<T>, 'type' | 'sessionId'
 export class WebviewMessenger {
   private emit: Emit | undefined;
   private readonly nativeNotifications: NotificationReceiver | undefined;
-  /** By folder, ordered by their latest announcement, oldest first. */
+  /** Keyed by folder, and ordered by the latest announcement, oldest first. */
   private readonly lastAvailableCommands = new Map<string, AvailableCommand[]>();
 
   constructor({ nativeNotifications }: { nativeNotifications?: NotificationReceiver } = {}) {

@@ -2,7 +2,7 @@
 import { isUtf8 } from 'node:buffer';
 import type fs from 'node:fs/promises';
 
-const PIECE_BYTES = 1024 * 1024;
+const CHUNK_BYTES = 1024 * 1024;
 const NEWLINE = 10;
 
 /**
@@ -12,10 +12,10 @@ const NEWLINE = 10;
 export async function readLines(
   handle: fs.FileHandle,
   take: (line: string, start: number, end: number) => boolean,
-  pieceBytes = PIECE_BYTES,
+  chunkBytes = CHUNK_BYTES,
 ): Promise<{ valid: boolean } | undefined> {
   let valid = true;
-  let buffer = Buffer.allocUnsafe(pieceBytes);
+  let buffer = Buffer.allocUnsafe(chunkBytes);
   let filled = 0;
   /** The buffer's position in the file. */
   let position = 0;

@@ -49,13 +49,13 @@ export interface ParsedSession {
   permissionMode?: PermissionMode;
   /** When the log last recorded each choice, in epoch milliseconds. */
   chosenAt: { model?: number; permissionMode?: number };
-  /** By the ids in the messages. */
+  /** Keyed by the tool-call ids in `messages`. */
   toolCallDurations: Map<string, number>;
   /** The session-wide list after the last successful todo call. */
   todos?: TodoItem[];
   /** The failure that ended the last turn, if no prompt followed it. */
   turnError?: TurnError;
-  /** Background commands that finished, by the call's id in the log. */
+  /** The background commands that have finished, keyed by the call's id in the log. */
   backgroundSettles: Map<string, BackgroundSettle>;
   title?: string;
   createdAt?: string;
@@ -83,8 +83,8 @@ export function parseSessionJsonl(log: string): ParsedSession {
 }
 
 /**
- * Reads the lines of a log one by one. Nearly every log is in chronological order, so that only the conversation has to
- * stay in memory. A log that isn't must be read again from the start by a parser that sorts.
+ * Reads the lines of a log one by one. Nearly every log is in chronological order, so only the conversation has to stay
+ * in memory. Any other log must be read again from the start by a parser that sorts the lines.
  */
 export class SessionLogParser {
   private readonly builder = new ConversationBuilder();

@@ -94,10 +94,7 @@ export async function readMetas(dir: string, names: readonly string[]): Promise<
   return metas;
 }
 
-/**
- * Reads synchronously: for a few kilobytes, handing the work to another thread and back costs several times the read
- * itself.
- */
+/** Reads synchronously, because an asynchronous read of a few kilobytes takes several times as long. */
 function extractMetaFromFile(file: string, buffer: Buffer): SessionMeta | undefined {
   const head = readHead(file, buffer);
   // If there is no environment before the conversation, there may be one after it, so the whole file is read.

@@ -14,7 +14,7 @@ interface CachedParse {
   parsed: ParsedSession;
 }
 
-/** By log path, least recently used first. */
+/** Keyed by log path, least recently used first. */
 const parsedSessionCache = new Map<string, CachedParse>();
 let cachedBytes = 0;
 

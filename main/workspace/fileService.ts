@@ -1,5 +1,5 @@
-// Reads a session's folder for the file tree and the viewers. Anything that can't be shown gives an empty result. Only
-// the text of an existing file that can't be read is an error.
+// Reads a session's folder for the file tree and the viewers. If something can't be shown, the result is empty. Only
+// `readFile` throws, if it can't read an existing file.
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import os from 'node:os';
@@ -19,7 +19,7 @@ import { decodeText, detectEncoding, detectMimeType, readFileHead, readFileMimeT
 
 const MAX_FILE_SIZE = 1024 * 1024;
 
-/** Either the extension or the type is enough: a renamed document is still a document. */
+/** A file matches by its extension or by its detected type: a renamed document is still a document. */
 interface ByteServingRule {
   extensions: readonly string[];
   positiveMimes: readonly string[];

@@ -26,7 +26,7 @@ const offer = (channel: 'latest' | 'canary', version: string) =>
     channel,
   );
 
-it('offers a release to everybody it is newer for', async () => {
+it('offers a release on every channel whose copies are older', async () => {
   expect(await plan('latest', '1.0.0')).toEqual(['latest', 'canary']);
   offer('latest', '1.0.0');
   offer('canary', '2.0.0-beta.1');

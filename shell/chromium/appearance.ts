@@ -8,7 +8,7 @@ import { Emitter } from './emitter';
 const run = promisify(execFile);
 
 /** How long to wait for the desktop's answer. */
-const ASK_MS = 500;
+const ANSWER_TIMEOUT_MS = 500;
 
 export class SystemAppearance extends Emitter<{ change: AppearanceName }> implements Appearance {
   private current: AppearanceName = 'light';
@@ -34,7 +34,7 @@ export class SystemAppearance extends Emitter<{ change: AppearanceName }> implem
 async function askDesktop(): Promise<AppearanceName | undefined> {
   const { program, args, dark, light } = question(process.platform);
   try {
-    const { stdout } = await run(program, args, { timeout: ASK_MS });
+    const { stdout } = await run(program, args, { timeout: ANSWER_TIMEOUT_MS });
     return dark.test(stdout) ? 'dark' : light.test(stdout) ? 'light' : undefined;
   } catch {
     // On macOS, the setting exists only in dark mode.

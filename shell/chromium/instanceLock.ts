@@ -13,9 +13,9 @@ export interface CommandLine {
 }
 
 /** A running instance that takes longer to answer is busy, but still counts as running. */
-const ANSWER_MS = 3000;
+const ANSWER_TIMEOUT_MS = 3000;
 /** Replacing the socket of a dead instance takes only a moment; an older guard file was left behind by a crash. */
-const GUARD_MS = 5000;
+const STALE_GUARD_MS = 5000;
 /** The maximum length of a command line that another instance may send. */
 const MAX_LENGTH = 1024 * 1024;
 
@@ -143,7 +143,7 @@ function ask(path: string, commandLine: string): Promise<'taken' | 'ending' | un
       socket.end(commandLine);
     });
     socket.setEncoding('utf8').on('data', (text) => (answer = String(text) === 'taken' ? 'taken' : 'ending'));
-    socket.setTimeout(ANSWER_MS, () => {
+    socket.setTimeout(ANSWER_TIMEOUT_MS, () => {
       answer = 'taken';
       socket.destroy();
     });
@@ -178,7 +178,7 @@ async function enter(guard: string): Promise<void> {
     }
     const since = statSync(guard, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
     // `Math.abs`, because the clock may have been set back since.
-    if (Math.abs(Date.now() - since) > GUARD_MS) rmSync(guard, { recursive: true, force: true });
+    if (Math.abs(Date.now() - since) > STALE_GUARD_MS) rmSync(guard, { recursive: true, force: true });
     else await delay(20);
   }
 }

@@ -14,7 +14,7 @@ import { isDefaultHandler } from './system';
  */
 const SAME_REQUEST_MS = 1000;
 /** The process exits after this time, even if closing the windows fails. */
-const LAST_EXIT_MS = 6000;
+const EXIT_TIMEOUT_MS = 6000;
 /**
  * `process.exit` waits for all threads, even for one that is reading from a disk that doesn't respond. Then only a
  * signal ends the process.
@@ -86,7 +86,7 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   async exit(code: number): Promise<never> {
     if (!this.exiting) {
       this.exiting = true;
-      setTimeout(() => endProcess(code), LAST_EXIT_MS);
+      setTimeout(() => endProcess(code), EXIT_TIMEOUT_MS);
       await this.context.finish().catch(() => {});
       this.lock.release();
       endProcess(code);

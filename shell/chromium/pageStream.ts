@@ -5,13 +5,13 @@ import { randomUUID } from 'node:crypto';
 import { BODY_PART_BYTES, BODY_PATH, joinBody, pack } from '../wire';
 
 /** The page fetches longer messages itself, which takes a third of the time. */
-const LARGE = 256 * 1024;
+const MAX_PIPED_LENGTH = 256 * 1024;
 /** Messages that are waiting for a busy page are sent together, up to this length. */
-const BATCH = 256 * 1024;
-/** The number of batches that are sent before the page has processed the first of them. */
-const WINDOW = 2;
+const MAX_BATCH_LENGTH = 256 * 1024;
+/** The maximum number of batches that the page has not processed yet. */
+const MAX_PENDING_BATCHES = 2;
 /** A warning is logged if the page falls this far behind, and again each time the amount has doubled. */
-const BEHIND = 64 * 1024 * 1024;
+const WARNING_BYTES = 64 * 1024 * 1024;
 
 export const toBase64 = (bytes: Uint8Array): string =>
   Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64');
@@ -27,7 +27,7 @@ export class PageStream {
   private readonly bodies = new Map<string, Uint8Array>();
   private inFlight = 0;
   private waitingBytes = 0;
-  private warnAt = BEHIND;
+  private warnAt = WARNING_BYTES;
   private closed = false;
   private deliver?: StreamOptions['deliver'];
 
@@ -73,7 +73,7 @@ export class PageStream {
     const { json, tagged, bytes } = pack(value);
     const text = `${JSON.stringify(head).slice(0, -1)},"value":${json}${tagged ? ',"tagged":true' : ''}`;
     const size = bytes.reduce((sum, part) => sum + part.byteLength, text.length);
-    if (size > LARGE) {
+    if (size > MAX_PIPED_LENGTH) {
       const path = BODY_PATH + randomUUID();
       if (!this.closed) this.bodies.set(path, joinBody(Buffer.from(`${text}}`), bytes));
       const unordered = 'reply' in head && bytes.length > 0;
@@ -97,16 +97,16 @@ export class PageStream {
   }
 
   private flush(): void {
-    while (this.deliver && !this.closed && this.inFlight < WINDOW && this.queue.length > 0) {
+    while (this.deliver && !this.closed && this.inFlight < MAX_PENDING_BATCHES && this.queue.length > 0) {
       let length = 0;
-      const beyond = this.queue.findIndex(({ text }, at) => (length += text.length) > BATCH && at > 0);
+      const beyond = this.queue.findIndex(({ text }, at) => (length += text.length) > MAX_BATCH_LENGTH && at > 0);
       const batch = this.queue.splice(0, beyond < 0 ? this.queue.length : beyond);
       const bytes = batch.reduce((sum, message) => sum + message.bytes, 0);
       this.inFlight += 1;
       const done = () => {
         this.inFlight -= 1;
         this.waitingBytes -= bytes;
-        if (this.waitingBytes < BEHIND) this.warnAt = BEHIND;
+        if (this.waitingBytes < WARNING_BYTES) this.warnAt = WARNING_BYTES;
         this.flush();
       };
       // Delivery fails only if the document is being unloaded, and its messages are no longer needed then.

@@ -10,7 +10,7 @@ import { ChromiumPage, type PageContext } from './page';
 import { RequestServer, type SchemeRegistry } from './requests';
 
 /** A browser that has not opened its window after this time never will, even on a busy machine. */
-const START_MS = 60_000;
+const START_TIMEOUT_MS = 60_000;
 
 export interface WindowBrowserContext extends PageContext {
   schemes: SchemeRegistry;
@@ -51,7 +51,7 @@ export class WindowBrowser {
     });
     this.process = BrowserProcess.start({ ...context.browser, args });
     this.opened = this.process.then((process) => this.connect(process));
-    this.startTimer = setTimeout(() => context.onFailedStart('it does not answer'), START_MS);
+    this.startTimer = setTimeout(() => context.onFailedStart('it does not answer'), START_TIMEOUT_MS);
     this.opened.catch(() => {}).finally(() => clearTimeout(this.startTimer));
     const ended = this.process.then((process) => process.ended);
     const onEnded = (complaint: string) => {

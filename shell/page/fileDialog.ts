@@ -113,7 +113,7 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
     if (event.key === 'ArrowDown') rows[Math.min(at + 1, rows.length - 1)]?.click();
     else if (event.key === 'ArrowUp') rows[Math.max(at - 1, 0)]?.click();
     else if (event.key === 'Enter') accept();
-    // Opens a folder even if folders can be chosen; Enter would then choose it.
+    // This always opens the folder, while Enter chooses it if folders can be chosen.
     else if (event.key === 'ArrowRight' && marked?.isFolder) void go(marked.path);
     else if (event.key === 'Backspace') up.click();
     else return;

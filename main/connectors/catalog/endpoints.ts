@@ -2,7 +2,9 @@
 import { testOrigin } from '@/main/core/testOrigin';
 import { CONNECTOR_ORIGINS } from '@/shared/constants/build';
 
-/** Only `endpoint` makes one, so no connector can reach its real service in tests and the demo. */
+/**
+ * Only the function `endpoint` creates such a value, so no connector can reach its real service in tests and the demo.
+ */
 export type Endpoint = string & { readonly isEndpoint: true };
 
 /** In tests and the demo, one server on this machine replaces all services. */

@@ -32,7 +32,7 @@ const CONNECTOR_RUNTIMES = new Map([
 /** Contains the spec that was installed. This file is written last, so a folder without it is incomplete. */
 const CONNECTOR_RUNTIME_MARKER = '.vexel-connector-version';
 
-/** By the runtime's name. */
+/** Keyed by the runtime's name. */
 const installs = new SharedRuns<string>();
 let sequence = 0;
 
@@ -97,7 +97,7 @@ async function installIntoDir({ name, pkg, spec }: ConnectorRuntimeRef, dest: st
   }
 }
 
-/** Deletes the remains of installations that were interrupted when the application ended. */
+/** Deletes the remains of installations that were interrupted when the application exited. */
 async function sweepStaleTmpDirs(name: string): Promise<void> {
   const root = path.dirname(connectorRuntimeDir(name));
   const entries = await fs.readdir(root).catch(() => []);

@@ -33,7 +33,7 @@ export async function replaceFolder(target: string, copy: (fresh: string) => Pro
   }
 }
 
-/** Cleans up replacements that were interrupted when the application ended. */
+/** Cleans up replacements that were interrupted when the application exited. */
 export async function cleanUpInterruptedReplacements(skillsDir: string): Promise<void> {
   const names = await fs.readdir(skillsDir).catch(() => []);
   for (const name of names.filter((name) => ASIDE.test(name))) await clearAside(path.join(skillsDir, name));

@@ -127,7 +127,7 @@ describe('an install', () => {
   it.each([
     ['team', 'a folder of other skills'],
     [`${CONNECTOR_PREFIX}mail`, "a connector's skill"],
-    ['.hidden', 'what is never listed'],
+    ['.hidden', 'a hidden folder, which is never listed'],
   ])('is never put into %s: %s', async (name) => {
     writeSkill(inSkills('team/inner'));
     const loose = write(inHome(`${name}.md`), skill('new'));

@@ -41,7 +41,7 @@ it.each<[string, string, RequestInit, number, string]>([
   expect(await response.text()).toBe(JSON.stringify({ error }));
 });
 
-it('accepts a body of exactly the maximum length, and ignores the query of the path', async () => {
+it('accepts a body of exactly the maximum length, and ignores the query string', async () => {
   const response = await fetch(`${url}?from=test`, {
     method: 'POST',
     headers: accepted,

@@ -48,7 +48,7 @@ export interface PtyStatusTrackingDeps extends RecordDeps, ActivityDeps {
 
 export function wirePtyStatusTracking(deps: PtyStatusTrackingDeps): void {
   const { terminalAttention, ptyManager, terminalOutput, terminalSessions } = deps;
-  /** By terminal: the end of its output, if it may be the beginning of a status record. */
+  /** The end of each terminal's output, if it may be the beginning of a status record. */
   const carries = new Map<string, string>();
 
   ptyManager.on('output', ({ ptyKey, attemptId, data }) => {

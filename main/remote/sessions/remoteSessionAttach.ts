@@ -61,7 +61,7 @@ interface Connected {
 const stoppedError = () => new RemoteSessionError('the attach was stopped before it connected');
 
 export class RemoteSessionAttachService {
-  /** By the application's session id. */
+  /** Keyed by the application's session id. */
   private readonly attachments = new Map<string, Attachment>();
 
   constructor(private readonly deps: RemoteSessionAttachDeps) {}

@@ -115,7 +115,7 @@ it('continues a turn after a lost connection, without repeated text and with wor
   expect(asked).toHaveBeenCalledOnce();
 });
 
-it('sends a stop over the next connection if there was none', async () => {
+it('sends a stop over the next connection if the last one was lost', async () => {
   await worker.createSession(address());
   const provider = client();
   const { acpSessionId } = (await dial(provider)).state;

@@ -43,7 +43,7 @@ export function workerBase(workspaceUri: string): string {
   return url.href.replace(/\/+$/, '');
 }
 
-/** The same base URL for WebSockets. */
+/** The base URL of the worker's WebSockets. */
 export const workerWebSocketBase = (workspaceUri: string): string => workerBase(workspaceUri).replace(/^http/, 'ws');
 
 interface WorkerRequest {

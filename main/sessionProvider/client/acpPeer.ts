@@ -73,7 +73,8 @@ function createOutputEcho(): (chunk: Buffer) => void {
     }
     let shown = chunk;
     if (!mask) {
-      // Logging was switched on in the middle of a line, perhaps of a credential, so start with the next line.
+      // Logging was turned on in the middle of a line, which may be the middle of a credential. Start with the next
+      // line.
       const lineStart = atLineStart ? 0 : chunk.indexOf(LINE_FEED) + 1;
       if (!atLineStart && lineStart === 0) return;
       shown = chunk.subarray(lineStart);

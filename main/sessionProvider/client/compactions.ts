@@ -27,7 +27,7 @@ export interface CompactionsDeps {
 }
 
 export class Compactions {
-  /** By the agent's session id. */
+  /** Keyed by the agent's session id. */
   private readonly compactions = new Map<string, Compaction>();
 
   constructor(private readonly deps: CompactionsDeps) {}

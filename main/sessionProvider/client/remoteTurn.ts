@@ -8,7 +8,7 @@ import { withActivity } from './streamActivity';
 export const REMOTE_TURN_QUIET_MS = 15_000;
 
 export class RemoteTurn {
-  /** By the id of the tool call. */
+  /** Keyed by the id of the tool call. */
   private readonly runningCalls = new Map<string, ToolCallParams>();
   private timer: NodeJS.Timeout | undefined;
   private onOver = () => {};

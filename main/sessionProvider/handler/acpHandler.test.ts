@@ -449,7 +449,7 @@ describe('discovery sessions', () => {
     expect(registry.getDiscoveryPromise(home)).toBeNull();
   });
 
-  it('ignores the late answer of a stopped agent, and that for a folder that is no longer used', async () => {
+  it('ignores the late answer of a stopped agent, and an answer for a folder that is no longer used', async () => {
     let answer: (value: { sessionId: string }) => void = () => {};
     const closeSession = vi.fn(async () => {});
     const newSession = () => new Promise((resolve) => (answer = resolve));

@@ -24,7 +24,7 @@ interface OpenRequest {
 }
 
 export class PermissionRequests {
-  /** By approval id. */
+  /** Keyed by approval id. */
   private readonly open = new Map<string, OpenRequest>();
 
   /** `isRemote` returns true if the session's agent runs in a remote workspace. */

@@ -10,7 +10,7 @@ import type {
 import type { SessionRegistry } from './sessionRegistry';
 
 export class SessionBindings {
-  /** By the agent's session id. */
+  /** Keyed by the agent's session id. */
   private readonly remoteProviders = new Map<string, RemoteSessionProvider>();
 
   constructor(

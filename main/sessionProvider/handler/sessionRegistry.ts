@@ -15,7 +15,7 @@ export class SessionRegistry {
   private readonly inFlight = new Map<string, Start>();
   /** Separate from `tracked`, whose users expect local sessions only. */
   private readonly remote = new Map<string, SessionState>();
-  /** By folder. */
+  /** Keyed by folder. */
   private readonly discovery = new Map<string, SessionState>();
   private readonly discoveryPromises = new Map<string, Start>();
   private readonly bindingListeners = new Set<(acpSessionId: string) => void>();

@@ -54,8 +54,7 @@ export function noteOptionValue(state: SessionState, configId: string, value: st
 
 /**
  * Applies options that the agent changed by itself. The permission mode is updated, so that the next prompt sets the
- * user's choice again. The model isn't: if the agent changes it, that arrives as a tool call, which the conversation
- * keeps.
+ * user's choice again. The current model isn't, because the agent reports a change of model as a tool call.
  */
 export function applyConfigOptionUpdate(state: SessionState, configOptions: SessionConfigOption[]): void {
   if (configOptions.length > 0) state.configOptions = configOptions;
@@ -106,7 +105,7 @@ export interface ProviderCapabilities {
   error?: Error;
 }
 
-/** Reads what the agent offers in a folder from the folder's discovery session. Never rejects. */
+/** Reads the agent's models and permission modes in a folder from the folder's discovery session. Never rejects. */
 export async function resolveProviderCapabilities(
   ensureDiscoverySession: (cwd: string) => Promise<SessionState | null>,
   cwd: string,

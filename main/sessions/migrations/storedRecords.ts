@@ -58,8 +58,8 @@ export function readRecord(file: string): RawSession | undefined {
 }
 
 /**
- * Returns undefined if the file is missing, unreadable or not JSON. Reads synchronously: over thousands of files,
- * handing each one to another thread and back takes ten times as long, and the window waits for it.
+ * Returns undefined if the file is missing, unreadable or not JSON. Reads synchronously: asynchronous reads of
+ * thousands of files take ten times as long, and the window waits for them.
  */
 export function readJson(file: string): unknown {
   try {

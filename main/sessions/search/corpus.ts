@@ -9,12 +9,12 @@ import { readLines } from '../logLines';
 import { type MessagePlace, type SearchDoc, SearchDocParser, type SearchPart, textOfLine } from './searchDoc';
 
 /** How many logs are read at the same time. */
-const AT_ONCE = 4;
+const PARALLEL_READS = 4;
 /** Logs are read in chunks of this size, so that other work can run in between. */
-const PIECE_BYTES = 256 * 1024;
+const CHUNK_BYTES = 256 * 1024;
 /** The limit for all messages together. Most take one byte per character, and none takes more than two. */
 const MAX_KEPT_CHARS = getHeapStatistics().heap_size_limit / 16;
-/** What a message uses besides its characters, so that many short messages count too. */
+/** Added for each message, because many short messages take more memory than their text. */
 const CHARS_PER_MESSAGE = 100;
 
 export interface LogFile {
@@ -23,9 +23,9 @@ export interface LogFile {
   size: number;
 }
 
-/** What stays in memory of a log. */
+/** A log that has been read, with as much of it as fits into memory. */
 class KeptLog {
-  /** Undefined if there was no room for them. Every search then reads the log again. */
+  /** The messages. Undefined if there was no room for them; every search then reads the log again. */
   parts?: SearchPart[] = [];
   private chars = 0;
 
@@ -50,7 +50,7 @@ class KeptLog {
   }
 }
 
-/** By log path. */
+/** Keyed by log path. */
 const keptLogs = new Map<string, KeptLog>();
 let keptChars = 0;
 const isAlmostFull = () => keptChars > 0.9 * MAX_KEPT_CHARS;
@@ -67,8 +67,8 @@ function findKept({ path: file, mtimeMs, size }: LogFile): KeptLog | undefined {
 }
 
 /**
- * Lists the logs in every folder under the root, without symbolic links. Reads synchronously: handing the request for a
- * file's status to another thread and back costs several times the request itself.
+ * Lists the logs in every folder under the root, without symbolic links. Reads synchronously, because an asynchronous
+ * request for a file's status takes several times as long.
  */
 export async function listSessionFiles(sessionsRoot: string): Promise<LogFile[]> {
   const yieldIfDue = periodicYield();
@@ -122,7 +122,7 @@ async function addLines(parser: SearchDocParser, file: LogFile): Promise<void> {
       parser.add(line, start, end);
       return true;
     };
-    await readLines(handle, take, Math.min(PIECE_BYTES, file.size + 1));
+    await readLines(handle, take, Math.min(CHUNK_BYTES, file.size + 1));
   } finally {
     await handle.close();
   }
@@ -177,7 +177,7 @@ export async function readCorpus<R extends Reader>(
     if (!readKept(log.file, log.reader)) unread.push(log);
     await yieldIfDue();
   }
-  await inBatches(AT_ONCE, unread, ({ file, reader }) => readLog(file, (part) => reader.add([part])));
+  await inBatches(PARALLEL_READS, unread, ({ file, reader }) => readLog(file, (part) => reader.add([part])));
   return logs.flatMap(({ file, reader }) => {
     const doc = keptLogs.get(file.path)?.doc;
     return doc && !doc.hasSubagentMarker ? { doc, reader } : [];
@@ -186,7 +186,7 @@ export async function readCorpus<R extends Reader>(
 
 /** Reads as many logs as fit into memory. */
 export async function warmCorpus(sessionsRoot: string): Promise<void> {
-  await inBatches(AT_ONCE, await listSessionFiles(sessionsRoot), async (file) => {
+  await inBatches(PARALLEL_READS, await listSessionFiles(sessionsRoot), async (file) => {
     if (!findKept(file) && !isAlmostFull()) await readLog(file, () => {});
   });
 }

@@ -17,7 +17,7 @@ export interface BrowserViewManagerDeps {
 }
 
 export class BrowserViewManager {
-  /** By view id, least recently used first. */
+  /** Keyed by view id, least recently used first. */
   private readonly controllers = new Map<string, BrowserViewController>();
   private activeId: string | null = null;
   private win: AppWindow | null = null;

@@ -21,7 +21,7 @@ interface Target {
 }
 
 interface WatchedDir {
-  /** By absolute path. */
+  /** Keyed by absolute path. */
   targets: Map<string, Target>;
   /** Undefined while the folder can't be watched. */
   stop?: (() => void) | undefined;

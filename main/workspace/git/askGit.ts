@@ -15,7 +15,7 @@ export async function ask(cwd: string, ...args: string[]): Promise<string | null
   return result?.exitCode === 0 ? result.stdout : null;
 }
 
-/** The same for an answer of one line. An empty line counts as no answer. */
+/** Like `ask`, for an answer of one line. An empty line counts as no answer. */
 export const askLine = async (cwd: string, ...args: string[]): Promise<string | null> =>
   (await ask(cwd, ...args))?.trim() || null;
 

@@ -47,7 +47,7 @@ export async function runGit(cwd: string, args: readonly string[], options?: Git
   return { stdout: bytes.toString() + (isCut ? GIT_OUTPUT_CUT_MARK : ''), ...end };
 }
 
-/** The same, but returns the standard output as bytes, for formats that contain byte counts. */
+/** Like `runGit`, but returns the standard output as bytes, for formats that contain byte counts. */
 export async function runGitForBytes(
   cwd: string,
   args: readonly string[],

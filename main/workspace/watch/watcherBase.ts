@@ -1,5 +1,6 @@
-// Shared by the watchers of files and repositories. Counts the users of each watched folder, shares native watches
-// between folders that need the same one, and keeps them during short pauses, because starting one can take seconds.
+// The base class of the watchers of files and repositories. It counts the users of each watched folder, shares native
+// watches between folders that need the same one, and keeps them during short pauses, because starting one can take
+// seconds.
 import type { Emit } from '@/bridge/events';
 import type { createLogger } from '@/main/core/logging';
 import { DebouncedEntryEmitter } from './debouncedEntryEmitter';
@@ -99,7 +100,9 @@ export abstract class WatcherBase {
     return this.entries.has(cwd);
   }
 
-  /** For a page that was closed or reloaded without calling `stop`. A reloaded page can take over the watches. */
+  /**
+   * Call this when the page was closed or reloaded without calling `stop`. A reloaded page can take over the watches.
+   */
   stopAll(): void {
     for (const entry of [...this.entries.values()]) {
       entry.refCount = Math.min(entry.refCount, 1);
@@ -160,7 +163,7 @@ export abstract class WatcherBase {
       callback: (error, events) => callbacks.forEach((callback) => callback(error, events)),
       warnSetupFail: (error, retryMs) => {
         stream.setupFailed = true;
-        // The folder may have been deleted, and nothing shows it any more.
+        // The folder may have been deleted, so stop watching it if nothing shows it any more.
         for (const entry of this.entries.values())
           if (entry.refCount === 0 && entry.keys.has(key)) this.teardown(entry);
         if (stream.refCount > 0) this.log.warn({ dir, retryMs }, 'watch setup failed', error);

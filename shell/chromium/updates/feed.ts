@@ -15,10 +15,10 @@ export interface Feed {
 }
 
 /** A bit shorter than the time that callers wait for a check. */
-const METADATA_MS = 10_000;
+const METADATA_TIMEOUT_MS = 10_000;
 const MAX_METADATA_BYTES = 64 * 1024;
 /** A download that receives nothing for this long has failed. */
-const SILENCE_MS = 30_000;
+const SILENCE_TIMEOUT_MS = 30_000;
 
 async function request(url: string, signal: AbortSignal): Promise<AsyncIterable<Uint8Array>> {
   const response = await fetch(url, { signal, headers: { 'Cache-Control': 'no-cache' } });
@@ -36,7 +36,7 @@ async function* limitBytes(bytes: number, parts: AsyncIterable<Uint8Array>): Asy
 }
 
 async function readSmall(url: string): Promise<Buffer> {
-  const parts = await request(url, AbortSignal.timeout(METADATA_MS));
+  const parts = await request(url, AbortSignal.timeout(METADATA_TIMEOUT_MS));
   return buffer(limitBytes(MAX_METADATA_BYTES, parts));
 }
 
@@ -78,7 +78,7 @@ export async function fetchArchive(
   const silence = new AbortController();
   const timer = setTimeout(
     () => silence.abort(new DOMException('The download was aborted due to timeout', 'TimeoutError')),
-    SILENCE_MS,
+    SILENCE_TIMEOUT_MS,
   );
   const hash = createHash('sha512');
   const partial = `${file}.part`;

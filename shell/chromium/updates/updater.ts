@@ -1,5 +1,5 @@
 // Keeps a packaged build up to date: checks the feed, downloads and unpacks a newer version while the application is
-// running, and installs it on exit. However the application ends in between, the launcher always finds a complete
+// running, and installs it on exit. Even if the application is killed in between, the launcher finds a complete
 // version.
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';

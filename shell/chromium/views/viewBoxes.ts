@@ -4,8 +4,8 @@ import { boxChannel, type BoxAnswer, type ViewBox } from '../../viewWire';
 import type { Params, Session } from '../connection';
 import type { ChromiumPage } from '../page';
 
-/** A page that has asked more often than this, without any other action by the user, may be doing so in a loop. */
-const PATIENCE = 2;
+/** If a page asks more questions than this without any other action by the user, it may be asking in a loop. */
+const MAX_QUESTIONS = 2;
 /**
  * Delays the automatic answers to a silenced page, so that a page that asks in a loop doesn't keep the application
  * busy.
@@ -74,7 +74,7 @@ export class ViewBoxes {
         from: nameOf(this.toAppUrl(String(url))),
         message: String(message),
         text: String(defaultPrompt ?? ''),
-        canStop: this.asked > PATIENCE,
+        canStop: this.asked > MAX_QUESTIONS,
       });
     }
   }

@@ -10,7 +10,7 @@ import { ViewDevTools } from './viewDevTools';
 import { ViewRequests, type ViewRequestsContext } from './viewRequests';
 
 /** A browser that isn't ready after this time never will be. */
-const START_MS = 30_000;
+const START_TIMEOUT_MS = 30_000;
 
 export interface ViewBrowserOptions {
   program: string;
@@ -57,7 +57,9 @@ export class ViewBrowser {
   private start(): Promise<OpenViewBrowser> {
     const { scaleFactor, ...options } = this.options();
     const process = BrowserProcess.start({ ...options, args: viewArguments(scaleFactor) });
-    const late = delay(START_MS, undefined, { ref: false }).then(() => Promise.reject(new Error('It did not start.')));
+    const late = delay(START_TIMEOUT_MS, undefined, { ref: false }).then(() =>
+      Promise.reject(new Error('It did not start.')),
+    );
     const opened = Promise.race([this.prepare(process, scaleFactor), late]);
     const lose = () => {
       if (this.opened !== opened) return;

@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Params, Session } from '../connection';
 
 /** A document that has not arrived after this time has become a download or was cancelled. */
-const ARRIVAL_MS = 1000;
+const ARRIVAL_TIMEOUT_MS = 1000;
 
 interface Frame {
   parentId?: string;
@@ -63,7 +63,10 @@ export class ViewFrames {
 
   /** The new document may request images and scripts before the browser has reported it. */
   expectDocument(): void {
-    this.arrival = Promise.race([new Promise<void>((resolve) => (this.onArrival = resolve)), delay(ARRIVAL_MS)]);
+    this.arrival = Promise.race([
+      new Promise<void>((resolve) => (this.onArrival = resolve)),
+      delay(ARRIVAL_TIMEOUT_MS),
+    ]);
   }
 
   has(frameId: string): boolean {

@@ -18,7 +18,7 @@ const HISTORY_TRIES = 20;
 const HISTORY_PAUSE_MS = 5;
 
 /** A page that has not answered after this time is running an endless script. */
-const HUNG_MS = 1000;
+const HUNG_TIMEOUT_MS = 1000;
 
 /** The browser's new-tab page. "Back to safety" on a certificate warning opens it if the view has no history. */
 const NEW_TAB = /^(?!https?:)\w+:\/\/new-?tab/;
@@ -164,7 +164,7 @@ export class ViewNavigation {
     session.tell('Page.stopLoading');
     session.tell('Page.handleJavaScriptDialog', { accept: false });
     const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    if (!this.isEmpty && (await Promise.race([answer, delay(HUNG_MS, 'late', { ref: false })])) === 'late') {
+    if (!this.isEmpty && (await Promise.race([answer, delay(HUNG_TIMEOUT_MS, 'late', { ref: false })])) === 'late') {
       if (!this.onKilled) session.tell('Page.crash');
       // If several documents are requested, only the last one counts.
       await new Promise<void>((resolve) => (this.onKilled = resolve));

@@ -5,7 +5,7 @@ import { fulfill, type SchemeRegistry } from '../requests';
 import type { ViewAddresses } from './viewAddresses';
 import type { ViewFrames } from './viewFrames';
 
-/** The page of a view, as seen by its browser. */
+/** What the rules for requests need to know about a view's page. */
 export interface BrowsedPage {
   frames: ViewFrames;
   /** Whether the page may open another document. */
@@ -38,7 +38,7 @@ export interface ViewRequestsContext {
 }
 
 export class ViewRequests {
-  /** By the id of their main frame. */
+  /** Keyed by the id of the page's main frame. */
   private readonly pages = new Map<string, BrowsedPage>();
   /** The windows that pages have opened. They are closed immediately, and their requests are not sent. */
   private readonly openedWindows = new Set<string>();
@@ -48,7 +48,7 @@ export class ViewRequests {
     private readonly context: ViewRequestsContext,
   ) {}
 
-  /** All pages of views begin with the address `startPage`, which distinguishes them from windows that pages open. */
+  /** The page of each view begins with the address `startPage`, which distinguishes it from windows that pages open. */
   async open(browserContextId: string, startPage: string): Promise<void> {
     const { browser, context } = this;
     browser.on('Fetch.requestPaused', (params) => {
@@ -62,7 +62,7 @@ export class ViewRequests {
       });
     });
     // Otherwise, the browser would ask for a name and password in a dialog that nobody can see, and the page would
-    // never load. When this is cancelled, the page shows the server's own response.
+    // never load. After the cancellation, the page shows the server's own response.
     browser.on('Fetch.authRequired', ({ requestId }) =>
       browser.tell('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response: 'CancelAuth' } }),
     );

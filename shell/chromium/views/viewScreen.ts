@@ -11,13 +11,13 @@ import { ViewPictures } from './viewPictures';
 const LOSSLESS = { format: 'png' };
 /** For photos and videos, which would be ten times as large as PNG. */
 const SMALL = { format: 'jpeg', quality: 92 };
-/** In bytes per pixel; dense text needs 0.45, a photo 1.5. */
-const LARGE = 0.75;
+/** In bytes per pixel. Dense text needs 0.45, a photo 1.5. */
+const LARGE_PICTURE = 0.75;
 
 /** If two images arrive within this time, a third one may have been skipped. */
-const CLOSE_MS = 100;
-/** How long after the last of them the current image is requested again. */
-const QUIET_MS = 200;
+const BURST_MS = 100;
+/** After a burst, the time until the current image is requested again. */
+const REFRESH_DELAY_MS = 200;
 
 export class ViewScreen {
   private session?: Session;
@@ -61,7 +61,7 @@ export class ViewScreen {
       const picture = Buffer.from(String(data), 'base64');
       this.pictures.add({ width, height }, picture);
       this.restartAfterBurst();
-      if (picture.length > width * height * scaleFactor ** 2 * LARGE && this.format !== SMALL) {
+      if (picture.length > width * height * scaleFactor ** 2 * LARGE_PICTURE && this.format !== SMALL) {
         this.format = SMALL;
         this.restartScreencast();
       }
@@ -109,7 +109,8 @@ export class ViewScreen {
   private restartAfterBurst(): void {
     const now = performance.now();
     clearTimeout(this.restartTimer);
-    if (now - this.lastPictureAt < CLOSE_MS) this.restartTimer = setTimeout(() => this.restartScreencast(), QUIET_MS);
+    if (now - this.lastPictureAt < BURST_MS)
+      this.restartTimer = setTimeout(() => this.restartScreencast(), REFRESH_DELAY_MS);
     this.lastPictureAt = now;
   }
 

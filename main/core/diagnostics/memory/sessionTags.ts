@@ -12,7 +12,7 @@ export function clearSessionTagProviders(): void {
   providers.clear();
 }
 
-/** By process id. */
+/** Returns the tags, keyed by process id. */
 export function getSessionTags(): SessionTags {
   const tags: SessionTags = new Map();
   for (const provider of providers.values()) {

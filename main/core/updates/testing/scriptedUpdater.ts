@@ -1,5 +1,4 @@
-// A test double for the shell's updater. A test decides what it offers, downloads and fails at, and it remembers the
-// staged version.
+// A test double for the shell's updater. A test sets which version is offered and which steps fail.
 import { EventEmitter } from 'node:events';
 import type { UpdateChannel } from '@/shared/constants/preferences';
 import type { UpdateStatus } from '@/shared/types/updates';
