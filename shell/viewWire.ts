@@ -26,9 +26,9 @@ export interface Point {
 
 /** The channel on which the window reports the user's input in a view. */
 export const viewChannel = (id: number): string => `view:${id}`;
-/** The channels for a `PickerChoice` and a `BoxAnswer`. */
+/** The channels for a `PickerChoice` and a `DialogAnswer`. */
 export const pickerChannel = (id: number): string => `view-picker:${id}`;
-export const boxChannel = (id: number): string => `view-box:${id}`;
+export const dialogChannel = (id: number): string => `view-dialog:${id}`;
 
 /** The content of the clipboard by MIME type: `text/plain`, `text/html`. */
 export type Clip = Record<string, string>;
@@ -75,7 +75,7 @@ export interface PickerChoice {
 }
 
 /** A question that blocks the page until it is answered. */
-export interface ViewBox {
+export interface ViewDialog {
   kind: 'alert' | 'confirm' | 'prompt';
   /** The page that asks, as shown to the user. */
   from: string;
@@ -86,7 +86,7 @@ export interface ViewBox {
   canStop: boolean;
 }
 
-export interface BoxAnswer {
+export interface DialogAnswer {
   accept: boolean;
   text?: string;
   /** Suppress all further questions of the page. */

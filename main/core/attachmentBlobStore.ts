@@ -23,7 +23,7 @@ export interface BlobMeta {
 }
 
 const UNKNOWN_TYPE = 'application/octet-stream';
-const HASHED_AT_ONCE = 4 * 1024 * 1024;
+const HASH_CHUNK_BYTES = 4 * 1024 * 1024;
 /** Types that are safe to show in the page. Everything else is served without a type. */
 const SAFE_MIME_TYPES = new Set(['image/png', 'image/jpeg', 'image/bmp', 'image/gif', 'image/tiff', 'image/webp']);
 
@@ -122,9 +122,9 @@ export class AttachmentBlobStore {
 /** A large file takes seconds to hash, and the window must stay responsive, so this yields between the steps. */
 async function hashOf(bytes: Uint8Array): Promise<string> {
   const hash = createHash('sha256');
-  for (let start = 0; start < bytes.length; start += HASHED_AT_ONCE) {
+  for (let start = 0; start < bytes.length; start += HASH_CHUNK_BYTES) {
     if (start > 0) await setImmediate();
-    hash.update(bytes.subarray(start, start + HASHED_AT_ONCE));
+    hash.update(bytes.subarray(start, start + HASH_CHUNK_BYTES));
   }
   return hash.digest('hex');
 }

@@ -18,7 +18,7 @@ export class SharedRuns<T> {
 
 /**
  * For results that must not be older than the request. A run that has already started may have read outdated data, so
- * nobody joins it. All requests that arrive while it runs share the next one.
+ * no caller joins it. All requests that arrive while it runs share the next one.
  */
 export class FreshRuns<T> {
   private readonly queue = new KeyedQueue();

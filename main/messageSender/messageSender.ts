@@ -288,7 +288,7 @@ export class MessageSender {
     const starting = this.pendingSends.get(record.id);
     if (starting) starting.modelId = modelId;
     await sessionManager.persistModel(record.id, modelId).catch((error: unknown) => {
-      // The page shows the choice immediately, so it must be told if the old value remains.
+      // The page shows the choice immediately, so notify it if the old value remains.
       const kept = getSessionModel(record);
       if (starting) starting.modelId = kept;
       if (kept) webviewMessenger.modelChanged(record.id, kept);

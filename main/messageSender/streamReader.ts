@@ -24,8 +24,8 @@ export type StreamReaderDeps = Pick<
  */
 export interface StreamHooks {
   /**
-   * Called before any work of the agent is processed. Returns false if the work belongs to a run that is over. While no
-   * run is active, that is always the case for updates of earlier calls (`isNew` is false).
+   * Called before any work of the agent is processed. Returns false if the work belongs to a run that has ended.
+   * `isNew` is false for updates of earlier calls; without an active run, these always belong to an ended one.
    */
   beginRun?(isNew: boolean): boolean;
   store?: StreamStore;

@@ -41,7 +41,7 @@ export class UnsupportedTaskTargetError extends Error {
  * Makes Node.js detect the system's time zone again, because the user may have travelled. Node.js only does so when
  * this variable is changed.
  */
-function followTimeZone(): void {
+function refreshTimeZone(): void {
   if (process.env['TZ'] === undefined) delete process.env['TZ'];
 }
 
@@ -64,7 +64,7 @@ export class ScheduledRunService {
     }
     this.fireInFlight = true;
     try {
-      followTimeZone();
+      refreshTimeZone();
       const now = this.now();
       for (const task of await this.deps.scheduledTaskStore.listTasks()) {
         if (isAppQuitting()) return;
@@ -134,7 +134,7 @@ export class ScheduledRunService {
     const task = await this.deps.scheduledTaskStore.getTask(taskId);
     if (!task) throw taskNotFound(taskId);
     if (task.target.kind !== 'chat') throw new UnsupportedTaskTargetError(taskId);
-    followTimeZone();
+    refreshTimeZone();
     const { id } = await this.startRun(task, this.now());
     return { sessionId: id };
   }

@@ -1,5 +1,5 @@
 // A running Chromium: for the window, the embedded views, or a view's developer tools. It exits together with the main
-// process, however that ends, because its debugging pipe is closed then.
+// process, even if that is killed, because its debugging pipe is then closed.
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';

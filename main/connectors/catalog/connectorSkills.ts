@@ -13,7 +13,7 @@ const OS_VARIANT_SUFFIX = new Map<string, string>([
   ['linux', 'linux'],
 ]);
 
-/** Names of the skills for every operating system, and of those for the given systems. */
+/** Returns the name of the skill for all operating systems, and the name of the variant for each given system. */
 function skillNames({ id, skillsBundle }: SkillsOwner, systems: Iterable<string | undefined>): string[] {
   if (!skillsBundle) return [];
   const base = connectorId(id);

@@ -5,7 +5,7 @@ import { inBatches } from '@/main/core/inBatches';
 
 export const SKILL_FILENAME = 'SKILL.md';
 const MAX_NESTING_DEPTH = 3;
-const SCANS_AT_ONCE = 16;
+const PARALLEL_SCANS = 16;
 
 /** Returns sorted paths relative to the root, separated by "/". Unreadable folders are omitted. */
 export async function listInstalledSkillDirs(root: string): Promise<string[]> {
@@ -16,7 +16,7 @@ async function scanSkillDirs(dir: string, depth: number): Promise<string[]> {
   if (depth > MAX_NESTING_DEPTH) return [];
   const entries = await fs.readdir(dir, { withFileTypes: true }).catch(() => []);
   const folders = entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'));
-  const found = await inBatches(SCANS_AT_ONCE, folders, async ({ name }) => {
+  const found = await inBatches(PARALLEL_SCANS, folders, async ({ name }) => {
     const inner = path.join(dir, name);
     if (await isSkillDir(inner)) return (await isReadable(path.join(inner, SKILL_FILENAME))) ? [name] : [];
     return (await scanSkillDirs(inner, depth + 1)).map((deeper) => `${name}/${deeper}`);

@@ -11,7 +11,7 @@ import { parseFrontmatterFields, readSkillStart } from './skillFile';
 import { resolveDeletionTarget, unsafeSkillDir, validateDeletionTarget } from './skillGuards';
 import { SkillInstall } from './skillInstall';
 
-const READS_AT_ONCE = 16;
+const PARALLEL_READS = 16;
 
 interface SkillsServiceDeps {
   pickPaths(): Promise<string[]>;
@@ -28,7 +28,7 @@ export class SkillsService {
     const dirNames = await listInstalledSkillDirs(root);
     // Ignore a skill that has been deleted in the meantime.
     const read = (dirName: string) => readSummary(root, dirName).catch(() => undefined);
-    return (await inBatches(READS_AT_ONCE, dirNames, read)).filter((summary) => summary !== undefined);
+    return (await inBatches(PARALLEL_READS, dirNames, read)).filter((summary) => summary !== undefined);
   }
 
   async uploadFromComputer(): Promise<SkillInstallResult> {

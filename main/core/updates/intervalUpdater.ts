@@ -50,7 +50,7 @@ export class IntervalUpdater {
     this.inner.dispose();
   }
 
-  /** A page that has just loaded has missed the status of a waiting update, and no check would repeat it. */
+  /** Sends the status of a waiting update to a page that has just loaded, because no check would repeat it. */
   announceToPage(): void {
     if (this.lastShown && ['available', 'downloaded'].includes(this.lastShown.status))
       this.options.emit(this.lastShown);
@@ -171,7 +171,7 @@ export class IntervalUpdater {
     return true;
   }
 
-  /** Otherwise the user would see "checking" or "downloading" forever. */
+  /** Without this, the user would see "checking" or "downloading" forever. */
   private restoreAfterSuppressedError(source: UpdateSource): void {
     if (this.lastStatus === 'checking' || this.lastStatus === 'downloading') this.show({ status: 'idle', source });
   }

@@ -136,9 +136,9 @@ export function installApplicationMenu(shell: Shell): void {
 }
 
 /**
- * The shortcut for the inspector opens that of the embedded view instead of the page's. The shortcuts for reloading
- * must reach the page, because Ctrl+R searches the history in a terminal; the desktop shell prevents them from
- * reloading it.
+ * The shortcut for the inspector opens the inspector of the embedded view, not the one of the page. The shortcuts for
+ * reloading must reach the page, because Ctrl+R searches the history in a terminal; the desktop shell prevents them
+ * from reloading it.
  */
 export function installWindowInputGuard(window: AppWindow, inspectView: () => void): void {
   window.page.interceptKey({ key: 'i', ctrlOrCmd: true, shift: true }, inspectView);

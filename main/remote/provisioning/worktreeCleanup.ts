@@ -48,7 +48,7 @@ export class RemoteWorktreeCleanup {
     }
     const clonePath = clonePathFromSessionWorktree(sessionCwd, appSessionId, projectId, homePath);
     const git = new WorkspaceGitService(this.shell, workspaceId);
-    // Git lists the clone first, and resolves symbolic links in all paths, for example in that of the home folder.
+    // Git lists the clone first, and resolves symbolic links in all paths, for example in the path of the home folder.
     const [listedClone = clonePath, ...worktrees] = await git.listWorktrees(clonePath);
     if (!worktrees.includes(sessionWorktreePath(listedClone, appSessionId))) {
       return 'skipped: worktree is not registered';

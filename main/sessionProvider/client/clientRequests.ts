@@ -1,5 +1,5 @@
 // Handles the requests that every agent may send to the client: permissions, questions for the user and vendor
-// requests. Each goes to the handler of the session's running turn; a subagent's go to that of its parent.
+// requests. The handler of the session's running turn receives them. For a subagent, that is its parent's handler.
 import { randomUUID } from 'node:crypto';
 import {
   client,

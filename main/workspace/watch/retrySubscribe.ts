@@ -115,7 +115,7 @@ class RetryingWatch implements WatchHandle {
     const { dir, opts } = this.deps;
     for (const { type, path: changed } of events) {
       if (this.timer) return false;
-      // If the folder is created again, it is a different one for the system.
+      // A folder that is created again is a new one for the system, which doesn't watch it.
       if (type === 'delete' && path.resolve(changed) === path.resolve(dir)) return true;
       // On other systems, new folders are watched automatically.
       if (type !== 'create' || opts.backend !== 'inotify') continue;

@@ -7,7 +7,7 @@ import type { ChromiumWindow } from '../window';
 import { GONE_REASONS } from '../page';
 import { PageProcess } from '../pageProcess';
 import { InsidePort } from './insidePort';
-import { ViewBoxes } from './viewBoxes';
+import { ViewDialogs } from './viewDialogs';
 import type { ViewDevTools } from './viewDevTools';
 import { ViewFiles, type ChooseFiles } from './viewFiles';
 import { ViewFrames } from './viewFrames';
@@ -45,7 +45,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
   private createDevTools?: () => ViewDevTools;
   private readonly input: ViewInput;
   private readonly pickers: ViewPickers;
-  private readonly boxes: ViewBoxes;
+  private readonly dialogs: ViewDialogs;
   private readonly keys: Unsubscribe[] = [];
   private bounds = NOWHERE;
   private appearance: AppearanceName = 'light';
@@ -72,13 +72,13 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
       allows: (url) => this.allows('will-navigate', { url }),
     });
     this.input = new ViewInput(id, window.page, clipboard, () => {
-      this.boxes.onGesture();
+      this.dialogs.onGesture();
       this.emit('gesture', undefined);
     });
     this.pickers = new ViewPickers(id, window.page, this.input);
     const toApp = (url: string) => context.addresses.toApp(url);
     // The answer returns the focus to the page, which may immediately ask for a file.
-    this.boxes = new ViewBoxes(id, window.page, toApp, () => (this.input.hasFocus = true));
+    this.dialogs = new ViewDialogs(id, window.page, toApp, () => (this.input.hasFocus = true));
     // Create the page now, so that the first document appears sooner.
     this.begin();
   }
@@ -198,7 +198,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     this.screen.end();
     this.input.end();
     this.pickers.end();
-    this.boxes.end();
+    this.dialogs.end();
     this.process.forget();
     for (const stop of this.keys) stop();
     this.command((page) => page.tell('Page.close'));
@@ -221,7 +221,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
 
   private place(): void {
     this.screen.place(this.bounds);
-    this.boxes.draw();
+    this.dialogs.draw();
   }
 
   private onMenu({ at = this.input.pointer, ...request }: InsideMessages['menu']): void {
@@ -238,7 +238,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
 
   private onGone(status: string, exitCode: number): void {
     this.process.forget();
-    this.boxes.disconnect();
+    this.dialogs.disconnect();
     void this.navigation.end().then(() => {
       // Nothing is lost if the page had no address yet; the next `load` tries again.
       if (this.wanted || this.getUrl()) this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
@@ -272,7 +272,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     });
     this.input.connect(session, inside);
     this.pickers.connect(session, inside);
-    this.boxes.connect(session);
+    this.dialogs.connect(session);
     inside.on('menu', (request) => this.onMenu(request));
     const files = new ViewFiles(async (options) => (this.input.hasFocus ? this.context.chooseFiles(options) : []));
     const frames = new ViewFrames(targetId, (frame) => {

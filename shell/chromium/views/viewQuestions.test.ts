@@ -96,17 +96,17 @@ it('shows the questions of the page over the view only', async () => {
 
 it('lets the user stop a page that asks endlessly', async () => {
   const reported = vi.spyOn(test.window.page as unknown as { sendOwn(name: string, value: unknown): void }, 'sendOwn');
-  const boxes = () =>
-    reported.mock.calls.filter(([name, value]) => name === 'view-box' && (value as { box?: unknown }).box);
+  const dialogs = () =>
+    reported.mock.calls.filter(([name, value]) => name === 'view-dialog' && (value as { dialog?: unknown }).dialog);
   await inside(`void setTimeout(() => { for (let at = 0; at < 6; at += 1) alert(at); heard.push('end'); })`);
   for (const count of [1, 2, 3]) {
-    await expect.poll(() => boxes().length).toBe(count);
+    await expect.poll(() => dialogs().length).toBe(count);
     await expect.poll(shown).toBe(1);
     // The third dialog has a button that stops further ones.
     await press(...(count === 3 ? ['Shift+Tab'] : []), 'Enter');
   }
   await expect.poll(() => inside('heard.at(-1)')).toBe('end');
-  expect(boxes()).toHaveLength(3);
+  expect(dialogs()).toHaveLength(3);
 });
 
 it("fills a file field with the desktop's file dialog", async () => {

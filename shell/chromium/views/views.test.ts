@@ -197,7 +197,7 @@ it('recovers after its process or the whole browser has died, and leaves nothing
   await load(`${web}/a`, 'A');
   const reported = record(view);
   const otherReported = record(other);
-  // If a view is closed while its process is being looked up, the other views must still get theirs.
+  // If a view is closed while its process is being looked up, the processes of the other views must still be found.
   const closing = test.shell.views.create(test.window);
   closing.load(`${web}/b`);
   await expect.poll(() => closing.getTitle()).toBe('B');

@@ -3,7 +3,7 @@ import { viewChannel, type ViewPlace } from '../../viewWire';
 import { OWN_CHANNEL } from '../../wire';
 import { createOverlay, make } from '../overlay';
 import type { Port } from '../port';
-import { drawBoxes } from './boxes';
+import { drawDialogs } from './dialogs';
 import type { DrawnView } from './drawnView';
 import { forwardKeys } from './keys';
 import { forwardMouse } from './mouse';
@@ -82,7 +82,7 @@ export function drawViews(port: Port): void {
     return view;
   }
 
-  drawBoxes(port, views);
+  drawDialogs(port, views);
   drawPickers(port, views);
   forwardKeys(
     ({ target }) => [...views.values()].find(({ host }) => host === target),

@@ -1,5 +1,5 @@
-// Shows the questions of a view's page (`alert`, `confirm`, `prompt`) over that view only.
-import { boxChannel, type BoxAnswer, type ViewBox } from '../../viewWire';
+// Shows the dialogs of a view's page (`alert`, `confirm`, `prompt`) over that view only.
+import { dialogChannel, type DialogAnswer, type ViewDialog } from '../../viewWire';
 import { OWN_CHANNEL } from '../../wire';
 import { isEditable } from '../menuRequest';
 import { CONTROLS, createOverlay, line, make } from '../overlay';
@@ -18,13 +18,13 @@ const STYLES = `${CONTROLS}
   .row .row { margin-left: auto; }
 `;
 
-interface DrawnBox {
+interface DrawnDialog {
   host: HTMLElement;
   close(): void;
 }
 
-export function drawBoxes(port: Port, views: Map<number, DrawnView>): void {
-  const drawn = new Map<number, DrawnBox>();
+export function drawDialogs(port: Port, views: Map<number, DrawnView>): void {
+  const drawn = new Map<number, DrawnDialog>();
   const close = (id: number) => {
     drawn.get(id)?.close();
     drawn.delete(id);
@@ -33,17 +33,17 @@ export function drawBoxes(port: Port, views: Map<number, DrawnView>): void {
    * Close the dialog immediately. Otherwise, pressing the key twice would answer the page's next question before the
    * user can read it.
    */
-  const answer = (id: number, given: BoxAnswer) => {
+  const answer = (id: number, given: DialogAnswer) => {
     close(id);
-    port.send(OWN_CHANNEL + boxChannel(id), given);
+    port.send(OWN_CHANNEL + dialogChannel(id), given);
   };
 
-  port.subscribe('#view-box', (message) => {
-    const { id, box } = message as { id: number; box?: ViewBox };
+  port.subscribe('#view-dialog', (message) => {
+    const { id, dialog } = message as { id: number; dialog?: ViewDialog };
     const view = views.get(id);
-    if (!box) return close(id);
+    if (!dialog) return close(id);
     if (!view || drawn.has(id)) return;
-    const question = draw(view, box, (given) => answer(id, given));
+    const question = draw(view, dialog, (given) => answer(id, given));
     drawn.set(id, question);
   });
 
@@ -62,31 +62,36 @@ export function drawBoxes(port: Port, views: Map<number, DrawnView>): void {
   );
 }
 
-function draw(view: DrawnView, box: ViewBox, answer: (answer: BoxAnswer) => void): DrawnBox {
+function draw(view: DrawnView, dialog: ViewDialog, answer: (answer: DialogAnswer) => void): DrawnDialog {
   // Focusable, so that Escape still works after a click on the text.
-  const form = make('form', { tabIndex: -1, className: 'panel', role: 'alertdialog', ariaLabel: `${box.from} says` });
-  const text = make('input', { type: 'text', value: box.text, ariaLabel: 'Answer' });
+  const form = make('form', {
+    tabIndex: -1,
+    className: 'panel',
+    role: 'alertdialog',
+    ariaLabel: `${dialog.from} says`,
+  });
+  const text = make('input', { type: 'text', value: dialog.text, ariaLabel: 'Answer' });
   const accept = make('button', { textContent: 'OK', className: 'main' });
-  const button = (textContent: string, given: BoxAnswer) => {
+  const button = (textContent: string, given: DialogAnswer) => {
     const element = make('button', { type: 'button', textContent });
     element.addEventListener('click', () => answer(given));
     return element;
   };
   form.append(
-    make('h2', { textContent: `${box.from} says` }),
-    make('p', { textContent: box.message }),
-    ...(box.kind === 'prompt' ? [text] : []),
+    make('h2', { textContent: `${dialog.from} says` }),
+    make('p', { textContent: dialog.message }),
+    ...(dialog.kind === 'prompt' ? [text] : []),
     line(
-      ...(box.canStop ? [button('Stop asking', { accept: false, stop: true })] : []),
-      line(...(box.kind === 'alert' ? [] : [button('Cancel', { accept: false })]), accept),
+      ...(dialog.canStop ? [button('Stop asking', { accept: false, stop: true })] : []),
+      line(...(dialog.kind === 'alert' ? [] : [button('Cancel', { accept: false })]), accept),
     ),
   );
   form.addEventListener('submit', (event) => {
     event.preventDefault();
-    answer({ accept: true, ...(box.kind === 'prompt' && { text: text.value }) });
+    answer({ accept: true, ...(dialog.kind === 'prompt' && { text: text.value }) });
   });
 
-  const first = box.kind === 'prompt' ? text : accept;
+  const first = dialog.kind === 'prompt' ? text : accept;
   const cover = make('div', { className: 'cover' });
   cover.append(form);
   // A click outside the dialog returns the focus to it.

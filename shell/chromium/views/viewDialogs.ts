@@ -1,6 +1,6 @@
 // Handles `alert`, `confirm` and `prompt` in a view's page. They block the page's scripts until the user has answered,
 // so the window shows them only over the view, and everything else continues to work.
-import { boxChannel, type BoxAnswer, type ViewBox } from '../../viewWire';
+import { dialogChannel, type DialogAnswer, type ViewDialog } from '../../viewWire';
 import type { Params, Session } from '../connection';
 import type { ChromiumPage } from '../page';
 
@@ -12,9 +12,9 @@ const MAX_QUESTIONS = 2;
  */
 const SILENT_ANSWER_MS = 100;
 
-export class ViewBoxes {
+export class ViewDialogs {
   private session?: Session;
-  private box?: ViewBox;
+  private dialog?: ViewDialog;
   private asked = 0;
   private isStopped = false;
 
@@ -25,7 +25,7 @@ export class ViewBoxes {
     private readonly toAppUrl: (browserUrl: string) => string,
     onAnswer: () => void,
   ) {
-    page.own.set(boxChannel(id), (answer: BoxAnswer) => {
+    page.own.set(dialogChannel(id), (answer: DialogAnswer) => {
       onAnswer();
       this.answer(answer);
     });
@@ -50,17 +50,17 @@ export class ViewBoxes {
   /** Called when the page is gone, and its question with it. */
   disconnect(): void {
     this.session = undefined;
-    if (this.box) this.show(undefined);
+    if (this.dialog) this.show(undefined);
   }
 
   /** Shows an open question again, in case the window has loaded a new page. */
   draw(): void {
-    if (this.box) this.show(this.box);
+    if (this.dialog) this.show(this.dialog);
   }
 
   end(): void {
     this.disconnect();
-    this.page.own.delete(boxChannel(this.id));
+    this.page.own.delete(dialogChannel(this.id));
   }
 
   private onOpening({ type, url, message, defaultPrompt }: Params): void {
@@ -70,7 +70,7 @@ export class ViewBoxes {
     else {
       this.asked += 1;
       this.show({
-        kind: type as ViewBox['kind'],
+        kind: type as ViewDialog['kind'],
         from: nameOf(this.toAppUrl(String(url))),
         message: String(message),
         text: String(defaultPrompt ?? ''),
@@ -79,14 +79,14 @@ export class ViewBoxes {
     }
   }
 
-  private answer({ accept, text, stop }: BoxAnswer): void {
+  private answer({ accept, text, stop }: DialogAnswer): void {
     if (stop) this.isStopped = true;
     this.session?.tell('Page.handleJavaScriptDialog', { accept, promptText: text });
   }
 
-  private show(box: ViewBox | undefined): void {
-    this.box = box;
-    this.page.sendOwn('view-box', { id: this.id, box });
+  private show(dialog: ViewDialog | undefined): void {
+    this.dialog = dialog;
+    this.page.sendOwn('view-dialog', { id: this.id, dialog });
   }
 }
 
