@@ -2,7 +2,7 @@
 // login shell reports. Both are read once, before this process changes its own PATH.
 import { spawn } from 'node:child_process';
 import fs from 'node:fs';
-import { endWithApplication, endWithHelpers, OWN_GROUP } from './processGroup';
+import { endWithApplication, signalProcessGroup, OWN_GROUP } from './processGroup';
 
 const PROBE_TIMEOUT_MS = 5_000;
 const FALLBACK_SHELL = '/bin/sh';
@@ -65,7 +65,7 @@ export function runShell(shell: string, args: string[], timeout = PROBE_TIMEOUT_
     };
     const timer = setTimeout(() => {
       // Interactive shells ignore SIGTERM, and whatever a hanging profile has started must not outlive the shell.
-      endWithHelpers(child, 'SIGKILL');
+      signalProcessGroup(child, 'SIGKILL');
       finish();
     }, timeout);
     child.stdout.setEncoding('utf8').on('data', (text: string) => (output += text));

@@ -10,8 +10,11 @@ const isWindows = process.platform === 'win32';
 /** Options for `spawn`: the child becomes the leader of a process group, and a signal can reach the whole group. */
 export const OWN_GROUP = { detached: !isWindows };
 
-/** If the child has no group of its own, only the child receives the signal. */
-export function endWithHelpers(child: ChildProcess, signal: NodeJS.Signals): void {
+/**
+ * Sends the signal to the child and everything that it has started. If the child has no group of its own, only the
+ * child receives it.
+ */
+export function signalProcessGroup(child: ChildProcess, signal: NodeJS.Signals): void {
   try {
     if (!isWindows && child.pid !== undefined) return void process.kill(-child.pid, signal);
   } catch {
@@ -20,13 +23,13 @@ export function endWithHelpers(child: ChildProcess, signal: NodeJS.Signals): voi
   child.kill(signal);
 }
 
-/** Asks the child to end, and kills it if that takes too long. Resolves when it has closed or was killed. */
-export async function stopWithHelpers(child: ChildProcess): Promise<void> {
+/** Asks the group to end, and kills it if that takes too long. Resolves when the child has closed or was killed. */
+export async function stopProcessGroup(child: ChildProcess): Promise<void> {
   let isClosed = false;
   const closed = new Promise((resolve) => child.once('close', resolve)).then(() => (isClosed = true));
-  endWithHelpers(child, 'SIGTERM');
+  signalProcessGroup(child, 'SIGTERM');
   await settledWithin(KILL_GRACE_MS, closed);
-  if (!isClosed) endWithHelpers(child, 'SIGKILL');
+  if (!isClosed) signalProcessGroup(child, 'SIGKILL');
 }
 
 /** The signal that each child receives when the application exits. */
@@ -45,7 +48,7 @@ export function endWithApplication(child: ChildProcess, signal: NodeJS.Signals =
 }
 
 export function endDependents(): void {
-  for (const [child, signal] of dependents) endWithHelpers(child, signal);
+  for (const [child, signal] of dependents) signalProcessGroup(child, signal);
 }
 process.on('exit', () => {
   endDependents();

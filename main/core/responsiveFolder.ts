@@ -7,7 +7,7 @@ import type { Socket } from 'node:net';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
-import { endWithApplication, endWithHelpers, OWN_GROUP } from './processGroup';
+import { endWithApplication, signalProcessGroup, OWN_GROUP } from './processGroup';
 import { settledWithin } from './withDeadline';
 
 /** A disk that has to spin up, or a drive that is mounted on first use, takes a few seconds. */
@@ -124,7 +124,7 @@ function restartChecks(): void {
   restartedAt = performance.now();
   const stuck = helper;
   helper = undefined;
-  if (stuck) endWithHelpers(stuck, 'SIGKILL');
+  if (stuck) signalProcessGroup(stuck, 'SIGKILL');
   for (const [folder, check] of checks) ask(folder, check);
 }
 

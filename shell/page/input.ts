@@ -2,7 +2,7 @@
 // itself, and reports the user's requests to the main process.
 import type { Shortcut } from '../contract';
 import type { WatchedShortcut, WindowReport } from '../wire';
-import { afterPage } from './after';
+import { afterPage } from './afterPage';
 import { describeMenuRequest, isEditable, linkAt } from './menuRequest';
 import type { Port } from './port';
 

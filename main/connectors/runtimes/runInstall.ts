@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { errorMessage } from '@/main/core/errors';
-import { endWithApplication, OWN_GROUP, stopWithHelpers } from '@/main/core/processGroup';
+import { endWithApplication, OWN_GROUP, stopProcessGroup } from '@/main/core/processGroup';
 import { resolveNodeBinDir, resolveNodeExecutable, resolveNpmCli } from '@/main/sessionProvider/process/harnessLaunch';
 
 const INSTALL_TIMEOUT_MS = 600_000;
@@ -33,7 +33,7 @@ export function runInstall(prefixDir: string, { spec, cacheDir }: { spec: string
     endWithApplication(child);
 
     const timer = setTimeout(() => {
-      void stopWithHelpers(child);
+      void stopProcessGroup(child);
       reject(new Error(`connector runtime install timed out after ${INSTALL_TIMEOUT_MS}ms: ${spec}`));
     }, INSTALL_TIMEOUT_MS).unref();
 

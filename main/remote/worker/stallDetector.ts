@@ -17,18 +17,18 @@ export function createStallDetector(onStall: () => void, thresholdMs = STALL_THR
   /** Requests from the agent, such as questions to the user. Silence is normal while one of them is unanswered. */
   const awaitingAnswer = new Set<RequestId>();
   let timer: NodeJS.Timeout | undefined;
-  let over = false;
+  let isDisposed = false;
 
   const dispose = () => {
-    over = true;
+    isDisposed = true;
     clearTimeout(timer);
   };
   const stalled = () => {
     dispose();
     onStall();
   };
-  const follow = (restart: boolean) => {
-    if (over || outstanding.size === 0 || awaitingAnswer.size > 0) {
+  const updateTimer = (restart: boolean) => {
+    if (isDisposed || outstanding.size === 0 || awaitingAnswer.size > 0) {
       clearTimeout(timer);
       timer = undefined;
     } else if (!timer) {
@@ -41,11 +41,11 @@ export function createStallDetector(onStall: () => void, thresholdMs = STALL_THR
     outbound(message) {
       note(message, outstanding, awaitingAnswer);
       // Outgoing messages alone must not delay the detection.
-      follow(false);
+      updateTimer(false);
     },
     inbound(message) {
       note(message, awaitingAnswer, outstanding);
-      follow(true);
+      updateTimer(true);
     },
     dispose,
   };

@@ -1,7 +1,7 @@
 // Runs the shell commands that the agent requests, keeps their output up to a limit, and reports it to the window.
 import { spawn, type ChildProcess } from 'node:child_process';
 import { createLogger } from '@/main/core/logging';
-import { endWithApplication, OWN_GROUP, stopWithHelpers } from '@/main/core/processGroup';
+import { endWithApplication, OWN_GROUP, stopProcessGroup } from '@/main/core/processGroup';
 import type { TerminalExit } from '../types';
 
 const log = createLogger('terminalManager');
@@ -145,7 +145,7 @@ export class TerminalManager {
 
   private terminate({ proc, exitCode }: TerminalEntry): void {
     if (exitCode !== null) return;
-    const ending = stopWithHelpers(proc).finally(() => this.endings.delete(ending));
+    const ending = stopProcessGroup(proc).finally(() => this.endings.delete(ending));
     this.endings.add(ending);
   }
 

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { requireResponsive } from '@/main/core/responsiveFolder';
-import { endWithApplication, endWithHelpers, OWN_GROUP } from '@/main/core/processGroup';
+import { endWithApplication, signalProcessGroup, OWN_GROUP } from '@/main/core/processGroup';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
 
 /** The limit for standard output. Anything beyond it is dropped. */
@@ -74,7 +74,7 @@ export async function runGitForBytes(
     const timer =
       timeoutMs &&
       setTimeout(() => {
-        endWithHelpers(child, 'SIGKILL');
+        signalProcessGroup(child, 'SIGKILL');
         reject(new Error(`git ${args.join(' ')} timed out after ${timeoutMs}ms`));
       }, timeoutMs);
     // SIGTERM lets git remove its lock files before it exits.
