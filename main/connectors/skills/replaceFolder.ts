@@ -10,8 +10,8 @@ import { createLogger } from '@/main/core/logging';
 const log = createLogger('skills');
 
 /**
- * Temporary folder for both versions. It is next to the skills, so that moving a folder is a single rename, and starts
- * with a dot, so that it isn't listed as a skill.
+ * The name of the temporary folder that contains both versions during a replacement. This folder is next to the skills,
+ * so that moving a version is a single rename. Its name starts with a dot, so that it isn't listed as a skill.
  */
 const ASIDE = /^\.[\da-f-]{36}\.aside$/;
 
@@ -23,7 +23,7 @@ export async function replaceFolder(target: string, copy: (fresh: string) => Pro
   await fs.mkdir(aside);
   try {
     await copy(fresh);
-    await Promise.all([fresh, target].map(takeOwnership));
+    await Promise.all([fresh, target].map(fixPermissions));
     await fs.rename(target, path.join(aside, path.basename(target))).catch((error: unknown) => {
       if (!isEnoent(error)) throw error;
     });
@@ -45,7 +45,7 @@ async function clearAside(aside: string): Promise<void> {
     const old = (await fs.readdir(aside)).find((name) => !name.startsWith('.'));
     const target = old && path.join(path.dirname(aside), old);
     if (target && !existsSync(target)) await fs.rename(path.join(aside, old), target);
-    await takeOwnership(aside);
+    await fixPermissions(aside);
     await fs.rm(aside, { recursive: true });
   } catch (error) {
     log.warn({ aside }, 'could not remove the temporary folder of a replaced skill', error);
@@ -53,18 +53,18 @@ async function clearAside(aside: string): Promise<void> {
 }
 
 /**
- * A copy has the permissions of its source. From a read-only folder, it could be neither moved nor deleted; from a
- * shared folder, other users could change the agent's instructions. Errors are ignored here, because whatever uses the
- * copy next will report them.
+ * Lets the user change and delete the copy, but nobody else change it. A copy has the permissions of its source. From a
+ * read-only folder, it could be neither moved nor deleted; from a shared folder, other users could change the agent's
+ * instructions. Errors are ignored here, because whatever uses the copy next will report them.
  */
-export async function takeOwnership(copy: string): Promise<void> {
+export async function fixPermissions(copy: string): Promise<void> {
   try {
     const stats = await fs.lstat(copy);
     const isFolder = stats.isDirectory();
     // Don't change the target of a link.
     if (!isFolder && !stats.isFile()) return;
     await fs.chmod(copy, (isFolder ? stats.mode | 0o700 : stats.mode) & ~0o022);
-    if (isFolder) for (const name of await fs.readdir(copy)) await takeOwnership(path.join(copy, name));
+    if (isFolder) for (const name of await fs.readdir(copy)) await fixPermissions(path.join(copy, name));
   } catch {
     // The copy belongs to another user or no longer exists.
   }

@@ -6,7 +6,7 @@ import { inBatches } from '@/main/core/inBatches';
 import type { SkillInstallResult, SkillSummary } from '@/shared/types/skills';
 import { isHiddenSkillName, onlyUserInvocableSkills } from '@/shared/utils/skillCommands';
 import { listInstalledSkillDirs, SKILL_FILENAME } from './skillDirs';
-import { takeOwnership } from './replaceFolder';
+import { fixPermissions } from './replaceFolder';
 import { parseFrontmatterFields, readSkillStart } from './skillFile';
 import { resolveDeletionTarget, unsafeSkillDir, validateDeletionTarget } from './skillGuards';
 import { SkillInstall } from './skillInstall';
@@ -54,7 +54,7 @@ export class SkillsService {
     const isThere = () => validateDeletionTarget(root, target, dirName);
     if (!(await isThere())) return;
     if (!isListed) throw new Error(`Skill is not user-deletable: ${dirName}`);
-    await takeOwnership(target);
+    await fixPermissions(target);
     await fs.rm(target, { recursive: true }).catch(async (error: unknown) => {
       if (!isEnoent(error) || (await isThere())) throw error;
     });

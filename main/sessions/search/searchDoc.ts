@@ -50,7 +50,7 @@ const WRITE_TOOL = /(?<![a-z])(edit|write|bash|apply_patch|multiedit)(?![a-z])/i
  * whose time isn't at the beginning.
  */
 const TOOL_RESULT = /^\{(?:"\w+":(?:"[^"\\]*"|null),)*"message":\{"role":"toolResult",/;
-const RECORD_BEHIND = /.\{"type":"(?:session|message|custom)/;
+const FOLLOWING_RECORD = /.\{"type":"(?:session|message|custom)/;
 const TIMESTAMP = /"timestamp":"([^"]*)"/;
 
 /**
@@ -78,7 +78,7 @@ export class SearchDocParser {
 
   add(line: string, start: number, end: number): void {
     const [, time] = TIMESTAMP.exec(TOOL_RESULT.exec(line)?.[0] ?? '') ?? [];
-    if (time && !RECORD_BEHIND.test(line)) return this.addTime(time);
+    if (time && !FOLLOWING_RECORD.test(line)) return this.addTime(time);
     const record = line.trim() && parseLastRecord(line);
     if (!isRecord(record)) return;
     const { doc } = this;

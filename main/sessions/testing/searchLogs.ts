@@ -2,7 +2,7 @@
 import { searchSessions } from '../search/sessionSearch';
 
 const [, , sessionsRoot, query = ''] = process.argv;
-// During the second search, some of them are in memory.
+// The second search finds some of the logs in memory.
 await searchSessions(query, 5, { sessionsRoot, metas: [] });
 const { hits } = await searchSessions(query, 5, { sessionsRoot, metas: [] });
 console.log(JSON.stringify(hits));

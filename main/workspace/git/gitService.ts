@@ -95,9 +95,9 @@ export class GitService {
   }
 
   private async readDiff(cwd: string, scope: GitDiffScope, file?: string): Promise<string> {
-    const compared = (await this.isRepo(cwd)) && (await this.compared(cwd, scope));
-    if (!compared) return '';
-    const result = await this.compareFiles(cwd, [...DIFF, compared], ...(file ? [file] : []));
+    const target = (await this.isRepo(cwd)) && (await this.diffTarget(cwd, scope));
+    if (!target) return '';
+    const result = await this.compareFiles(cwd, [...DIFF, target], ...(file ? [file] : []));
     // Git stops at the first file that it can't compare.
     if (result.exitCode !== 0) throw new Error(gitFailure(result, 'diff').split('\n').at(-1));
     return result.stdout;
@@ -118,8 +118,11 @@ export class GitService {
     return runGit(cwd, [...QUERY, ...args, '--', ...paths], this.optionsFor(cwd));
   }
 
-  /** Returns null if there is nothing to compare with, for example on a branch with a single commit. */
-  private async compared(cwd: string, scope: GitDiffScope): Promise<string | null> {
+  /**
+   * Returns git's argument for the scope, or null if there is nothing to compare with, for example on a branch with a
+   * single commit.
+   */
+  private async diffTarget(cwd: string, scope: GitDiffScope): Promise<string | null> {
     // A file in conflict has several versions in the index. Without this option, git prints a combined format that
     // isn't meant for programs.
     if (scope === 'uncommitted') return '--ours';
