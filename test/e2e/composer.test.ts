@@ -51,6 +51,22 @@ it('returns the focus to the composer after a model or a chat was selected with 
   expect(await typeOn(page, ' five')).toBe('one two three four five');
 });
 
+it('keeps what is typed after the first prompt, even if the code that draws the conversation is still loading', async () => {
+  const { page } = await startShared();
+  let letThrough = () => {};
+  const gate = new Promise<void>((resolve) => (letThrough = resolve));
+  await page.route(/AgentTimelineView/, (route) => gate.then(() => route.fallback()));
+  await page.reload();
+  await typeOn(page, 'First');
+  await page.keyboard.press('Enter');
+  // By the time this is answered, a session that had not waited for the code would have replaced the composer.
+  await page.evaluate(`vexel.requestTabState('chat')`);
+  await page.keyboard.type('Second');
+  letThrough();
+  await replyTo(page, 'First').waitFor();
+  expect(await typeOn(page, ' half')).toBe('Second half');
+});
+
 it('marks a chat whose prompt was returned, and keeps the focus in a name that is being edited', async () => {
   const error = { code: -32603, message: 'No room' };
   const gate = gateIn(dir());

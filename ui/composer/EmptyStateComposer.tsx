@@ -6,6 +6,7 @@ import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/s
 import { useOpenFile } from '@/ui/components/workspace/openFile';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
+import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { announceWhenSeen } from '@/ui/foundation/kit/StatusRegion';
 import { firstPromptId, newSessionDraftId } from '@/ui/foundation/session/drafts';
@@ -115,6 +116,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     moveDraft(draftId, sentId);
     const sent = store.getState().sessions[sentId]!;
     try {
+      // The session's own composer replaces this one. If its code were still loading, typed text would be lost.
+      await fetchParts();
       await onSubmit({
         firstPrompt: sent.draft.trim(),
         permissionMode,
