@@ -13,6 +13,8 @@ export function afterFirstScreen<Props extends object>(load: () => Promise<Compo
   let loading: Promise<void> | undefined;
   const fetchPart = () =>
     (loading ??= load().then((part) => {
+      // A damaged file may contain no component.
+      if (!part) throw new Error('A part of the application is damaged. Install it again.');
       loaded = part;
     }));
   fetchers.push(fetchPart);
