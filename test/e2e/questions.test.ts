@@ -67,11 +67,11 @@ it('asks questions one after the other, and repeats them after a reload', async 
 it('names the subagents that ask, even after a reload, and keeps the stop button reachable', async () => {
   const { page } = await startShared();
   const stack = page.getByRole('complementary', { name: 'Requests of subagents' });
-  const askers = () => stack.getByText(/^Child: /).allTextContents();
+  const requestingSubagents = () => stack.getByText(/^Child: /).allTextContents();
   await send(page, '/script asking subagents');
-  await expect.poll(askers).toHaveLength(2);
+  await expect.poll(requestingSubagents).toHaveLength(2);
   await page.reload();
-  await expect.poll(askers).toEqual(['Child: Run the tests', 'Child: Name the module']);
+  await expect.poll(requestingSubagents).toEqual(['Child: Run the tests', 'Child: Name the module']);
   await page.setViewportSize({ width: 900, height: 600 });
   await stopButton(page).click({ trial: true });
 

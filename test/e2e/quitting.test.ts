@@ -23,7 +23,7 @@ const isStarted = (program: string) => expect.poll(() => leftovers(program)).not
 const noProcessIsLeft = () => expect.poll(() => leftovers(dir())).toEqual([]);
 
 /** In the scene "run" the agent starts the command itself. In "terminal" it asks the application to start it. */
-async function letAgentRun(page: Page, command: string, scene: 'run' | 'terminal' = 'run'): Promise<void> {
+async function runInAgent(page: Page, command: string, scene: 'run' | 'terminal' = 'run'): Promise<void> {
   await send(page, `/script ${scene} ${command}`);
   await button(page, 'Allow once').click();
   await isStarted(command);
@@ -43,7 +43,7 @@ it('exits during a turn, a command, a terminal, a web page and a sign-in', async
   await button(page, 'Close').click();
 
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
-  await letAgentRun(page, provideStubborn('command'));
+  await runInAgent(page, provideStubborn('command'));
   await openTerminal(page);
   const typed = provideStubborn('typed');
   await page.keyboard.type(`${typed}\n`);
@@ -60,7 +60,7 @@ it('exits during a turn, a command, a terminal, a web page and a sign-in', async
 
 it('stops waiting for an agent that does not exit when the user quits a second time', async () => {
   const app = await start({ ignoreSigterm: true });
-  await letAgentRun(app.page, provideStubborn('command'), 'terminal');
+  await runInAgent(app.page, provideStubborn('command'), 'terminal');
   app.process.kill('SIGTERM');
   // Signals that arrive at almost the same time count as one.
   await delay(1_100);
@@ -115,7 +115,7 @@ it('restores unsent text after it was killed with its window, and ends the comma
   const app = await start();
   const { page } = app;
   const command = provideStubborn('command');
-  await letAgentRun(page, command);
+  await runInAgent(page, command);
   await send(page, 'Mind the gap', 'Control+Enter');
   await messages(page).filter({ hasText: 'Mind the gap' }).waitFor();
   await promptField(page).fill('And the moon?');

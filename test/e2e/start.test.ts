@@ -152,9 +152,11 @@ test("exits if the window's program is frozen, and leaves no processes running",
 
 test('starts no agent if it is quit during startup', async () => {
   const slowShell = path.join(dir(), 'shell');
-  const goOn = path.join(dir(), 'go-on');
+  const continueFile = path.join(dir(), 'go-on');
   const record = path.join(dir(), 'record');
-  writeFileSync(slowShell, `#!/bin/sh\nuntil [ -e ${goOn} ]; do sleep 0.05; done\necho $PATH\n`, { mode: 0o755 });
+  writeFileSync(slowShell, `#!/bin/sh\nuntil [ -e ${continueFile} ]; do sleep 0.05; done\necho $PATH\n`, {
+    mode: 0o755,
+  });
   const app = startProcess({ dir: dir(), env: { SHELL: slowShell, VEXEL_SCRIPT_RECORD: record } });
   // Listed only once: while the browser's wrapper script becomes the browser, the process briefly has no command line.
   let windowProcesses: string[] = [];
@@ -163,7 +165,7 @@ test('starts no agent if it is quit during startup', async () => {
   // The exit waits for the frozen window, which gives a wrongly started agent enough time to appear.
   process.kill(Number.parseInt(windowProcesses[0]!, 10), 'SIGSTOP');
   app.child.kill('SIGTERM');
-  writeFileSync(goOn, '');
+  writeFileSync(continueFile, '');
   expect(await app.ended).toEqual(clean);
   expect(existsSync(record)).toBe(false);
 });

@@ -12,8 +12,9 @@ import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCom
 
 const { applyEvent } = useSessionConfigStore.getState();
 const named = (name: string) => [{ name, description: '' }];
-const tellFolder = (cwd: string) => act(() => applyEvent({ type: 'cwdAvailableCommands', cwd, commands: named(cwd) }));
-const tellSession = (name: string) =>
+const emitFolderCommands = (cwd: string) =>
+  act(() => applyEvent({ type: 'cwdAvailableCommands', cwd, commands: named(cwd) }));
+const emitSessionCommand = (name: string) =>
   act(() => applyEvent({ type: 'sessionAvailableCommands', sessionId: 's', commands: named(name) }));
 
 function offered(options: Parameters<typeof useAvailableCommands>[0], kind = 'local') {
@@ -40,19 +41,19 @@ it.each([
 ])('offers a %s session the most likely list until its own arrives', (kind, borrowed) => {
   const names = offered({ cwd: '/given' }, kind);
   expect(names()).toBe('loading');
-  expect(['/project', '/own', '/given'].map((cwd) => (tellFolder(cwd), names()))).toEqual(borrowed);
-  tellSession('its');
+  expect(['/project', '/own', '/given'].map((cwd) => (emitFolderCommands(cwd), names()))).toEqual(borrowed);
+  emitSessionCommand('its');
   expect(names()).toBe('its');
 });
 
 it('adds "compact" only if the session’s agent can compact but has no such command', () => {
   useSessionConfigStore.setState({ compactSupported: true });
   const [open, toCome] = [offered({}), offered({ sessionId: null, cwd: '/given' })];
-  tellFolder('/given');
+  emitFolderCommands('/given');
   expect([open(), toCome()]).toEqual(['loading', '/given']);
-  tellSession('init');
+  emitSessionCommand('init');
   expect([open(), toCome()]).toEqual(['init,compact (added)', '/given']);
-  tellSession('compact');
+  emitSessionCommand('compact');
   expect(open()).toBe('compact');
 });
 

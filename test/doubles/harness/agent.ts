@@ -59,7 +59,7 @@ export class Agent implements ScriptedAgent {
   }
 
   /** True if the client declared the capability, for example `fs.readTextFile`. An empty object counts as declared. */
-  clientHas(...path: string[]): boolean {
+  clientSupports(...path: string[]): boolean {
     let value: unknown = this.#client;
     for (const key of path) value = asParams(value)[key];
     return Boolean(value);
@@ -128,7 +128,7 @@ export class Agent implements ScriptedAgent {
       [AGENT_CAPABILITY.modelThinking]: MODEL_THINKING_VERSION,
       [AGENT_CAPABILITY.sso]: true,
       // The credential is exported only to clients that ask for it.
-      [AGENT_CAPABILITY.ssoCredential]: this.clientHas('_meta', 'vexel', 'sso_credential') || null,
+      [AGENT_CAPABILITY.ssoCredential]: this.clientSupports('_meta', 'vexel', 'sso_credential') || null,
       ...script.vendorCapabilities,
     });
     return {
@@ -183,7 +183,7 @@ export class Agent implements ScriptedAgent {
   #replay(sessionId: string, lines: LogLine[]): void {
     const children = new Map<unknown, unknown>();
     for (const line of lines) {
-      if (line.customType === SUBAGENT_RECORD_TYPE && this.clientHas('subagents')) {
+      if (line.customType === SUBAGENT_RECORD_TYPE && this.clientSupports('subagents')) {
         const { id, toolCallId, status, description, sessionFile } = asParams(line.data);
         if (!children.has(toolCallId))
           this.update(sessionId, { sessionUpdate: SESSION_UPDATE.subagent, sessionId: id, title: description });

@@ -21,7 +21,7 @@ export interface ScriptedAgent {
   readonly sessions: Map<string, Session>;
   session(params: Params): Session;
   update(sessionId: string, update: Params): void;
-  clientHas(...path: string[]): boolean;
+  clientSupports(...path: string[]): boolean;
   play(turn: Turn, scene: (turn: Turn) => Promise<void>): Promise<string>;
 }
 
@@ -216,7 +216,7 @@ export class Turn {
     }
 
     call.finish(name, result);
-    this.takeSteers();
+    this.pickUpSteers();
     return result;
   }
 
@@ -297,7 +297,7 @@ export class Turn {
       locations: [{ path, ...(line && { line }) }],
     };
     return this.tool(use, async () => {
-      if (!this.agent.clientHas('fs', 'readTextFile'))
+      if (!this.agent.clientSupports('fs', 'readTextFile'))
         return { text: await readFile(resolve(this.session.cwd, path), 'utf8') };
       const { content } = await this.request('fs/read_text_file', {
         path,
@@ -321,7 +321,7 @@ export class Turn {
       ask: true,
     };
     return this.tool(use, async () => {
-      if (this.agent.clientHas('fs', 'writeTextFile')) await this.request('fs/write_text_file', { path, content });
+      if (this.agent.clientSupports('fs', 'writeTextFile')) await this.request('fs/write_text_file', { path, content });
       else await writeFile(resolve(this.session.cwd, path), content);
       return { text: `Wrote ${content.length} characters`, diffs };
     });
@@ -329,7 +329,7 @@ export class Turn {
 
   /** Asks the user. Returns undefined if the client doesn't support questions or the user doesn't answer. */
   async ask(message: string, properties: Params, withdraw?: AbortSignal): Promise<unknown> {
-    if (!this.agent.clientHas('elicitation', 'form')) return undefined;
+    if (!this.agent.clientSupports('elicitation', 'form')) return undefined;
     const key = Object.keys(properties)[0] ?? 'answer';
     const requestedSchema = { type: 'object', properties, required: [key] };
     const { action, content } = await this.request(
@@ -341,7 +341,7 @@ export class Turn {
   }
 
   /** Picks up the steers that have arrived: repeats them to the client and adds them to the conversation. */
-  takeSteers(): string[] {
+  pickUpSteers(): string[] {
     const steers = this.session.steers.splice(0);
     if (steers.length > 0) this.finishReply('stop');
     for (const text of steers) {
@@ -358,10 +358,10 @@ export class Turn {
   #taken: string[] = [];
 
   async answerSteers(): Promise<void> {
-    this.takeSteers();
+    this.pickUpSteers();
     for (let steer = this.#taken.shift(); steer !== undefined; steer = this.#taken.shift()) {
       await this.say(`Understood, I take this into account: ${steer}\n\n`);
-      this.takeSteers();
+      this.pickUpSteers();
     }
   }
 }

@@ -2,7 +2,7 @@
 import { clsx } from 'clsx';
 import { createContext, useContext, useEffect, useState, type ReactNode } from 'react';
 import type { LineRange } from '@/ui/foundation/panel/fileRevealStore';
-import { useActiveSessionCwd, useHasFilesHere, useOpenFileRef } from '../workspace/openFile';
+import { useActiveSessionCwd, useHasLocalFiles, useOpenFileRef } from '../workspace/openFile';
 import { pathKindProbe } from '../workspace/pathProbe';
 import { resolveMentionToFileRef } from './fileReferences';
 import { LocalLink } from './LocalLink';
@@ -22,8 +22,8 @@ export function FileMentionLink({ path, range, className, children }: FileMentio
   const isInsideLink = useContext(InsideLinkContext);
   const cwd = useActiveSessionCwd();
   const open = useOpenFileRef(cwd);
-  const isHere = useHasFilesHere();
-  const ref = isHere ? resolveMentionToFileRef(path, range, cwd) : undefined;
+  const hasLocalFiles = useHasLocalFiles();
+  const ref = hasLocalFiles ? resolveMentionToFileRef(path, range, cwd) : undefined;
   const fullPath = ref?.path;
   const [found, setFound] = useState(() => (fullPath && pathKindProbe.peek(fullPath) ? fullPath : undefined));
 
@@ -39,7 +39,7 @@ export function FileMentionLink({ path, range, className, children }: FileMentio
   }, [fullPath, cwd]);
 
   // The session's files are on another machine and can't be opened here, so the path must not look like a link.
-  if (!isHere) return children;
+  if (!hasLocalFiles) return children;
   if (!ref || found !== fullPath || isInsideLink) return <span className={className}>{children}</span>;
   return (
     <LocalLink title={ref.path} onOpen={() => void open(ref)} className={clsx('markdown-mention', className)}>

@@ -121,7 +121,7 @@ export class GrowingTree {
     return undefined;
   }
 
-  /** Makes the last block be parsed from its start again. */
+  /** Parses the last block from its start again. */
   #reopen(open: OpenBlock): void {
     this.#open = undefined;
     this.#tailStart = open.start;
@@ -147,9 +147,9 @@ export class GrowingTree {
     const { pairs, rest: footnotes } = pairUp(nodes, this.pipeline.toHtml(tree, text));
     const tail: TreeBlock[] = [];
     for (const { node, element, index } of pairs) {
-      const goesOn = index === 0 ? open : undefined;
-      if (!goesOn && followsBlankLine(this.#source, startOf(node) + shift)) this.#isSpread = true;
-      const block = this.#toBlock(node, element, goesOn);
+      const continued = index === 0 ? open : undefined;
+      if (!continued && followsBlankLine(this.#source, startOf(node) + shift)) this.#isSpread = true;
+      const block = this.#toBlock(node, element, continued);
       if (index < finals) this.#finished.push({ ...block, finalParts: block.parts.length });
       else if (index > finals || !this.#growing) tail.push(block);
       else if (node.type !== 'paragraph') tail.push(this.#setPartsAside(block, node, text, shift));
@@ -164,7 +164,7 @@ export class GrowingTree {
     return [...this.#finished, ...tail];
   }
 
-  /** Whether the text continues the open block in the way it was built. If not, the block is discarded or finished. */
+  /** Whether the new text still continues the open block. If not, discards the block, or moves it to the final ones. */
   #fitsOpen(open: OpenBlock, nodes: readonly RootContent[], text: string): boolean {
     const head = nodes[0];
     if (open.type === 'table') return true;

@@ -151,11 +151,11 @@ export class BlockSplitter {
     const frame = emptied(element);
     // A list's class says whether any item is a task, which the finished frame of a growing list can't know yet.
     if (node.type === 'list') frame.properties = { ...frame.properties, className: undefined };
-    const holdsBare = node.type === 'list' ? this.isTight(node) : node.type === 'listItem' && isBare;
+    const isBareInside = node.type === 'list' ? this.isTight(node) : node.type === 'listItem' && isBare;
     const { pairs } = pairUp(node.children, element);
     return blockOf(
       [frame],
-      pairs.map((child) => this.split(child.node, child.element, holdsBare)),
+      pairs.map((child) => this.split(child.node, child.element, isBareInside)),
     );
   }
 }

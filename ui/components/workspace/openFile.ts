@@ -27,17 +27,17 @@ interface FileLink {
 }
 
 export function openFileLink({ absolutePath, workspacePath, probe, panel, sessionId, range }: FileLink): void {
-  const askOutside = useExternalFileOpenStore.getState().request;
+  const askHowToOpen = useExternalFileOpenStore.getState().request;
   const state = sessionId ? panel?.getState() : undefined;
   if (probe.kind === 'dir') {
     // A chat's panel has no file tree that could show the folder.
     if (state?.filesExplorer && workspacePath && workspacePath !== '.')
       openDirInWorkPanel(state, sessionId!, workspacePath);
-    else askOutside(absolutePath, null, 'dir');
+    else askHowToOpen(absolutePath, null, 'dir');
   } else if (state && probe.kind === 'file' && canPreviewFile(absolutePath, probe.mimeType)) {
     openInWorkPanel(state, sessionId!, workspacePath ?? absolutePath, { range });
   } else {
-    askOutside(absolutePath);
+    askHowToOpen(absolutePath);
   }
 }
 
@@ -53,7 +53,7 @@ export function useActiveSessionCwd(): string | undefined {
  * False for a session in a remote workspace, because the files that its conversation mentions are there, even if this
  * machine has the same paths.
  */
-export function useHasFilesHere(): boolean {
+export function useHasLocalFiles(): boolean {
   const store = useContext(ModeSessionContext)?.store;
   const id = useSyncExternalStore(store?.subscribe ?? never, () => store?.getState().activeSessionId);
   return !isRemoteSession(useSessionEntry(id));

@@ -42,7 +42,7 @@ function displayText({ mode, value, options, placeholder = '' }: RichSelectProps
 }
 
 /** Hides events in the open list from a dialog around the field, which would react to them. */
-const keepInside = (event: SyntheticEvent) => event.stopPropagation();
+const stopPropagation = (event: SyntheticEvent) => event.stopPropagation();
 
 export function RichSelect(props: RichSelectProps) {
   const { options, disabled, ariaLabel, className } = props;
@@ -87,8 +87,8 @@ export function RichSelect(props: RichSelectProps) {
           align="start"
           sideOffset={4}
           collisionPadding={8}
-          onWheel={keepInside}
-          onPointerDown={keepInside}
+          onWheel={stopPropagation}
+          onPointerDown={stopPropagation}
           className={cn(MENU_SURFACE, 'max-h-70 w-(--radix-popover-trigger-width) min-w-48')}
         >
           <BrowserOverlayGuard />

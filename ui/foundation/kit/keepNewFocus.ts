@@ -10,7 +10,7 @@ export function keepNewFocus(event: Event): void {
  * Remembers the focused text field and its caret, because a field in the menu will take the focus. The returned
  * function restores both.
  */
-function rememberPlace(): () => void {
+function rememberFocus(): () => void {
   const field = document.activeElement;
   if (!field?.matches('input, textarea, [contenteditable]')) return () => {};
   const selection = document.getSelection();
@@ -31,7 +31,7 @@ export function useReturnFocus() {
   const goBack = useRef<() => void>(undefined);
   return {
     /** Use this as the trigger's `onPointerDown`. */
-    remember: () => void (goBack.current ??= rememberPlace()),
+    remember: () => void (goBack.current ??= rememberFocus()),
     /** Use this as the menu's `onCloseAutoFocus`. */
     returnFocus(event: Event) {
       if (document.activeElement === document.body) goBack.current?.();

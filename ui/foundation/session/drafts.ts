@@ -40,7 +40,7 @@ export const firstPromptId = (draftId: string): string => `sent-${draftId}`;
 const drafts = new Map<string, string>();
 
 /** The sessions whose drafts this page has set since it loaded. */
-const changedHere = new Set<string>();
+const changedByThisPage = new Set<string>();
 const pageLoadedAt = Date.now();
 const lastChange = Number(localStorage.getItem(CHANGED_KEY) ?? NaN);
 
@@ -65,7 +65,7 @@ export function isSentDraft(
   { messages, context: { queuedMessages = [] } }: MainEventOf<'loadMessages'>,
 ): boolean {
   const beginning = imageReferenceWireText(draft.trim());
-  if (beginning === '' || changedHere.has(sessionId)) return false;
+  if (beginning === '' || changedByThisPage.has(sessionId)) return false;
   const isLater = (text: string, time = 0) =>
     isSinceLastChange(time) && time < pageLoadedAt && imageReferenceWireText(text).startsWith(beginning);
   return (
@@ -76,7 +76,7 @@ export function isSentDraft(
 
 export function markDraftAuthoritative(sessionId: string, text: string): void {
   drafts.set(sessionId, text);
-  changedHere.add(sessionId);
+  changedByThisPage.add(sessionId);
   confirmDrafts();
   // An empty draft is stored only for an existing session, because the main process may still have an older draft of
   // it.

@@ -57,7 +57,7 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
   }
 
   /** Removes an entry. If the entry comes before the remembered edit position, that position moves up by one. */
-  function takeOut(
+  function removeFromQueue(
     sessionId: string,
     messageId: string,
     alsoChange: (
@@ -86,10 +86,10 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
         queuedMessages: queuedMessages.toSpliced(clamped(queueEditIndex, queuedMessages), 0, message),
         queueEditIndex: undefined,
       })),
-    deleteQueuedMessage: (sessionId, messageId) => void takeOut(sessionId, messageId),
-    promoteQueuedMessage: (sessionId, messageId) => takeOut(sessionId, messageId),
+    deleteQueuedMessage: (sessionId, messageId) => void removeFromQueue(sessionId, messageId),
+    promoteQueuedMessage: (sessionId, messageId) => removeFromQueue(sessionId, messageId),
     popQueuedMessageForEdit: (sessionId, messageId) =>
-      takeOut(sessionId, messageId, (session, { prompt, attachments }, queueEditIndex) => {
+      removeFromQueue(sessionId, messageId, (session, { prompt, attachments }, queueEditIndex) => {
         const edited = withRestoredDraft(session, prompt, attachments);
         markDraftAuthoritative(sessionId, edited.draft);
         return { ...edited, queueEditIndex, draftRecovered: false };

@@ -215,10 +215,10 @@ function restoreSteerAttachments(
   const placed: FileAttachment[] = [];
   for (const attachment of restored) {
     const { path } = attachment;
-    const isThere = (other: FileAttachment) =>
+    const isSameFile = (other: FileAttachment) =>
       isSameAttachment(attachment, other) || (other.path === path && isAbsolutePath(path));
     placed.push(
-      current.find(isThere) ?? { ...attachment, path: makeUniqueAttachmentPath(path, [...current, ...placed]) },
+      current.find(isSameFile) ?? { ...attachment, path: makeUniqueAttachmentPath(path, [...current, ...placed]) },
     );
   }
   return placed;

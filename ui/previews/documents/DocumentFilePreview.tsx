@@ -20,9 +20,9 @@ interface DocumentFilePreviewProps extends FilePreviewProps {
 function setPicturesAside(markdown: string) {
   const pictures = new Map<string, string>();
   const content = markdown.replace(/(?<=\]\()data:[^)\s]+/g, (dataUrl) => {
-    const standIn = `data:image/${pictures.size}`;
-    pictures.set(standIn, dataUrl);
-    return standIn;
+    const placeholder = `data:image/${pictures.size}`;
+    pictures.set(placeholder, dataUrl);
+    return placeholder;
   });
   return { content, pictures };
 }

@@ -52,7 +52,7 @@ export function AccountSectionPanel() {
   // The first answer usually takes a few milliseconds. Fade in late, so that "Unknown" doesn't appear until then.
   const fadeInLate = !answered && '*:animate-fade-in-late';
 
-  function askToLogOut() {
+  function confirmLogout() {
     clearLogoutError();
     setConfirming(true);
   }
@@ -71,7 +71,7 @@ export function AccountSectionPanel() {
             text={organizationResolved ? showDirectionMarks(organization?.name ?? '—') : undefined}
           />
         )}
-        <Button variant="outline" disabled={loggingOut} onClick={() => (signedIn ? askToLogOut() : requestSignIn())}>
+        <Button variant="outline" disabled={loggingOut} onClick={() => (signedIn ? confirmLogout() : requestSignIn())}>
           {signedIn ? 'Log out' : 'Sign in'}
         </Button>
       </SettingsCard>

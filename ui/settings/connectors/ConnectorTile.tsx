@@ -5,7 +5,7 @@ import { cn } from '@/ui/foundation/kit/cn';
 import { logoMap } from './logos';
 
 /** Returns black for a light colour and white for a dark one. */
-const inkOn = (colour: string) => `oklch(from ${colour} calc((0.65 - l) * infinity) 0 0)`;
+const textColourOn = (colour: string) => `oklch(from ${colour} calc((0.65 - l) * infinity) 0 0)`;
 
 /** Contains a logo or a letter. It is hidden from screen readers, because the name is beside it. */
 export const Tile = ({ className, ...props }: ComponentProps<'span'>) => (
@@ -27,7 +27,7 @@ interface ConnectorTileProps {
 export function ConnectorTile({ entry: { id, name, brandColor }, className }: ConnectorTileProps) {
   const logo = logoMap[id];
   return (
-    <Tile style={{ backgroundColor: brandColor, color: inkOn(brandColor) }} className={className}>
+    <Tile style={{ backgroundColor: brandColor, color: textColourOn(brandColor) }} className={className}>
       {logo ? (
         // Atlassian's logo is as blue as its tile, so make it white.
         <img

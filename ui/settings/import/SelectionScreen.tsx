@@ -42,7 +42,7 @@ function ImportItemRow({ kind, item, clashing = [], choice, onChoiceChange, alre
   const name = showDirectionMarks(item.name);
   const detail = showDirectionMarks(item.detail);
   const sourceAppName = showDirectionMarks(item.sourceAppName);
-  const isThere = isSetUp(alreadySetUp, kind, item);
+  const isAlreadySetUp = isSetUp(alreadySetUp, kind, item);
 
   function tick(checked: boolean): void {
     const others = checked ? clashing.map((other) => [other.key, false]) : [];
@@ -60,7 +60,7 @@ function ImportItemRow({ kind, item, clashing = [], choice, onChoiceChange, alre
             </span>
           )}
         </span>
-        {isThere && (
+        {isAlreadySetUp && (
           <Tooltip content="Already set up in Vexel.">
             <span
               role="img"
@@ -78,7 +78,7 @@ function ImportItemRow({ kind, item, clashing = [], choice, onChoiceChange, alre
         <Checkbox
           aria-label={`Import ${name} from ${sourceAppName}`}
           checked={isItemSelected(choice, kind, item, alreadySetUp)}
-          disabled={!choice[kind] || isThere}
+          disabled={!choice[kind] || isAlreadySetUp}
           onCheckedChange={tick}
         />
       </label>

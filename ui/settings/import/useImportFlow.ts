@@ -100,8 +100,8 @@ export function useImportFlow({ onComplete, onPhaseChange, emptyDiscoveryBehavio
     const selection = buildApplySelection(included, choice, alreadySetUp);
     if (selection.skills.length + selection.mcpServers.length === 0) {
       const { configuredServerNames } = alreadySetUp;
-      const isAllThere = !importableItemsExist(discovery, installedSkillNames, configuredServerNames);
-      if (isAllThere && emptyDiscoveryBehavior === 'message') setPhase('everythingSetUp');
+      const isAllSetUp = !importableItemsExist(discovery, installedSkillNames, configuredServerNames);
+      if (isAllSetUp && emptyDiscoveryBehavior === 'message') setPhase('everythingSetUp');
       else complete();
       return;
     }

@@ -2,7 +2,7 @@
 import { useState, type MouseEvent, type ReactNode } from 'react';
 import { showDirectionMarks } from '@/shared/utils/directionMarks';
 import type { FileRef } from '@/ui/components/markdown/fileReferences';
-import { useHasFilesHere, useOpenFileRef } from '@/ui/components/workspace/openFile';
+import { useHasLocalFiles, useOpenFileRef } from '@/ui/components/workspace/openFile';
 import { cn } from '@/ui/foundation/kit/cn';
 import { PathText } from '@/ui/foundation/kit/PathText';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
@@ -60,8 +60,8 @@ interface FileLinkProps {
 
 export function FileLink({ fileRef, text, cwd }: FileLinkProps) {
   const open = useOpenFileRef(cwd);
-  const isHere = useHasFilesHere();
-  if (!isHere) return <FilePath path={text} />;
+  const hasLocalFiles = useHasLocalFiles();
+  if (!hasLocalFiles) return <FilePath path={text} />;
   const onClick = (event: MouseEvent) => {
     event.stopPropagation();
     void open(fileRef);

@@ -7,7 +7,7 @@ import {
   DEFAULT_COMPOSER_GESTURE,
 } from '@/shared/constants/preferences';
 import type { PermissionMode } from '@/shared/types/session';
-import { useHasFilesHere, useOpenFile } from '@/ui/components/workspace/openFile';
+import { useHasLocalFiles, useOpenFile } from '@/ui/components/workspace/openFile';
 import { useAvailableCommands } from '@/ui/composer/availableCommands';
 import { Composer } from '@/ui/composer/Composer';
 import type { RichEditorHandle } from '@/ui/composer/editor/RichEditor';
@@ -130,7 +130,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
 
   const paths = useMentionPaths();
   const openFile = useOpenFile(paths.fileSearchCwd);
-  const hasFilesHere = useHasFilesHere();
+  const hasLocalFiles = useHasLocalFiles();
 
   const subagentRequests = useSubagentStore(
     (state) => state.pendingApprovals.length + state.pendingElicitations.length,
@@ -169,7 +169,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       permissionMode={permissionMode}
       attachments={session.attachments}
       {...paths}
-      onFileChipClick={hasFilesHere ? openFile : undefined}
+      onFileChipClick={hasLocalFiles ? openFile : undefined}
       contextUsage={session.usage}
       contextCompaction={compaction}
       showContextGauge

@@ -258,10 +258,10 @@ export class TailFollower {
       if (!this.#following) return;
       const now = performance.now();
       const rest = this.#distance;
-      const isThere = rest <= FOLLOW_LAND_PX;
-      this.scroller.scrollTop += isThere ? rest : easedStep(rest, now - last);
+      const hasArrived = rest <= FOLLOW_LAND_PX;
+      this.scroller.scrollTop += hasArrived ? rest : easedStep(rest, now - last);
       last = now;
-      if (!isThere) this.#glide = requestAnimationFrame(step);
+      if (!hasArrived) this.#glide = requestAnimationFrame(step);
     };
     this.#glide = requestAnimationFrame(step);
   }

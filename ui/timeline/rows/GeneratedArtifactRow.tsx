@@ -2,7 +2,7 @@
 import { ArrowRight } from 'lucide-react';
 import { fileUriToPath } from '@/shared/utils/filePaths';
 import { artifactIconFor } from '@/ui/components/workspace/artifactIcon';
-import { useHasFilesHere, useOpenFileRef } from '@/ui/components/workspace/openFile';
+import { useHasLocalFiles, useOpenFileRef } from '@/ui/components/workspace/openFile';
 import { useSessionRow } from '@/ui/foundation/session/modeSession';
 import { useActiveSession } from '../activeSession';
 
@@ -10,9 +10,9 @@ export function GeneratedArtifactRow({ id }: { id: string }) {
   const artifact = useSessionRow('artifacts', id);
   const cwd = useActiveSession((session) => session?.cwd);
   const open = useOpenFileRef(cwd);
-  const isHere = useHasFilesHere();
+  const hasLocalFiles = useHasLocalFiles();
   if (!artifact) return null;
-  const path = isHere ? fileUriToPath(artifact.uri) : null;
+  const path = hasLocalFiles ? fileUriToPath(artifact.uri) : null;
   const label = artifact.title || artifact.name;
   return (
     <button

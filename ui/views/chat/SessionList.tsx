@@ -56,7 +56,7 @@ export function SessionList() {
 }
 
 /** Takes the focus if it was lost because the last row was removed together with its focused button. */
-function takeLostFocus(element: HTMLElement | null): void {
+function restoreLostFocus(element: HTMLElement | null): void {
   if (document.activeElement === document.body) element?.focus();
 }
 
@@ -76,7 +76,7 @@ function SavedSessions({ onOpened }: { onOpened(): void }) {
 
   if (sessions.length === 0)
     return (
-      <p ref={takeLostFocus} tabIndex={-1} className="px-3 py-2 text-muted-foreground outline-none">
+      <p ref={restoreLostFocus} tabIndex={-1} className="px-3 py-2 text-muted-foreground outline-none">
         No saved sessions.
       </p>
     );

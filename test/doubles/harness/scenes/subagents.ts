@@ -20,7 +20,7 @@ export async function runChild(parent: Turn, title: string, scene: (child: Turn)
   const input = { subagent_type: 'explorer', title, description: title, prompt };
   await parent.tool({ name: 'subagent', kind: 'other', title: 'Agent', input }, async (call) => {
     const announce = (state: object) => {
-      if (agent.clientHas('subagents'))
+      if (agent.clientSupports('subagents'))
         parent.update({ sessionUpdate: SESSION_UPDATE.subagent, sessionId: child.id, title, cwd: child.cwd, state });
     };
     const record = (status: string) =>
@@ -35,7 +35,7 @@ export async function runChild(parent: Turn, title: string, scene: (child: Turn)
         ...(status !== 'running' && { completedAt: Date.now() }),
       });
     // A client that doesn't support subagents sees an ordinary tool call.
-    const link = agent.clientHas('subagents') ? [{ type: 'session', sessionId: child.id }] : [];
+    const link = agent.clientSupports('subagents') ? [{ type: 'session', sessionId: child.id }] : [];
     announce({ state: 'running' });
     record('running');
     call.progress({ status: 'in_progress', content: link });
@@ -72,7 +72,7 @@ export async function subagents(turn: Turn): Promise<void> {
     }),
     runChild(turn, 'Run the tests', async (child) => {
       await child.say('I run the tests.\n\n');
-      await child.run('echo "12 tests passed"', turn.agent.clientHas('subagents') ? 'always' : false);
+      await child.run('echo "12 tests passed"', turn.agent.clientSupports('subagents') ? 'always' : false);
       await child.say('All tests pass.');
     }),
   ]);

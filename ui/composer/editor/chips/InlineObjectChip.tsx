@@ -31,7 +31,7 @@ interface InlineObjectChipProps {
   onClick(): void;
 }
 
-function keepFromEditor(event: SyntheticEvent): void {
+function stopEvent(event: SyntheticEvent): void {
   event.preventDefault();
   event.stopPropagation();
 }
@@ -40,7 +40,7 @@ export function InlineObjectChip(props: InlineObjectChipProps) {
   const { nodeKey, objectType, payload, displayLabel, icon, ariaLabel, onClick } = props;
   const label = (displayLabel ?? payload.replace(/^\//, '')).replace(':', ': ');
   const activate = (event: SyntheticEvent) => {
-    keepFromEditor(event);
+    stopEvent(event);
     onClick();
   };
   return (
@@ -54,7 +54,7 @@ export function InlineObjectChip(props: InlineObjectChipProps) {
       onMouseDown={(event) => event.preventDefault()}
       onClick={activate}
       onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && activate(event)}
-      onKeyUp={(event) => event.key === ' ' && keepFromEditor(event)}
+      onKeyUp={(event) => event.key === ' ' && stopEvent(event)}
       className="cursor-pointer items-center gap-1 px-0.5 text-accent underline-offset-2 hover:underline"
     >
       {renderChipIcon(icon, objectType, 'size-3.5')}

@@ -68,9 +68,9 @@ export function InlineObjectDropdown<T>(props: InlineObjectDropdownProps<T>) {
           // Keeps clear of the top bar.
           collisionPadding={{ top: 56, right: 8, bottom: 8, left: 8 }}
           updatePositionStrategy="always"
-          onOpenAutoFocus={stayInEditor}
-          onCloseAutoFocus={stayInEditor}
-          onMouseDown={stayInEditor}
+          onOpenAutoFocus={keepEditorFocus}
+          onCloseAutoFocus={keepEditorFocus}
+          onMouseDown={keepEditorFocus}
           onPointerDownOutside={({ target }) => target instanceof Node && onLeave(target)}
           onFocusOutside={({ target }) => {
             if (target instanceof Node && !editor.getRootElement()?.contains(target)) onLeave(target);
@@ -104,7 +104,7 @@ export function InlineObjectDropdown<T>(props: InlineObjectDropdownProps<T>) {
   );
 }
 
-const stayInEditor = (event: { preventDefault(): void }) => event.preventDefault();
+const keepEditorFocus = (event: { preventDefault(): void }) => event.preventDefault();
 
 function useAnchor(getRect: () => DOMRect | undefined) {
   const latest = useRef(getRect);
