@@ -70,8 +70,8 @@ export class ProbeQueue {
     });
 
   /**
-   * Cancels all probes of the server, because several parts of a screen may have requested one. The last one goes
-   * first, otherwise the next one would be sent.
+   * Cancels all probes of the server, because several parts of a screen may have requested one. Starts with the last,
+   * because removing the first one sends the next.
    */
   readonly cancelProbe = (serverId: string): void =>
     this.items
