@@ -37,6 +37,16 @@ afterAll(() => test.end());
 
 const inPage = (script: string) => window.page.evaluate(script);
 
+it("shows the window's background colour until a page draws its own", async () => {
+  await window.page.load('vexel://app/other.html');
+  // The new page is not captured before it has drawn something.
+  await inPage('new Promise(requestAnimationFrame)');
+  const capture = async () => Buffer.from(await window.page.capture()).toString('base64');
+  const undecided = await capture();
+  await inPage("void (document.body.style.background = '#1a1a23')");
+  await expect.poll(capture).toBe(undecided);
+});
+
 describe('values and their order', () => {
   beforeAll(() => window.page.load('vexel://app/index.html'));
 

@@ -102,10 +102,10 @@ export class WindowBrowser {
   private async attach(browser: Session): Promise<void> {
     const session = await browser.attach(this.targetId);
     this.session = session;
-    const { backgroundColor } = this.options;
-    const expression = `document.title = ${JSON.stringify(this.context.title)};
-      document.documentElement.style.background = '${backgroundColor}'`;
-    session.tell('Runtime.evaluate', { expression });
+    // Not a style, because the start page may not have loaded yet and would then replace it.
+    const [r, g, b] = this.options.backgroundColor.match(/\w\w/g)!.map((part) => Number.parseInt(part, 16));
+    session.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } });
+    session.tell('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(this.context.title)}` });
     const connected = this.page.connect(session, this.targetId);
     const { schemes, devServerUrl, warn } = this.context;
     const takeBody = (path: string) => this.page.takeBody(path);
