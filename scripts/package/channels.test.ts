@@ -28,6 +28,8 @@ const offer = (channel: 'latest' | 'canary', version: string) =>
 
 it('offers a release on every channel whose copies are older', async () => {
   expect(await plan('latest', '1.0.0')).toEqual(['latest', 'canary']);
+  publisher.write('<title>Page not found</title>');
+  expect(await plan('latest', '1.0.0')).toEqual(['latest', 'canary']);
   offer('latest', '1.0.0');
   offer('canary', '2.0.0-beta.1');
   expect(await plan('latest', '1.0.1')).toEqual(['latest']);

@@ -13,11 +13,13 @@ interface Planned extends Pick<Release, 'version' | 'arch'> {
   updateKey: string;
 }
 
-/** Undefined before the channel's first release, and if the feed can't be reached from here. */
+/** Undefined before the channel's first release, and if the feed can't be reached from here or is damaged. */
 async function currentRelease(channel: Channel, { feedUrl, updateKey }: Planned): Promise<Release | undefined> {
   let found;
   try {
     found = await readMetadata({ url: feedUrl, channel: channel === 'canary' ? channel : undefined });
+    // Some web servers send a page of their own instead of an error if a file is missing.
+    JSON.parse(Buffer.from(found[0]).toString('utf8'));
   } catch (error) {
     const { message } = error as Error;
     console.log(`Found no earlier release on the channel "${channel}" to compare this one with: ${message}`);
@@ -27,7 +29,8 @@ async function currentRelease(channel: Channel, { feedUrl, updateKey }: Planned)
     return verifyRelease(...found, updateKey);
   } catch {
     throw new Error(
-      `--key: ${feedUrl} offers something that was not signed with this key. Installed copies would refuse this version.`,
+      `--key: ${feedUrl} offers a release that was not signed with this key. Installed copies would refuse this version. ` +
+        'If the last upload was interrupted, complete it first.',
     );
   }
 }
