@@ -5,6 +5,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { markAppQuitting } from '@/main/core/quitting';
 import type { Session } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
+import { readJsonLines } from '@/test/support/jsonLines';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { useTempDir } from '@/test/support/tempDir';
 
@@ -85,6 +86,9 @@ it('offers a prompt again that had not reached the agent when the application ex
   const attachments = [{ path: '/home/notes.txt' }];
   main.ask('send', { text: 'Hello there', attachments }, context, id).catch(() => {});
   await expect.poll(() => stored(id).messages).toHaveLength(1);
+  // If the agent were still starting, the stopped application would start another one, because its process continues.
+  const received = () => readJsonLines<{ method?: string }>(path.join(dir(), 'record')).map(({ method }) => method);
+  await expect.poll(received).toContain('session/new');
   await stop();
 
   main = await start();
