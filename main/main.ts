@@ -10,6 +10,7 @@ import type { CompositionRoot } from './app/composition';
 import { runGracefulShutdown, shutdownSteps } from './app/shutdown';
 import { handleUncaughtException, handleUnhandledRejection, initSentry } from './core/diagnostics/crashReporting';
 import { captureException, flushCrashReports } from './core/diagnostics/crashReports';
+import { startMemoryMonitor } from './core/diagnostics/memory/memoryMonitor';
 import { plainString } from './core/errors';
 import { createLogger, setLogDir } from './core/logging';
 import { initPath } from './core/loginPath';
@@ -134,6 +135,7 @@ async function main(): Promise<void> {
     handleDesktopEvents(shell);
     installStdoutPipeGuard([process.stdout, process.stderr]);
     setLogDir(desktopPaths.dataDir());
+    startMemoryMonitor(shell.metrics);
     shell.schemes.declare(SCHEME_DECLARATIONS);
     await shell.app.whenReady();
     await startApplication(shell);

@@ -5,7 +5,6 @@ import { removeBrokenWrites } from '@/main/core/atomicWrite';
 import { registerAttachmentProtocolHandler } from '@/main/core/attachmentBlobStore';
 import { reportPageFailures } from '@/main/core/diagnostics/crashReporting';
 import { installHeapSnapshotMenu } from '@/main/core/diagnostics/heapSnapshots';
-import { startMemoryMonitor } from '@/main/core/diagnostics/memory/memoryMonitor';
 import { traceFirstLoad } from '@/main/core/diagnostics/startTrace';
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -40,7 +39,6 @@ export function composeServices({ shell, emit }: MainWindowDeps, appPath: string
   const userDataDir = shell.app.getUserDataDir();
   setInstallation({ isPackaged: IS_PACKAGED, resourcesPath, appPath, userDataDir, version: APP_VERSION });
   setAcpLogDir(desktopPaths.dataDir());
-  startMemoryMonitor(shell.metrics);
   return composeApp({ shell, emit, resourcesPath });
 }
 
