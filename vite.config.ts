@@ -90,7 +90,7 @@ function isLoadedBy(page: string, id: string, modules: Modules, seen = new Set<s
   return modules.getModuleInfo(id)?.importers.some((importer) => isLoadedBy(page, importer, modules, seen)) ?? false;
 }
 
-/** Splits the code that startup needs into several files, because the browser compiles files in parallel as they arrive. */
+/** Splits the code that startup needs into several files, because the browser compiles files in parallel. */
 const START_FILES = [
   {
     // The frame would otherwise load the whole application, because it would share a file with it.

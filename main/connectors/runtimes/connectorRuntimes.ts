@@ -29,7 +29,7 @@ const CONNECTOR_RUNTIMES = new Map([
   ['slack', SLACK_RUNTIME],
 ]);
 
-/** Contains the spec that was installed. This file is written last, so a folder without it is incomplete. */
+/** Contains the installed package and version. This file is written last, so a folder without it is incomplete. */
 const CONNECTOR_RUNTIME_MARKER = '.vexel-connector-version';
 
 /** Keyed by the runtime's name. */
