@@ -7,10 +7,11 @@ import { useActiveSession } from '../activeSession';
 import { renderPagesAround } from '../layout/Pages';
 import type { ScrollControls } from '../layout/useStickyScroll';
 import { PromptRail } from './PromptRail';
-import { promptReplyDetail, PromptTitles } from './promptTitles';
+import { type PromptEntry, promptReplyDetail, PromptTitles } from './promptTitles';
 
 /** After a jump, the prompt is this far below the top of the view. */
 const RAIL_JUMP_INSET_PX = 12;
+const NO_PROMPTS: readonly PromptEntry[] = [];
 
 /** Moves the focus to the prompt, so that screen readers read it and continue from there. */
 function focusPrompt(part: Element): void {
@@ -28,8 +29,12 @@ export const TimelineRail = memo(function TimelineRail({
 }: Pick<ScrollControls, 'scroller' | 'jumpTo'>) {
   const store = useSessionStoreRef();
   const [titles] = useState(() => new PromptTitles());
-  // Deferred, so that a conversation appears before its rail: hundreds of markers take a while to render.
-  const prompts = useDeferredValue(useActiveSession((session) => titles.of(session)));
+  // A conversation appears before its rail, because hundreds of markers take a while to render. The rail must not appear
+  // before the prompts that are out of view, which `Pages` defers in the same way: its markers would do nothing yet.
+  const prompts = useDeferredValue(
+    useActiveSession((session) => titles.of(session)),
+    NO_PROMPTS,
+  );
 
   const detailOf = useCallback(
     (promptId: string) => {
