@@ -20,9 +20,10 @@ const WITHOUT_DISPLAY = ['--headless=new', '--disable-gpu', WITH_MOUSE];
 
 /**
  * The address with which a window opens. The title bar shows everything after the colon until the page has a title. A
- * web address would fail before the shell could answer the request, and the window would briefly show an error page.
+ * web address would fail before the shell could answer the request, and the window would briefly show an error page. The
+ * browser only darkens a plain text on a dark desktop if there is some text, so this one consists of a space.
  */
-export const startPage = (title: string): string => `data:${title},`;
+export const startPage = (title: string): string => `data:${title},%20`;
 
 /** A blank page with the application's title and background colour. */
 export const blankPage = (title: string, color: string): string =>
