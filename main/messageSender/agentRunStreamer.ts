@@ -1,5 +1,6 @@
-// What agents do between the user's prompts, for example after a background task has finished. Such a run streams to
-// the page like a turn, but isn't written to the session's file: the agent's own log contains it.
+// Handles the runs that agents begin by themselves between the user's prompts, for example after a background task has
+// finished. Such a run streams to the page like a turn, but isn't written to the session's file, because the agent's
+// own log contains it.
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
@@ -21,13 +22,13 @@ interface AdoptedRun {
   stream?: StreamReader;
   /** Steers that the agent has accepted, but not picked up in its work yet. */
   pendingSteers: { text: string }[];
-  /** Turn sequence number. */
+  /** A number from `nextTurnSeq`, not a time. Steers with a smaller number were sent before the run began. */
   startedAt: number;
   stopReason?: string;
 }
 
 type Deps = StreamReaderDeps & {
-  /** Whether the turn of a prompt by the user has begun. */
+  /** Whether the session has a turn that the page has already been notified of. */
   hasAcceptedSend(sessionId: string): boolean;
 };
 
@@ -53,7 +54,7 @@ export class AgentRunStreamer implements RunBoundary {
     return this.runs.get(sessionId)?.pendingSteers ?? [];
   }
 
-  /** Called when the agent has answered a prompt since the stop: nothing more can arrive from the stopped run. */
+  /** Called when a later turn has ended: by then, nothing more can arrive from the stopped run. */
   forgetStopped(sessionId: string): void {
     this.stoppedAt.delete(sessionId);
   }
@@ -113,7 +114,7 @@ export class AgentRunStreamer implements RunBoundary {
   private sessionClosed(sessionId: string, acpSessionId?: string): void {
     const { acpHandler, sessionStatusPolicy } = this.deps;
     const run = this.runs.get(sessionId);
-    // Ignore notifications about an agent session to which this one was bound earlier.
+    // Ignore the end of an agent session that this session no longer uses.
     const bound = run?.acpSessionId ?? acpHandler.getSessionState(sessionId)?.acpSessionId;
     if (acpSessionId !== undefined && bound !== undefined && bound !== acpSessionId) return;
     if (run) {
@@ -127,8 +128,8 @@ export class AgentRunStreamer implements RunBoundary {
   }
 
   /**
-   * Background work ends together with the agent's session, which can no longer report it. Without this, the page would
-   * wait forever.
+   * Reports the session's background work as failed. The agent can no longer report its end, so the page would wait
+   * forever.
    */
   private endBackgroundWork(sessionId: string): void {
     const { webviewMessenger, sessionStatusPolicy, hasAcceptedSend } = this.deps;

@@ -25,7 +25,7 @@ export interface SessionRecords {
   persistModel(id: string, modelId: string): Promise<unknown>;
   /** Stores the messages of a turn, both while it runs and at its end. */
   saveSnapshotToSession(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<unknown>;
-  /** Stores the prompt that begins a turn; an empty list restores the record as it was before. */
+  /** Stores the prompt that begins a turn. A snapshot without messages removes the prompt again. */
   saveSnapshotPreservingStatus(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<unknown>;
   /** For messages that the user writes while none of the session's turns is running. */
   appendMessage(id: string, message: ChatMessage): Promise<unknown>;
@@ -102,6 +102,6 @@ export interface SendFlowHost {
   acceptedSendIds: Set<string>;
   steerEchoes: SteerEchoes;
   isAgentRunActive(sessionId: string): boolean;
-  /** From now on, nothing that the agent streams belongs to a run that was stopped before. */
+  /** Call this when a turn has ended: nothing more can arrive from a run that was stopped before it. */
   forgetStoppedRun(sessionId: string): void;
 }

@@ -22,7 +22,7 @@ export async function hydrateMessageAttachments(
     if (!blobId || data) return attachment;
     const blob = await readBlob(blobId);
     if (!blob) throw new Error(`Attachment not found: ${path}`);
-    // A blob whose metadata file is lost has no image type of its own.
+    // If the blob's metadata file is lost, the blob has no image type. Use the attachment's type then.
     return {
       ...attachment,
       data: blob.base64,

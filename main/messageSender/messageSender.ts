@@ -27,7 +27,7 @@ const modelLog = createLogger('messageSender.modeling');
 /** How long a stop waits for steers that the agent has not answered yet. */
 export const STEER_SETTLE_TIMEOUT_MS = 500;
 
-/** How long a stop waits for a send that is still starting to release its session. */
+/** If the user stops a send before its turn has begun, the stop waits this long for the send to end. */
 const STOPPED_START_TIMEOUT_MS = 2000;
 
 const questionEvent = (
@@ -43,7 +43,10 @@ export class MessageSender {
   private readonly pendingSends = new Map<string, PendingSend>();
   /** Sends that have been announced to the page and have not returned yet. */
   private readonly acceptedSendIds = new Set<string>();
-  /** Turns that are being stopped and have returned their steers. A steer that arrives later is returned separately. */
+  /**
+   * Turns that are being stopped and whose steers are back in the composer. If the agent accepts another steer after
+   * that, it is returned separately.
+   */
   private readonly steerSnapshotTaken = new WeakSet<StreamContext>();
   /** The user's latest choice, by option and session, until the agent has answered it. */
   private readonly latestChoices = new Map<string, symbol>();
@@ -191,7 +194,7 @@ export class MessageSender {
     turn.abortSignal.aborted = true;
     const { acpHandler, webviewMessenger } = this.deps;
     await acpHandler.awaitSteersSettled(sessionId, STEER_SETTLE_TIMEOUT_MS);
-    // The turn has ended in the meantime, so a cancel would hit the next one.
+    // If the turn has ended in the meantime, a cancel would stop the next one.
     if (this.streamContexts.get(sessionId) !== turn) return;
 
     const steers = turn.steerPrompts.splice(0);
@@ -206,7 +209,7 @@ export class MessageSender {
     await acpHandler.cancelTurn(turn.acpSessionId);
   }
 
-  /** The agent has accepted a steer. The steer waits in its turn until the agent picks it up. */
+  /** Called when the agent has accepted a steer. The steer waits in its turn until the agent picks it up. */
   private handleSteerInjected(steer: SteerEvent): void {
     if (this.steerEchoes.confirmed(steer)) return;
     const { sessionId, steerPrompt: text, attachments, issuedAt } = steer;
@@ -220,7 +223,7 @@ export class MessageSender {
       webviewMessenger.streamCancelling(sessionId, text, attachments, [text]);
     } else {
       turn.steerPrompts.push({ text, attachments });
-      // Until then, the agent keeps the steer only in memory.
+      // Store the steer now: until the agent picks it up, it is only in the agent's memory.
       void persistRunningTurn(this.deps.sessionManager, turn);
     }
   }
@@ -275,7 +278,8 @@ export class MessageSender {
     else void sessionStatusPolicy.promptAnsweredBetweenTurns(sessionId);
   }
 
-  // ---- Model and permission mode. A send that is still starting uses the new value; a running turn never writes it.
+  // ---- Model and permission mode. A send that is still starting uses the new value. The messages of a running turn
+  // are stored without these fields, so they never overwrite the user's choice.
 
   async setModel(modelId: string, sessionId: string): Promise<void> {
     const { sessionManager, webviewMessenger, acpHandler } = this.deps;
@@ -288,7 +292,7 @@ export class MessageSender {
     const starting = this.pendingSends.get(record.id);
     if (starting) starting.modelId = modelId;
     await sessionManager.persistModel(record.id, modelId).catch((error: unknown) => {
-      // The page shows the choice immediately, so notify it if the old value remains.
+      // The page already shows the new model, so notify it that the old one remains.
       const kept = getSessionModel(record);
       if (starting) starting.modelId = kept;
       if (kept) webviewMessenger.modelChanged(record.id, kept);

@@ -18,7 +18,7 @@ export interface MessagingServicesDeps extends Omit<MessageSenderDeps, 'readBlob
   acpCallbacks: SessionCallbacks;
 }
 
-/** Initialises `acpHandler` as its last step: from then on, new sessions stream to the message sender. */
+/** Also initialises `acpHandler`, which can't start an agent before that. */
 export function createMessagingServices(services: MessagingServicesDeps): MessageSender {
   const { attachmentBlobStore, host, acpCallbacks, ...deps } = services;
   const messageSender = new MessageSender({
@@ -46,7 +46,7 @@ export function createCapabilityReader(
   return {
     async read(cwd) {
       const catalog = await acpHandler.getProviderCapabilities(cwd);
-      // Must be read last, because the agent reports its capabilities only when it has started.
+      // Read these after the catalog: they are unknown until the agent has started, and reading the catalog starts it.
       return { ...catalog, agentCapabilities: acpHandler.getAgentCapabilities() };
     },
   };

@@ -127,7 +127,8 @@ async function beginTurn(
   const { signal } = pending.abort;
   const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, pending));
   if (!state && !signal.aborted) return 'refused';
-  // Saved before the agent receives the prompt, so that a prompt which may have been carried out is not offered again.
+  // Remove the "unsent" mark before the agent receives the prompt. After a crash, the composer could otherwise offer a
+  // prompt that the agent has already carried out.
   const { snap, baselineMessageCount } = prompt;
   if (state && prompt.isUnsent) await sessionManager.saveSnapshotToSession(snap, { baselineMessageCount });
   host.acceptedSendIds.add(sessionId);
@@ -135,9 +136,9 @@ async function beginTurn(
   void sessionStatusPolicy.sendAccepted(sessionId);
   if (!state || signal.aborted) return 'aborted';
 
-  // If this conversation replaces one that the agent has lost, the agent would name it after this prompt.
+  // If the agent has lost the conversation and begun a new one, it would name the new one after this prompt.
   const isLost = record.acpSessionId !== undefined && record.acpSessionId !== state.acpSessionId;
-  // The same goes for a session that the user renamed while it started.
+  // The user may have renamed the session while it was starting.
   const title = sessionManager.findSessionMeta(sessionId)?.title ?? record.title;
   if (record.scheduledRun || isLost || title !== record.title) pushTitle(deps, { ...record, title });
   const sendable = await resolveAttachments(deps, sessionId, send.message);
@@ -155,7 +156,8 @@ async function beginTurn(
   // There must be no `await` between this check and the start of the turn, so that a later stop finds the turn.
   if (signal.aborted) return 'aborted';
   if (host.isAgentRunActive(sessionId)) {
-    // The run now owns the session, and the page must receive the run's end, not this send's.
+    // The agent has begun a run of its own in the meantime. The page must receive the end of that run, not of this
+    // send.
     host.acceptedSendIds.delete(sessionId);
     // If the agent was already working in its remote workspace, nothing forwards its permission requests yet.
     if (isRemoteSession(record)) acpHandler.setRequestHandler(state.acpSessionId, requestHandler(host, sessionId));
@@ -182,7 +184,7 @@ function unlessAborted<T>(signal: AbortSignal, step: Promise<T>): Promise<T | un
 interface StoredPrompt extends Pick<StreamContext, 'snap' | 'baselineMessageCount'> {
   /**
    * Whether the prompt is stored as unsent until its agent has started. That can take minutes, and the application may
-   * exit before.
+   * exit before then.
    */
   isUnsent: boolean;
 }
@@ -233,7 +235,7 @@ async function bootstrapSendSession(
   const config = () => sendConfig(send, pending, record);
   try {
     const cwd = record.cwd?.trim() || (await resolveCwd(record));
-    // The agent's log is looked up by this folder.
+    // Store the folder, because it is needed to find the agent's log of the conversation.
     if (cwd && !record.cwd?.trim()) await deps.sessionManager.persistCwd(record.id, cwd);
     const appendSystemPrompt = await systemPromptFor?.(record);
     await acpHandler.followConfig();
@@ -260,8 +262,8 @@ async function bootstrapSendSession(
     return state;
   } catch (error) {
     if (signal.aborted) return undefined;
-    // Also sent as an event: the page that made the request may be gone, and nothing waits for the result of a queued
-    // prompt.
+    // Also report the error as an event: the page that made the request may be gone, and nothing waits for the result
+    // of a queued prompt.
     reportFailedStart(deps, record.id, error);
     if (!isAuthRequiredError(error) && !(error instanceof OptionRefusedError)) throw error;
     return undefined;
@@ -301,7 +303,9 @@ interface RunningTurn {
   ended: Promise<void>;
 }
 
-/** Sends the prompt synchronously, before it returns. */
+/**
+ * Sends the prompt synchronously, so that nothing can happen between the caller's last check and the start of the turn.
+ */
 function startTurn(
   host: SendFlowHost,
   message: MessageInput,

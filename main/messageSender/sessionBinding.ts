@@ -14,7 +14,7 @@ const configLog = createLogger('messageSender.configSync');
 const CONVERSATION_LOST =
   'The agent could not load this conversation. It goes on without remembering what was said before.';
 
-/** The session runs here or in a remote workspace, or the workspace has refused it. */
+/** Where the session runs, or why its remote workspace can't run it. */
 export type SessionBinding = Exclude<SessionStartResult, { kind: 'local' }> | { kind: 'local'; state: SessionState };
 
 /**

@@ -11,8 +11,8 @@ const log = createLogger('messageSender.sessionCommits');
 const hasText = (text: string): boolean => /\S/.test(text);
 
 /**
- * Ends the current text when a tool call or a thought begins. Text that is only white space is kept for the text after
- * it.
+ * Ends the current text when a tool call or a thought begins. White space alone isn't stored as a text, but becomes the
+ * beginning of the next one.
  */
 export function endTextSegment(context: StreamContext): void {
   if (!hasText(context.streamingText)) return;
@@ -93,7 +93,7 @@ function toolMessages(group: ToolSegment[], end: TurnEnd | undefined): ChatMessa
       content,
       tool_call_id: id,
       name,
-      // A call that was handed off to the background continues without its turn.
+      // A call that continues in the background hasn't failed, even if its turn was interrupted.
       success: success ?? (end === 'completed' || !!handoff),
       diffs,
       timestamp: endedAt,

@@ -47,7 +47,7 @@ export class SteerEchoes {
     return acknowledged;
   }
 
-  /** Called when the agent itself has returned these steers. */
+  /** Called when the agent has removed these steers from its queue without using them. */
   dropped(sessionId: string, texts: string[]): void {
     for (const text of texts) this.stopWaiting(sessionId, text);
   }

@@ -58,7 +58,7 @@ describe('a stop', () => {
     expect(eventsOf('agentDone')).toMatchObject([{ aborted: true }]);
   });
 
-  it('does not return a steer a second time that the agent has dropped', async () => {
+  it('does not return a steer again that the agent has already dropped', async () => {
     const sent = send('/script slow 30');
     await when('streamToken');
     await Promise.all([

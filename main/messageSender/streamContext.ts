@@ -49,7 +49,7 @@ export interface StreamContext {
   activeAttribution?: ModelAttribution;
   /** Steers that the agent has accepted, but not picked up in its work yet. */
   steerPrompts: PendingSteer[];
-  /** Turn sequence number. */
+  /** A number from `nextTurnSeq`, not a time. Steers with a smaller number belong to an earlier turn. */
   startedAt: number;
   /** The agent requires the user to sign in. */
   authRequired: boolean;
@@ -68,7 +68,7 @@ export interface PendingSend {
   ended: Promise<void>;
   /** No composer is left to take the prompt back, so the prompt stays in the record even if it was never answered. */
   isComposerGone?: boolean;
-  /** Set while the send itself prevents restarts of the agent; later its turn does. */
+  /** Allows restarts of the agent again. Set while the send prevents them; as soon as the turn runs, the turn does. */
   allowRestarts?(): void;
   /** Chosen by the user after the send began; takes precedence over the values that were sent. */
   modelId?: string;

@@ -19,7 +19,7 @@ export type StreamReaderDeps = Pick<
 > & { steerEchoes: SteerEchoes };
 
 /**
- * A turn provides `store`. For the agent's own runs there is `beginRun`, because such a run begins with its first
+ * A turn provides `store`. The agent's own runs provide `beginRun` instead, because such a run begins with its first
  * output.
  */
 export interface StreamHooks {
@@ -112,7 +112,7 @@ export function readStream(
     // Only turns show which background commands a call is waiting for.
     const details = { ...params, toolCallId: id, ...(!store && { backgroundWaitCommands: undefined }) };
     if (!known && !isAnnounced && sessionStatusPolicy.hasBackgroundTask(sessionId, id)) {
-      // An earlier turn handed this call off to the background. Its end doesn't mean that the agent continues.
+      // An earlier turn handed this call off to the background, so its updates must not begin a new run.
       taskUpdated();
       webviewMessenger.toolCallUpdate(sessionId, details);
       return;

@@ -58,8 +58,8 @@ const hasOutput = ({ streamingText, pendingSegments, snap }: StreamContext): boo
   streamingText !== '' || pendingSegments.length > 0 || snap.messages.some(({ role }) => role === 'assistant');
 
 /**
- * The failure is stored with the turn: an agent that has died writes none to its log, and half a reply would look like
- * a complete one. A turn that is cut off because the application exits has not failed.
+ * Stores the failure with the turn. An agent that has crashed doesn't write it to its log, so half a reply would look
+ * like a complete one. If the turn is cut off because the application exits, it hasn't failed.
  */
 function recordFailure({ snap }: StreamContext, { text, kind, retryAtMs }: TurnError): void {
   if (!isAppQuitting()) snap.turnError = { text, kind, retryAtMs, occurredAt: new Date().toISOString() };
@@ -99,12 +99,12 @@ async function finishTurn(
   const returnsToComposer =
     (context.authRequired || context.undelivered) && !pending?.isComposerGone && !isAppQuitting();
   if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
-  // Steers are stored only on exit. Otherwise the composer gets them back, or the agent still picks them up.
+  // Store waiting steers only on exit. Otherwise they return to the composer, or the agent still picks them up.
   else await persistStreamContext(sessionManager, isAppQuitting() ? context : { ...context, steerPrompts: [] });
   streamContexts.delete(id);
   host.forgetStoppedRun(id);
-  // An agent that is gone neither uses its steers nor returns them, and the user's stop may have come too late to
-  // return them.
+  // Return the steers that are left. An agent that is gone neither uses nor returns them, and a stop doesn't return
+  // them if the turn ends first.
   const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
   if ((isHarnessGone || abortSignal.aborted) && context.steerPrompts.length > 0) {
     webviewMessenger.steerQueueDropped(
@@ -121,12 +121,13 @@ async function finishTurn(
   // queued prompt. During exit the page must not do so (`aborted`): that prompt would leave the queue and never run.
   const aborted = abortSignal.aborted || pending?.abort.signal.aborted === true || wasInterrupted || isAppQuitting();
   webviewMessenger.agentDone(id, aborted, stopReason);
-  // The agent has continued by itself before the turn was over; that run ends with its own `agentDone`.
+  // If the agent has already begun a run of its own, the page must know that the session is still working. That run
+  // ends with its own `agentDone`.
   if (host.isAgentRunActive(id)) webviewMessenger.streamStart(id);
   if (failed) void sessionStatusPolicy.turnErrored(id);
   else if (aborted) void sessionStatusPolicy.turnAborted(id);
   else void sessionStatusPolicy.turnCompleted(id);
-  // Nobody watches a scheduled run, so it has failed even if its turn was cancelled.
+  // A scheduled run also counts as failed if its turn was cancelled, because nobody was watching it.
   const isIncomplete = failed || aborted || stopReason === 'cancelled';
   if (snap.scheduledRun) onTurnSettled?.(id, isIncomplete ? 'failed' : 'succeeded');
   log.info({ sessionId: id, acpSessionId: context.acpSessionId, stopReason }, 'send: agent turn finished');
