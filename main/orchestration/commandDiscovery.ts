@@ -12,7 +12,10 @@ interface DiscoveryCwdDeps {
   sessionCwdResolver: Pick<SessionCwdResolver, 'predictCwd'>;
 }
 
-/** Returns the folder in which the session will work, or null if it doesn't exist yet. */
+/**
+ * The returned function finds the folder to ask the agent about, or null if it doesn't exist yet. If the session will
+ * get a worktree, that is the project's own folder.
+ */
 export function makeResolveDiscoveryCwd({ sessionCwdResolver }: DiscoveryCwdDeps) {
   return async (context: SessionContext): Promise<string | null> => {
     const cwd = await sessionCwdResolver.predictCwd(context);
@@ -30,7 +33,7 @@ export interface CommandDiscoveryDeps extends DiscoveryCwdDeps {
   acpHandler: Pick<AcpHandler, 'ensureDiscoverySession'>;
 }
 
-/** Returns the folder without waiting for the agent. Never fails. */
+/** The returned function resolves to the folder without waiting for the agent's answer, and never fails. */
 export function makeCommandDiscoveryPrewarm({ acpHandler, ...deps }: CommandDiscoveryDeps) {
   const resolveDiscoveryCwd = makeResolveDiscoveryCwd(deps);
   return async (context: SessionContext): Promise<string | null> => {

@@ -1,7 +1,7 @@
 // Handles everything that the agent reports apart from a turn's stream: titles, commands, catalogs, usage, subagents
 // and questions. The agent uses its own session ids. This file finds the application's session for each report and
-// turns the report into an event for the page, a write, or a change of status. Reports that arrive before their session
-// is bound wait until it is.
+// turns the report into an event for the page, a write, or a change of status. If the session isn't bound yet, commands
+// and replayed subagents wait until it is; most other reports are dropped.
 import { RequestError, type SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import type { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
@@ -71,7 +71,7 @@ export class SessionCallbackDispatcher {
   private readonly commandBuffer: CommandAdvertisementBuffer;
 
   constructor(private readonly deps: SessionCallbackDeps) {
-    // Must register its binding listener first, so that commands are posted before replayed subagents.
+    // Create this before registering the listener below, so that commands are posted before replayed subagents.
     this.commandBuffer = new CommandAdvertisementBuffer(deps.registry, (id, commands) =>
       this.routeCommands(id, commands),
     );
@@ -102,7 +102,7 @@ export class SessionCallbackDispatcher {
         }),
       onAvailableCommands: (id, commands) => this.routeCommands(id, commands),
       onConfigOptionUpdate: (id, options, isThinkingSupported) => {
-        // The state of a local session is updated elsewhere.
+        // For local sessions, `LocalHarness` does this.
         const remote = registry.getRemote(id);
         if (remote) applyConfigOptionUpdate(remote, options);
         this.routeCatalog(id, options, isThinkingSupported);

@@ -1,5 +1,6 @@
-// Decides in which folder a local session works. The choice is made when the session first needs a folder, which may
-// take a whole checkout. `predictCwd` returns the folder beforehand and changes nothing.
+// Decides in which folder a local session works. The folder is prepared when the session first needs it, because that
+// may include a checkout. Until then, `predictCwd` returns the expected folder without changing anything; for a future
+// worktree, it returns the project's own folder.
 import fs from 'node:fs/promises';
 import os from 'node:os';
 import { requireResponsive } from '@/main/core/responsiveFolder';
@@ -136,8 +137,8 @@ export class SessionCwdResolver {
 }
 
 /**
- * Fails if the folder can't be reached, e.g. on a drive that isn't connected. Otherwise it would pass for a folder
- * without a repository, and the session would keep that choice.
+ * Fails if the folder can't be reached, e.g. on a drive that isn't connected. Otherwise the project would be treated as
+ * one without a repository, and the session would keep that choice.
  */
 async function requireFolder({ name, folderPath }: Project): Promise<void> {
   await requireResponsive(folderPath);

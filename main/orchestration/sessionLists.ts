@@ -14,7 +14,7 @@ export interface SessionListServices extends TabServices {
   sessionStore: Pick<SessionStore, 'listMeta' | 'on'>;
 }
 
-/** The list contains some hundred bytes for each session, so a long list is sent less often. */
+/** The list contains a few hundred bytes for each session, so a long list is sent less often. */
 const PAUSE_PER_SESSION_MS = 0.05;
 
 export function emitTabState({ emit, sessionManager, messageSender }: TabServices, scope: SessionScope): void {

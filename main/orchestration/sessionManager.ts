@@ -112,8 +112,8 @@ export class SessionManager {
   }
 
   /**
-   * Finds a session by the application's id or the agent's. If both exist, the record with the agent's id wins; the one
-   * whose own id is the same text is an empty placeholder and is deleted.
+   * Finds a session by the application's id or the agent's. If the text is one record's own id and another record's
+   * agent id, the second record is the real session. The first one is a placeholder, which is deleted if it is empty.
    */
   async resolveSessionByAnyId(id: string): Promise<Session | null> {
     const own = await this.store.get(id);
@@ -124,7 +124,10 @@ export class SessionManager {
     return bound;
   }
 
-  /** Searches only the list: searching every file takes long, and in this case the session has a record of its own. */
+  /**
+   * Searches only the list. Reading every file takes long, and is only worth it if no record has this text as its own
+   * id.
+   */
   private async findIndexed(acpSessionId: string): Promise<Session | null> {
     const meta = this.store.listMeta().find((candidate) => candidate.acpSessionId === acpSessionId);
     return meta ? this.store.get(meta.id) : null;

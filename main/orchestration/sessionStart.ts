@@ -47,7 +47,7 @@ export class LocalSessionCreator {
     const key = request.acpSessionId ?? request.sessionId;
     const running = registry.getInFlight(key);
     if (running) return running;
-    // If the user stopped an earlier start, the session may be bound already without its record knowing.
+    // If the user stopped an earlier start, the session may already be bound, although its record contains no agent id.
     const bound = request.acpSessionId ? null : this.deps.localBinding(request.sessionId);
     if (bound) return bound;
     const guard = this.deps.beginStart();

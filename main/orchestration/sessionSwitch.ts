@@ -92,7 +92,7 @@ export class SessionSwitchService {
 
   private show(conversation: MainEventOf<'loadMessages'>): void {
     const { toolCallIds } = this.deps.sessionStatusPolicy.backgroundWork(conversation.sessionId);
-    // The log doesn't show whether a background command is still running or was killed.
+    // The log doesn't show whether a background command is still running or was killed, but the status policy knows.
     const backgroundCallIds = conversation.messages.flatMap((item) => {
       const id = item.type === 'tool' && item.backgroundRunning ? bareToolCallId(item.id) : '';
       return toolCallIds.includes(id) ? [id] : [];
@@ -204,7 +204,7 @@ export class SessionSwitchService {
     const { compactions } = this.deps.sessionStatusPolicy;
     const { id, scope } = stored;
     const { session, unsent } = await this.withoutUnsentPrompt(stored);
-    // The agent in a remote workspace reports its own commands and models.
+    // A remote session gets its commands and models from the agent in its workspace, not from the local one.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
     const isRunning = () => messageSender.isStreaming(id) || messageSender.startingSessionIds.includes(id);
     const isResumed = this.unseenTurns.delete(id) && isRunning();
@@ -266,7 +266,7 @@ export class SessionSwitchService {
     for (const call of calls) emit(call);
   }
 
-  /** Saves the running turn, which otherwise happens only when it ends, and reads the session again. */
+  /** Saves what the running turn has streamed so far, and reads the session again. */
   private async withRunningTurn(session: Session): Promise<Session> {
     await this.deps.messageSender.saveStreamContexts();
     return (await this.deps.sessionStore.get(session.id)) ?? session;
@@ -290,8 +290,8 @@ export class SessionSwitchService {
   }
 
   /**
-   * Shows the log only if the session is still on the screen and no turn has begun since, because a running turn would
-   * contain more than the log.
+   * Shows the log only if the session is still on the screen and no turn has begun since. During a turn, the page
+   * already shows more than the log contains.
    */
   private showLog({ id, lastUserPromptAt }: Session, parsed: ParsedSession): Promise<void> {
     return this.enqueue(async () => {

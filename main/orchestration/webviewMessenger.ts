@@ -95,7 +95,7 @@ export class WebviewMessenger {
   // ---- Tool calls. Callers may pass objects with more fields than the page should receive.
 
   toolCall(sessionId: string, { toolCallId, status, ...call }: Fields<'toolCall'> & Partial<ToolCall>): void {
-    // Diffs are sent with an update.
+    // Diffs are sent separately, with an update.
     const { diffs: _diffs, ...announced } = toolCallFields(call);
     this.post({ type: 'toolCall', sessionId, toolCallId, status, ...announced });
   }
@@ -214,7 +214,10 @@ export class WebviewMessenger {
 
   // ---- Steering, usage, todos
 
-  /** Returns the steers that the agent has not picked up; `steerPrompt` contains their joined texts. */
+  /**
+   * Reports that the turn is being stopped, and returns the steers that the agent has not picked up to the composer.
+   * `steerPrompt` contains their joined texts.
+   */
   streamCancelling(
     sessionId: string,
     steerPrompt?: string,

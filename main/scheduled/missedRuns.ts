@@ -1,5 +1,5 @@
-// Tracks missed runs of scheduled tasks, for example while the application wasn't running. They are kept in memory
-// until the user runs or skips them.
+// Tracks runs of scheduled tasks that were missed, for example because the application wasn't running. They are kept in
+// memory until the user runs or skips them.
 import type { Emit } from '@/bridge/events';
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -13,8 +13,8 @@ const log = createLogger('missedRunsTracker');
 export const MISSED_GRACE_MS = 90_000;
 
 /**
- * Returns the first occurrence after the task's cursor if it is too old to run automatically. Callers that already know
- * this occurrence pass it as `due`.
+ * Returns the first occurrence that has not been handled, if it is too old to run automatically. Callers that already
+ * know this occurrence pass it as `due`.
  */
 export function missedOccurrence(
   { enabled, schedule, lastHandledOccurrence }: ScheduledTask,
@@ -35,7 +35,7 @@ export interface MissedRunsDeps extends Pick<ScheduledTaskStore, 'listTasks' | '
 export class MissedRunsTracker {
   private readonly entries = new Map<string, MissedRunEntry>();
   private readonly resolving = new Set<string>();
-  /** Tasks whose missed run was started, but whose cursor could not be written. They must not be started again. */
+  /** Tasks whose missed run was started, but could not be marked as handled. They must not be started again. */
   private readonly started = new Set<string>();
 
   constructor(private readonly deps: MissedRunsDeps) {}

@@ -1,7 +1,7 @@
 // Runs scheduled tasks: finds due occurrences, starts a chat for each, sends it the task's instructions and records the
-// outcome. Each task has a cursor: the time up to which it has been handled. The cursor moves before a run is set up,
-// so a run that fails to start isn't repeated, but counts as missed. While the application exits, no run starts and no
-// outcome is recorded; the next startup settles interrupted runs.
+// outcome. Each task has a cursor, `lastHandledOccurrence`: the time up to which its schedule has been handled. The
+// cursor moves before a run is set up, so a run that fails to start isn't repeated, but counts as missed. While the
+// application exits, no run starts and no outcome is recorded; the next startup settles interrupted runs.
 import type { Emit } from '@/bridge/events';
 import type { ConfigManager } from '@/main/core/config/configManager';
 import { errorMessage } from '@/main/core/errors';
@@ -38,8 +38,8 @@ export class UnsupportedTaskTargetError extends Error {
 }
 
 /**
- * Makes Node.js detect the system's time zone again, because the user may have travelled. Node.js only does so when
- * this variable is changed.
+ * Makes Node.js detect the system's time zone again, because the user may have travelled. Node.js only does so when the
+ * variable `TZ` is set or deleted.
  */
 function refreshTimeZone(): void {
   if (process.env['TZ'] === undefined) delete process.env['TZ'];

@@ -79,7 +79,7 @@ describe('an occurrence', () => {
     expect(main.events.filter(({ type }) => type === 'missedRunsChanged')).toHaveLength(1);
   });
 
-  it('is not made up for if it was before the task’s creation or during a pause', async () => {
+  it('does not run later if it was before the task’s creation or during a pause', async () => {
     await start();
     const { id } = await create();
     await main.ask('setScheduledTaskEnabled', id, false);
@@ -135,7 +135,7 @@ describe('an occurrence', () => {
   });
 });
 
-it('checks once more if other checks were requested during a pass', async () => {
+it('checks once more if further checks were requested while one was running', async () => {
   await start();
   const list = vi.spyOn(main.root.scheduledTaskStore, 'listTasks');
   await Promise.all(Array.from({ length: 6 }, () => checkAt('09:00')));

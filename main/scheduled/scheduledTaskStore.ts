@@ -29,7 +29,7 @@ export class ScheduledTaskStore {
 
   constructor(
     private readonly file: string,
-    /** Receives a message for the user, because no tasks run in this case. */
+    /** Called with a message for the user if the file can't be read, because no tasks run then. */
     private readonly onUnreadable: (notice: string) => void = () => {},
   ) {}
 
@@ -65,7 +65,7 @@ export class ScheduledTaskStore {
     }));
   }
 
-  /** Occurrences during the pause are not made up for. */
+  /** Also moves the cursor when a task is resumed, so that occurrences during the pause don't run afterwards. */
   setTaskEnabled(id: string, enabled: boolean): Promise<ScheduledTask> {
     return this.changeKnown(id, (_task, now) => ({ enabled, ...(enabled && { lastHandledOccurrence: now }) }));
   }

@@ -95,7 +95,7 @@ async function persistCliSessionStart(
   try {
     const session = await sessionManager.getSession(sessionId);
     if (session?.acpSessionId === piSessionId && session.cwd === cwd) return;
-    // Folder and conversation of a remote session are in its workspace.
+    // A remote session keeps its folder and conversation in the workspace.
     if (session?.environment.kind === 'remote') return;
     await sessionStore.update(sessionId, { acpSessionId: piSessionId, cwd });
   } catch (error) {
