@@ -78,7 +78,10 @@ interface MainEvents {
     steerPrompts?: string[];
   };
   steerAcknowledged: { sessionId: string; text: string };
-  /** These messages return to the composer. `attachments` contains only those that no message bubble shows. */
+  /**
+   * These messages return to the composer. The page also restores the attachments that their message bubbles show;
+   * `attachments` contains any others.
+   */
   steerQueueDropped: { sessionId: string; steering: string[]; attachments?: FileAttachment[] };
   elicitationRequest: {
     id: string;

@@ -1,6 +1,6 @@
-// All operations that the page can request from the main process, in one typed table that both sides import.
-// To add an operation, add its signature to `Operations`, its payload to `PAYLOADS`, and its handler to a family in
-// main/ipc/. The arguments are sent as one record with named fields; the reply arrives as an `IpcResult`.
+// All operations that the page can request from the main process, in one typed table that both sides import. To add an
+// operation, add its signature to `Operations` and its payload to `PAYLOADS`, and register a handler in main/ipc/. The
+// arguments are sent as one record with named fields; the reply arrives as an `IpcResult`.
 import type { z } from 'zod';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type {
@@ -174,7 +174,8 @@ export interface Operations {
   /** Creates a session for a conversation that only the agent knows, or returns its existing session. */
   adoptHarnessSession(harnessSessionId: string): { sessionId: string; scope: SessionScope };
 
-  // The files that a design session creates. `artifactChanged` follows each watch immediately, and then every change.
+  // The files that a design session creates. After `watchArtifact`, `artifactChanged` is sent immediately and after
+  // every change.
   watchArtifact(target: ArtifactTarget): void;
   stopWatchArtifact(target?: Partial<ArtifactTarget>): void;
   readArtifact(path: string): string;
@@ -198,11 +199,11 @@ export interface Operations {
   fsReadPdf(filePath: string, cwd?: string): BytesReadResult;
   fsReadSlides(filePath: string, cwd?: string): BytesReadResult;
   fsReadSheet(filePath: string, cwd?: string): BytesReadResult;
-  /** `filesChanged` events follow until `stopWatchFiles` has been called once for each watch. */
+  /** Sends `filesChanged` events until `stopWatchFiles` has been called as often as this operation. */
   watchFiles(cwd: string): void;
   stopWatchFiles(cwd: string): void;
 
-  // Git. If git can't answer, the result is empty; only a diff that was cut short fails.
+  // Git. If git can't answer, the result is empty. Only `gitDiff` fails if git could not compare every file.
   gitStatus(cwd?: string): GitFileStatus[];
   /** Git's raw output, to be parsed with `parseUnifiedDiff`. */
   gitDiff(scope: GitDiffScope, file?: string, cwd?: string): string;
@@ -218,7 +219,7 @@ export interface Operations {
   gitCommitsAhead(cwd: string | undefined, baseRef: string): number;
   gitBranches(repoPath: string): BranchesInfo;
   gitFetch(repoPath: string): GitMutationResult;
-  /** `repoStateChanged` events follow until `stopWatchRepoState` has been called once for each watch. */
+  /** Sends `repoStateChanged` events until `stopWatchRepoState` has been called as often as this operation. */
   watchRepoState(cwd: string): void;
   stopWatchRepoState(cwd: string): void;
 
@@ -351,7 +352,7 @@ export interface Operations {
   moveAppToUserApplications(): RelocationResult;
 
   // Diagnostics
-  /** Whether this build reports anything; an unpackaged build can also be set to do so for one run. */
+  /** Whether this run sends crash reports, and where it sends usage counts. */
   getTelemetrySettings(): TelemetrySettings;
   /**
    * Forwards an envelope of the page's crash-report client, which may be compressed with gzip. Returns the HTTP status

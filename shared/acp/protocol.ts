@@ -60,7 +60,7 @@ export const isRejectKind = (kind: string): boolean => kind === 'reject_once' ||
 export const ACP_AUTH_ERROR_CODE = -32000;
 /** JSON-RPC error code for an unknown method. */
 export const ACP_METHOD_NOT_FOUND_CODE = -32601;
-/** Error code that the page receives in that case. */
+/** Error code that the page receives if the agent doesn't know a method. */
 export const AGENT_UNSUPPORTED = 'AGENT_UNSUPPORTED';
 /** JSON-RPC error code for an internal error. With some messages it also means that signing in failed. */
 export const ACP_INTERNAL_ERROR_CODE = -32603;

@@ -65,10 +65,7 @@ export const CLIENT_OPT_INS = {
   sso_credential: true,
 } as const;
 
-/**
- * A key directly in the `_meta` of `session/load`. It attaches to a session whose turn is still running, which would
- * otherwise fail.
- */
+/** A key directly in the `_meta` of `session/load`. Without it, loading a session whose turn is still running fails. */
 export const REATTACH_MID_TURN_META_KEY = 'vexel/reattachMidTurn';
 
 /** Methods of `authenticate`. Regional variants end in "-" and the region's id. */

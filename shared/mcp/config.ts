@@ -70,7 +70,10 @@ export type HarnessMcpApplyResult =
 /** What a restart waits for: work of the agent ("task"), or only a request or sign-in to an MCP server ("server"). */
 export type RestartBlocker = 'task' | 'server';
 
-/** "busy" means that the restart waits until the agent has finished. It will have a higher generation than this one. */
+/**
+ * "busy" means that the restart waits until the agent has finished. The `harnessRestarted` event then contains a higher
+ * `restartGeneration` than this result.
+ */
 export type HarnessReloadResult =
   | { status: 'reloaded' | 'busy'; restartGeneration: number }
   | { status: 'failed'; error: string };

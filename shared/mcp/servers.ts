@@ -65,7 +65,7 @@ export type StoredMcpServer = Record<string, unknown>;
 
 export type HarnessMcpServerKind = 'stdio' | 'url' | 'unsupported';
 
-/** Depends only on which of the two keys exist, not on their values. */
+/** Depends only on which of the keys `command` and `url` exist, not on their values. */
 export function classifyHarnessMcpServer(entry: StoredMcpServer): HarnessMcpServerKind {
   const hasCommand = 'command' in entry;
   if (hasCommand === 'url' in entry) return 'unsupported';

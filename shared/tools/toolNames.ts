@@ -8,7 +8,10 @@ export interface ToolVerbs {
 
 const verbs = (label: string, running = label, done = label): ToolVerbs => ({ label, running, done });
 
-/** Every known tool name with its three forms. The titles of todo tools are derived from their arguments instead. */
+/**
+ * Every known tool name with its labels: in general, while the tool is running, and afterwards. The titles of todo
+ * tools are derived from their arguments instead.
+ */
 export const TOOL_VERBS = {
   read: verbs('Read', 'Reading', 'Read'),
   edit: verbs('Edit', 'Editing', 'Edited'),

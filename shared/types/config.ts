@@ -27,7 +27,7 @@ export const configPreferencesSchema = z.looseObject({
     .looseObject({
       defaultModel: z.string().optional(),
       defaultPermissionMode: permissionModeSchema.optional(),
-      /** A missing value means on, but is treated differently from an explicit choice. */
+      /** A missing value means on. Unlike an explicit `true`, it never turns memory on where it is off by default. */
       defaultAutoMemory: z.boolean().optional(),
     })
     .optional(),

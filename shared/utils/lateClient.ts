@@ -1,4 +1,5 @@
-// Queues calls for a client that is loaded some time after startup, or never.
+// Queues calls for the client of a crash-report or analytics service, which is loaded some time after startup, or
+// never.
 
 /** Only the latest calls are kept, because they are the most useful. */
 const MAX_WAITING = 200;

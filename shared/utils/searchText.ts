@@ -53,7 +53,10 @@ const inOneLine = (text: string): string => text.replace(/\s+/g, ' ');
  */
 const PIECES = /[^]{1,1000}[^ -~]*/g;
 
-/** Converts a position in the normalised text to one in the original text, after accents of the character before it. */
+/**
+ * Converts a position in the normalised text to one in the original text. If the character before it has accents, the
+ * result is after them.
+ */
 export function normalizedBoundaryToOriginal(text: string, boundary: number): number {
   let start = 0;
   let left = boundary;

@@ -8,7 +8,8 @@ export function isTooDeep(value: unknown, room = MAX_JSON_DEPTH): boolean {
   if (typeof value !== 'object' || value === null) return false;
   if (room === 0) return true;
   if (Array.isArray(value)) return value.some((item) => isTooDeep(item, room - 1));
-  // Every line of a log passes here: a list of the members would take three times as long.
+  // Don't use `Object.values`: every line of a log is checked here, and creating the lists would take three times as
+  // long.
   for (const key in value) if (isTooDeep((value as Record<string, unknown>)[key], room - 1)) return true;
   return false;
 }

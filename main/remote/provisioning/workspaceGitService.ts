@@ -41,7 +41,7 @@ export class WorkspaceGitService {
     return lines.map((line) => line.slice(prefix.length));
   }
 
-  /** Also removes a worktree that git has locked, which it does until a new worktree is complete. */
+  /** Also removes a locked worktree. Git locks each new worktree until it is complete. */
   removeWorktree(repoPath: string, worktreePath: string): Promise<CommandResult> {
     return this.git(repoPath, ['worktree', 'remove', '--force', '--force', worktreePath]);
   }

@@ -48,7 +48,10 @@ interface Attachment {
   /** Resolves when the attachment has been cleaned up. */
   ended: Promise<void>;
   stop: AbortController;
-  /** How often the attachment was stopped. Each stop also cancels the callers that are waiting for it to end. */
+  /**
+   * How often the attachment was stopped. A further stop also cancels the callers that wait for the attachment to end
+   * before they connect again.
+   */
   stops: number;
 }
 
@@ -66,7 +69,10 @@ export class RemoteSessionAttachService {
 
   constructor(private readonly deps: RemoteSessionAttachDeps) {}
 
-  /** Returns the existing attachment, if there is one. If that one is being stopped, waits until it has ended. */
+  /**
+   * Returns the outcome of the existing attachment, or begins a new one. If the existing one is being stopped, first
+   * waits until it has ended.
+   */
   async attach(session: Session, workspaceId: string): Promise<AttachOutcome> {
     for (;;) {
       const current = this.attachments.get(session.id);

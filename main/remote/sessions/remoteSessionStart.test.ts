@@ -86,7 +86,7 @@ it('prepares a worktree from the selected branch, starts the agent and stores it
 });
 
 it.each([
-  ['that is no repository', os.tmpdir(), NO_REPOSITORY],
+  ['that is not a repository', os.tmpdir(), NO_REPOSITORY],
   ['without a folder', '', ORIGIN],
 ])('creates a plain folder for a project %s', async (_, folder, origin) => {
   deps.gitService.getOriginInfo.mockResolvedValueOnce(origin);

@@ -58,7 +58,9 @@ export class RemoteSessionStartService {
 
   constructor(private readonly deps: RemoteSessionStartDeps) {}
 
-  /** Returns "pending attach" if the session exists and can be connected, otherwise the reason why it can't. */
+  /**
+   * Returns a `RemoteSessionPendingAttachError` if the session can now be connected, otherwise the reason why it can't.
+   */
   create(request: RemoteStartRequest): Promise<RemoteSessionRefusal> {
     const { id } = request.session;
     this.repeatProgress(id);

@@ -32,7 +32,7 @@ export interface ScriptedAgentOptions {
   agentCapabilities?: Params;
   configOptions?: unknown[];
   failLoad?: boolean;
-  /** A turn is running. The conversation can then only be loaded with the flag for this case. */
+  /** Pretends that a turn is running. The conversation can then only be loaded with `REATTACH_MID_TURN_META_KEY`. */
   midTurn?: boolean;
   failConfigOption?: boolean;
 }

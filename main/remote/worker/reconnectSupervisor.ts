@@ -1,5 +1,5 @@
-// Retries a connection to a remote session that can't be established or drops. Determines the delays, the time limit,
-// and which failures are final.
+// Connects to remote sessions again if a connection can't be established or drops. Determines the delays, the time
+// limit, and which failures are final.
 import { errorMessage, RemoteWorkspacesNotConfiguredError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
@@ -136,7 +136,7 @@ export class ReconnectSupervisor {
     return error && { kind: 'fatal', error };
   }
 
-  /** Retries for some minutes, with increasing delays. */
+  /** Retries for a few minutes, with increasing delays. */
   private async redial(
     lastAttempt: number,
   ): Promise<SupervisorOutcome | { attempt: number; connection: SupervisedConnection }> {

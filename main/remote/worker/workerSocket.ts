@@ -15,7 +15,7 @@ export interface WorkerSocket {
   ping(): void;
   /** Closes the connection without notifying the other side. */
   terminate(): void;
-  /** Pause incoming messages, including pongs. A socket without a real network connection doesn't need these. */
+  /** Pauses incoming messages, including pongs. Can be missing if there is no real network connection. */
   pause?(): void;
   resume?(): void;
 }

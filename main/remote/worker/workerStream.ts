@@ -30,14 +30,17 @@ export interface CloseRecord {
 }
 
 export interface DeathReport {
-  /** For the code that reads the stream. */
+  /** Reported to the code that reads the stream. */
   error: Error;
   /** Sent to the worker as the close reason. */
   wireReason: string;
 }
 
 export interface WorkerStream {
-  /** Bytes that consist of lines. The readable stream fails if the connection is lost, and ends if it is closed. */
+  /**
+   * Transfers bytes that form complete lines. The readable stream fails if the connection is lost, and ends if it is
+   * closed.
+   */
   stream: { readable: Readable; writable: Writable };
   /** Called by the owner to close the connection. `onClosed` is not called in this case. */
   close(): void;
@@ -172,7 +175,7 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
       if (state !== 'open') return;
       state = 'closed by owner';
       clearInterval(keepalive);
-      // The worker's response to the close comes after all paused messages.
+      // Read the messages that were held back first, because the worker's response to the close comes after them.
       resume();
       socket.close(NORMAL_CLOSE, 'client closed');
     },

@@ -75,8 +75,8 @@ describe('one workspace', () => {
   it.each<[string, number, unknown, boolean]>([
     ['is resumed', 200, {}, true],
     ['is resumed with an empty response', 200, '', true],
-    ['runs, says the message', 400, { message: 'Workspace is not suspended' }, true],
-    ['runs, says a reason', 400, { details: [null, { reason: 'WORKSPACE_NOT_SUSPENDED' }] }, true],
+    ['is running, according to the message', 400, { message: 'Workspace is not suspended' }, true],
+    ['is running, according to a reason', 400, { details: [null, { reason: 'WORKSPACE_NOT_SUSPENDED' }] }, true],
     ['cannot be resumed', 400, { message: 'Quota', details: [{ reason: 'QUOTA' }] }, false],
     ['is not found', 404, { message: 'not suspended' }, false],
   ])('that %s', async (_name, status, answer, resumed) => {
