@@ -1,7 +1,7 @@
 // The vendor-specific part of the protocol: names of methods and notifications, the agent's capability flags, the
 // features that the application opts into, and the keys of vendor fields in `_meta`.
 
-/** Vendor records travel in `_meta` under this key. */
+/** The key of vendor records in `_meta`. */
 export const VENDOR_KEY = 'vexel';
 
 // Requests to the agent.

@@ -53,7 +53,10 @@ export const harnessMcpServerEnvelopeSchema = z.looseObject({
 
 /** Keys that the server form controls. An update replaces all of them together. */
 export const MANAGED_KEYS = Object.keys(harnessMcpServerEnvelopeSchema.shape);
-/** The managed keys that contain secrets. A stored secret can only be changed by a patch. */
+/**
+ * The managed keys that contain secrets. The page never receives stored secrets, so it changes them separately, with
+ * `HarnessMcpRedactedSecret`.
+ */
 export const SECRET_PATCH_KEYS: readonly string[] = [...SECRET_MAP_KEYS, 'bearerToken', 'oauth'];
 /** The fields of `oauth` that are not secret. An update replaces them together, too. */
 export const MANAGED_OAUTH_METADATA_KEYS: readonly string[] = ['grantType', 'clientId', 'scope', 'redirectUri'];

@@ -9,7 +9,8 @@ import { TOOL_CALL_SHAPE } from './toolCall';
 import { LOGGED_STOP_REASONS, type ChatMessage } from './transcript';
 
 const common = {
-  // Dropped, because only entries from the agent's logs have a type.
+  // Drop the type. A message that has one would be mistaken for a `TranscriptExtra`, which only the agent's logs
+  // contain.
   type: ifUsable(z.never()),
   messageId: optionalText,
   requestedModelId: optionalText,

@@ -35,7 +35,7 @@ export const localCwd = (
   session: Partial<Pick<Session, 'cwd' | 'environment'>> | null | undefined,
 ): string | undefined => (session && !isRemoteSession(session) ? session.cwd : undefined);
 
-/** Whether the conversation belongs to the agent's own terminal interface. Nothing else may continue it then. */
+/** Whether the conversation belongs to the agent's own terminal interface. Only that interface may then continue it. */
 export const isInTerminal = ({ scope, codeMode }: Pick<Session, 'scope' | 'codeMode'>): boolean =>
   scope === 'code' && codeMode === 'cli';
 

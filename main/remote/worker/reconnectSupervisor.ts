@@ -1,5 +1,5 @@
-// Connects to remote sessions again if a connection can't be established or drops. Determines the delays, the time
-// limit, and which failures are final.
+// Retries if a connection to a remote session drops or can't be established. Determines the delays, the time limit, and
+// which failures are final.
 import { errorMessage, RemoteWorkspacesNotConfiguredError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
