@@ -79,7 +79,7 @@ it('begins no new run for an update of an earlier call, whether that call ran in
   expect(types()).toEqual(['toolCallUpdate', 'streamStart', 'toolCall']);
 });
 
-it('begins no run for a call right after a stop, but does for a later one that no notification has announced', async () => {
+it('begins no run for a call right after a stop, but does for a later one, even if unannounced', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const { onToolCall } = streamer.buildSessionCallbacks('s', 'acp');
