@@ -55,8 +55,8 @@ const DiffLayoutSetting = ({ form }: SectionPanelProps) => (
           name="settings-diff-layout"
           className="sr-only"
           checked={id === form.codeDiffView}
-          // Only the chosen option can be reached with Tab, as in the browser. The dialog relies on this when Tab wraps
-          // around.
+          // Browsers let Tab reach only the chosen option anyway. The dialog needs this attribute to find its last Tab
+          // stop, after which the focus returns to the first one.
           tabIndex={id === form.codeDiffView ? 0 : -1}
           onChange={() => form.setCodeDiffView(id)}
           disabled={!form.ready}

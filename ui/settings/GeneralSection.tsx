@@ -37,7 +37,7 @@ const DefaultModeSetting = ({ form }: SectionPanelProps) => (
   </TitledCard>
 );
 
-/** Applies immediately, so it is not part of the form. */
+/** A new theme applies immediately, so it is not part of the form. */
 function AppearanceSetting() {
   const theme = useUiStore((state) => state.themePreference);
   const setTheme = useUiStore((state) => state.setTheme);

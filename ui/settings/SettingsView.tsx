@@ -23,8 +23,8 @@ const SaveFooter = ({ form }: SectionPanelProps) => (
 );
 
 function SectionPane({ section, form, onClose }: SectionHeaderProps & SectionPanelProps & { section: Section }) {
-  // Deferring keeps the last section on screen until a lazy-loaded one is ready. With a fallback, even an empty one,
-  // React would wait for 300 ms.
+  // While a section is being loaded, keep showing the last one. Otherwise an empty pane would appear, which React would
+  // keep for at least 300 ms.
   const { id, Header, Panel, editsForm } = useDeferredValue(section);
   return (
     <div className="flex min-w-0 flex-1 flex-col">
@@ -51,8 +51,8 @@ function focusActiveSection(event: Pick<Event, 'target' | 'preventDefault'>): vo
 }
 
 /**
- * Does the same when the focused button disappears, for example in a footer. The dialog itself then receives the focus,
- * which is not visible.
+ * If the focused button disappears, for example in a footer, the dialog itself receives the focus, and the user can't
+ * see where it is. This moves the focus to the current section.
  */
 function leaveDialogItself(event: FocusEvent): void {
   if (event.target === event.currentTarget && event.target.matches(':focus-visible')) focusActiveSection(event);
@@ -61,8 +61,8 @@ function leaveDialogItself(event: FocusEvent): void {
 const VALUES_TIMEOUT_MS = 100;
 
 /**
- * The values usually arrive within milliseconds. Waiting for them avoids a second rendering, and a first one with the
- * defaults.
+ * Delays the settings until their values are loaded, which usually takes a few milliseconds. Otherwise the controls
+ * would first appear with the defaults.
  */
 function useShown(open: boolean, loaded: boolean): boolean {
   const [overdue, setOverdue] = useState(false);

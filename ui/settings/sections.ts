@@ -44,7 +44,7 @@ export interface Section {
   devFeature?: 'remote-workspaces';
 }
 
-/** The first section also replaces one that is not available. */
+/** If a section is not available, the first one is shown instead. */
 export const SECTIONS: readonly [Section, ...Section[]] = [
   {
     id: 'general',

@@ -49,7 +49,7 @@ export function AccountSectionPanel() {
   const requestSignIn = useAuthStore((state) => state.requestSignIn);
   const [confirming, setConfirming] = useState(false);
   const signedIn = status === 'authenticated';
-  // The first answer usually takes a few milliseconds. Fade in late, so that "Unknown" doesn't appear until then.
+  // The first answer usually takes a few milliseconds. Delay the fade-in, so that "Unknown" doesn't flash until then.
   const fadeInLate = !answered && '*:animate-fade-in-late';
 
   function confirmLogout() {

@@ -183,7 +183,8 @@ export function ConnectorDetailView({ entry, configError }: ConnectorDetailViewP
         </Alert>
       )}
       {!(failure && status.phase === 'disconnected') && <ConnectorStatusCard status={status} server={server} />}
-      {/* After a new sign-in, an earlier failure doesn't matter: the next sign-out removes both. */}
+      {/* Once the user has signed in again, a failed sign-out no longer matters: the next sign-out also deletes what
+          that one left behind. */}
       {status.phase !== 'connected' && <ForgetFailure id={id} />}
       <ConfirmDialog
         open={isConfirming}

@@ -105,7 +105,7 @@ async function disconnect(): Promise<void> {
   await step(() => fireEvent.click(within(screen.getByRole('dialog')).getByRole('button', { name: 'Disconnect' })));
 }
 
-it('probes a server with its own sign-in only after each sign-in, and then shows its tools without a click', async () => {
+it('probes a server that signs in by itself after each sign-in, but not before, and shows its tools', async () => {
   await show(TRACKER);
   await open('tracker');
   await signIn('tracker', 'authenticating');
@@ -149,7 +149,7 @@ it('forgets the sign-in of a removed connector, and never starts its server agai
   await answer('read');
   await signIn('notes', 'authenticated');
   await answer('read');
-  // The list and the details each request another probe, but it isn't this server's turn yet.
+  // The list and the details each request another probe of "notes", which has to wait for the probe of "apps".
   await open('apps');
   await open(null);
   await open('notes');

@@ -6,7 +6,6 @@ interface NoticeProps {
   variant: 'destructive' | 'warning';
   headline: string;
   children: ReactNode;
-  /** Shown at the end. */
   button?: ReactNode;
 }
 

@@ -21,7 +21,8 @@ export function useConnectorServer(entry: ConnectorCatalogView): ConnectorServer
   const saved = useHarnessMcpStore(({ view }) => serverIn(view, serverId));
   const authState = useConnectorStore(({ authStates }) => authStates[entry.id]);
   const isSignedIn = authState?.status === 'authenticated';
-  // Without a sign-in, such a server opens the browser by itself, even if the probe asks it not to.
+  // Until the user has signed in, probing a server that manages its own sign-in would open the browser, even though the
+  // probe asks it not to.
   const autoProbe = !!saved && saved.kind !== 'unsupported' && (entry.authMode !== 'server-managed' || isSignedIn);
 
   // Results from before the last sign-in are outdated.

@@ -72,7 +72,10 @@ export const resolveSaveSnapshot = ({ fresh, initial, fields }: SettingsSaveSour
   ...editsOf(initial, fields),
 });
 
-/** The main process replaces every nested object of a patch as a whole, so each has to include the stored values. */
+/**
+ * The main process doesn't merge nested objects, but replaces each one as a whole. The patch therefore has to include
+ * their stored values as well.
+ */
 export function buildSavePatch(source: SettingsSaveSource): DesktopConfigPatch {
   const { preferences } = source.fresh;
   const decided = resolveSaveSnapshot(source);

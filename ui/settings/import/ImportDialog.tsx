@@ -31,7 +31,8 @@ export function ImportDialog({ title, description, open, onOpenChange }: ImportD
 
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      {/* The dialog may shrink with the next screen, so a click on a button can land beside it. */}
+      {/* The next screen may be smaller. A click that was meant for a button would then land outside the dialog and
+          close it. */}
       <DialogContent
         preventCloseOnBackdropClick
         onFocus={enterNextScreen}

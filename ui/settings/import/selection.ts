@@ -14,7 +14,10 @@ export interface ImportItem<Kind extends ImportKind = ImportKind> {
   address: ImportSelection[Kind][number];
 }
 
-/** The checkboxes of the two groups, and those of the items that the user changed. All other items are selected. */
+/**
+ * Which checkboxes are selected: those of the two groups, and in `items` those that the user has changed. All other
+ * items are selected.
+ */
 export interface ImportChoice {
   skills: boolean;
   mcpServers: boolean;

@@ -111,7 +111,7 @@ export function useImportFlow({ onComplete, onPhaseChange, emptyDiscoveryBehavio
       const answer = await ipc.importApply(selection);
       const { loadConfig, retryRestart } = useHarnessMcpStore.getState();
       void loadConfig();
-      // The agent only knows the servers that it found on startup.
+      // The agent reads its servers only on startup, so restart it if there are new ones.
       if (answer.results.some((item) => item.kind === 'mcpServer' && isImported(item))) void retryRestart();
       if (isOver.current) return;
       setResult(reconcileApplyResult(selection, answer));

@@ -244,7 +244,7 @@ describe('a save', () => {
     expect([sent, statusOf('a')]).toEqual([['a', 'b', 'c', 'a!'], 'Connected. 2 tools available']);
   });
 
-  it('with a conflict leaves its server unprobed until the rebase', async () => {
+  it('that causes a conflict delays the probe of its server until "Rebase & retry" has saved the change', async () => {
     await show({ a: bearer });
     await answer(NEEDS_AUTH);
     main.applyHarnessMcpChanges.mockResolvedValueOnce({ status: 'conflict', view: viewOf({ a: bearer }) });

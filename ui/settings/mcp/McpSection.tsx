@@ -56,7 +56,7 @@ function EmptyStates() {
   const { loading, view, error, loadConfig } = useHarnessMcpStore();
   if (loading) return <PaneNotice isDelayed>Loading configuration…</PaneNotice>;
   if (view?.error) return null;
-  // It is unknown whether there are servers, and none could be added.
+  // The file can't be read, so don't say that it has no servers. Adding one would fail too.
   if (!view && error) {
     return (
       <SettingsCard className="flex flex-wrap items-center justify-between gap-3">

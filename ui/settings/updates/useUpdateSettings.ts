@@ -5,7 +5,10 @@ import { ipc } from '@/ui/foundation/ipc';
 import { runUpdateOperation, useUpdateStore } from '@/ui/foundation/stores/updateStore';
 import { saveConfig, useConfig } from '@/ui/foundation/useConfig';
 
-/** The updater only reads the setting when it finds an update. An earlier update would wait for its next check. */
+/**
+ * The updater reads the setting only when it finds an update. If it has already found one, start that download here,
+ * because the updater would do so only after its next check.
+ */
 function downloadWaiting(): void {
   if (useUpdateStore.getState().state.status === 'available') void runUpdateOperation('downloadUpdate');
 }

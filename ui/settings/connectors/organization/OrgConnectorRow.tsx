@@ -37,7 +37,7 @@ function OrgConnectorTile({ letter, serverUri }: { letter: string; serverUri: st
           alt=""
           draggable={false}
           onError={() => giveUp(iconUrl)}
-          // Many icons are dark on a transparent background.
+          // Many icons are dark and transparent, so their background is light in both themes.
           className="absolute inset-0 light size-full rounded-md bg-surface object-contain p-1 inset-ring inset-ring-foreground/10"
         />
       )}

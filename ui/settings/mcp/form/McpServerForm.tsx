@@ -47,7 +47,7 @@ const KindSelector = ({ value, onChange }: { value: ServerKind; onChange: (kind:
   </SettingsField>
 );
 
-/** Mounted for one opening of the dialog, like its probe. */
+/** Mounted again each time the dialog opens, so that the tools found for the previous server are forgotten. */
 function FormBody({ form, update }: { form: McpServerFormState; update: FormUpdates }) {
   const body = useRef<HTMLDivElement>(null);
   const probe = useProbeTools(form);

@@ -1,5 +1,5 @@
 // Builds the change that is saved when the server form is submitted. Secrets are sent as patches beside the entry,
-// never in it. An update removes all other keys of the form that the entry doesn't contain.
+// never in it. If an update omits a key that the form controls, the key is removed from the file.
 import type {
   HarnessMcpChange,
   HarnessMcpRedactedEntry,

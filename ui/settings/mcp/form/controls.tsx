@@ -104,7 +104,8 @@ export function RowList<Row>({
     list.current?.children[rows.length]?.querySelector('input')?.focus();
   }
   function remove(index: number): void {
-    // Only the last row's button disappears. The others are reused for the rows that move up.
+    // React identifies the rows by their position, so it always removes the last row's elements. Only if the focus is
+    // there would it be lost.
     if (index === rows.length - 1) addLink.current?.focus();
     onChange(rows.toSpliced(index, 1));
   }

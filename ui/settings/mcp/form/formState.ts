@@ -40,7 +40,10 @@ export interface BaseFormState {
   directToolsList: string[];
   idleTimeout: string;
   exposeResources: boolean;
-  /** Whether the key is saved. An entry without it uses the agent's default until the user changes the checkbox. */
+  /**
+   * Whether the file contains, or will contain, a value for `exposeResources`. Without one, the agent uses its default.
+   * Changing the checkbox sets a value.
+   */
   exposeResourcesExplicit: boolean;
   debug: boolean;
   debugExplicit: boolean;

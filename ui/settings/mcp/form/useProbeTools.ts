@@ -71,7 +71,10 @@ class ToolProbe {
     if (becameSelected) this.request();
   }
 
-  /** Drops a request for authentication once the secrets have changed: it no longer applies, and has no "Retry". */
+  /**
+   * After the server has refused the secrets, the form offers no "Retry". Once the user has changed them, this makes
+   * another probe possible.
+   */
   private forgetOutdatedRefusal(): void {
     if (this.cached?.state !== 'needs-auth' || this.credentials === deriveCredentialsKey(this.form)) return;
     this.cached = null;

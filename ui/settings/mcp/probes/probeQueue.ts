@@ -93,7 +93,10 @@ export class ProbeQueue {
     else if (!this.wait) this.limit(item, 'readiness', READINESS_TIMEOUT_MS, 'Timed out waiting for ACP connection');
   }
 
-  /** Starts an agent that has died, once per probe. Only a request that needs the agent starts it, waiting doesn't. */
+  /**
+   * Starts the agent again if it has died, once per probe. Waiting for it is not enough: it starts only when a request
+   * needs it.
+   */
   private startAgent(item: ProbeQueueItem): void {
     if (this.startedFor === item) return;
     this.startedFor = item;

@@ -19,7 +19,7 @@ export type ServerStatus = ProbeResultClass | 'unknown' | 'probing' | 'malformed
 
 interface TriggerOptions {
   skipAuth?: boolean;
-  /** Doesn't show "probing" while a result is known, unless that is a failure. */
+  /** Keeps showing the last result during the probe, unless that was a failure. */
   background?: boolean;
 }
 
