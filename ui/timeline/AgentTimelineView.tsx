@@ -45,8 +45,8 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages, notice
         renderOverlay={({ scroller, jumpTo }) => <TimelineRail scroller={scroller} jumpTo={jumpTo} />}
         footer={
           <div className="flex min-h-0 flex-col pb-5 [anchor-name:--conversation-footer]">
-            {/* In a low window these scroll, so that the composer stays visible. Their shadows need the room at the
-                sides. */}
+            {/* In a low window, these cards scroll, so that the composer stays visible. The padding at the sides keeps
+                their shadows from being cut off. */}
             <div
               {...USER_CONTENT}
               className="-mx-4 flex min-h-0 shrink-1000 flex-col overflow-y-auto px-4 [scrollbar-width:none] *:mb-2 *:shrink-0"

@@ -19,8 +19,8 @@ const hasAgentContent = ({ messages }: SessionViewState): boolean =>
   [...messages.entries()].some(([, { role }]) => role !== 'user');
 
 /**
- * Shows the placeholder only while something is under way, because errors and requests must stay visible. A workspace
- * continues to be prepared, and the placeholder says so, even if the user has stopped the prompt.
+ * Shows the placeholder only while something is being prepared, because it would hide errors and requests. It stays
+ * even after the user has stopped the prompt, because the preparation of a workspace continues.
  */
 const shouldShowStartingConversation = (session: SessionViewState): boolean =>
   (session.awaitingResponse || (session.startupProgress !== undefined && isTurnLive(session))) &&

@@ -18,6 +18,9 @@ function toolVerb(name: string, status: ToolStateStatus): string {
 export const toolTitle = ({ name, status, args }: Pick<ToolCallState, 'name' | 'status' | 'args'>): string =>
   isTodoToolName(name) ? todoToolTitle(name, status, args) : toolVerb(name, status);
 
-/** What the agent is about to do, for the few tools whose input takes it a while to write. */
+/**
+ * What the agent is about to do. Only for the few tools whose input is so long that the agent needs a while to write
+ * it.
+ */
 export const describeToolVerb = (name: string): string | undefined =>
   EXECUTE_NAMES.includes(name) || EDIT_NAMES.includes(name) ? verbsOf(name).running : undefined;

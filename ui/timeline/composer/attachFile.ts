@@ -20,7 +20,7 @@ export const makeAttachHandler =
     return attachment.path;
   };
 
-/** Resolves once the attachment has arrived, which happens with an event. */
+/** The main process reads the file and sends the attachment as an event. Resolves after that event has arrived. */
 async function attachFromDisk(sessionId: string, path: string, file: File): Promise<void> {
   const isImage = isSupportedImagePath(path);
   if (isImage) checkAttachmentSize(file, 'Image');

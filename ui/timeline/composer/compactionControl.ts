@@ -31,8 +31,8 @@ function resolveCompactionControl(facts: CompactionFacts): CompactionControl {
 }
 
 /**
- * Restores the instructions only into an empty composer, because the command would treat a prompt after it as
- * instructions.
+ * Returns the command and its instructions to the composer, but only if that is empty. Otherwise the command would
+ * treat the text that follows it as instructions.
  */
 function returnInstructions(store: ModeSessionStore, sessionId: string, instructions: string | undefined): void {
   const { sessions, setDraft } = store.getState();
@@ -50,7 +50,8 @@ async function compact(store: ModeSessionStore, sessionId: string, instructions?
     const { status, errorMessage: reason } = await ipc.compactSession(sessionId, instructions || undefined);
     if (status !== 'failed') return;
     returnInstructions(store, sessionId, instructions);
-    // The event for the end may already have shown an error that says more than this reply.
+    // The agent's event for the end of the compaction may already have shown an error with more details than this
+    // reply.
     const wasTold = shownError() !== errorBefore && shownError()?.kind === COMPACTION_FAILED;
     if (reason || !wasTold) setCompactionFailure(sessionId, reason || 'Compaction failed');
   } catch (error) {

@@ -29,7 +29,7 @@ export interface NextTurn extends ModelTurnPair {
   isPending: boolean;
 }
 
-/** The pair only has a level if the model offers several. */
+/** `thinkingLevel` is null unless the model offers a choice of levels. */
 export function resolveModelTurnPair(
   models: readonly ModelInfo[],
   modelId: string,
@@ -51,7 +51,8 @@ export function selectNextTurn(state: SessionConfigState, target: SessionTarget)
   const modelId = state.modelBySession[sessionId] ?? defaults.model;
   const permissionMode = state.permissionModeBySession[sessionId] ?? defaults.permissionMode;
   const record = state.modelTurnBySession[sessionId];
-  // A queued prompt or the agent may have changed the model since then. In that case the new model applies.
+  // A queued prompt or the agent may have changed the model since the user selected one. In that case the new model
+  // applies.
   if (record?.selectedPair.modelId !== modelId)
     return { ...pairOf(state, target, modelId), permissionMode, isPending: false };
   // A turn may have started before the agent reported any levels. Such a turn uses the model's current level.

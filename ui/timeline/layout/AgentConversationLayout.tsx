@@ -17,7 +17,7 @@ export interface AgentConversationLayoutProps extends Omit<
   /** Replaces the line that says what the agent is doing. */
   notice?: ReactNode;
   footer?: ReactNode;
-  /** Renders what lies over the conversation; the controls let it scroll the conversation. */
+  /** Renders the overlay above the conversation, which can scroll the conversation with these controls. */
   renderOverlay?: (controls: ScrollControls) => ReactNode;
 }
 

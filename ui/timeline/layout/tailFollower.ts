@@ -173,7 +173,8 @@ export class TailFollower {
   }
 
   #respond(intent: TranscriptScrollIntent): void {
-    // A glide without following is a jump, which any gesture of the user ends.
+    // If the view glides without following the end, it is moving to the target of a jump. Any gesture of the user ends
+    // that.
     if (!this.#following) this.#endGlide();
     if (intent.type === 'scrollbar') {
       this.#intent = 'none';
@@ -192,8 +193,8 @@ export class TailFollower {
   }
 
   /**
-   * A user who opens a card wants to read it in place, so the view keeps following only if its end is still visible
-   * then.
+   * A user who opens a card wants to read it in place. The view therefore stops following, unless the end of the
+   * conversation is still visible once the card is open.
    */
   #noteClick(target: EventTarget | null): void {
     if (!this.#following || !(target instanceof Element) || !target.closest('[aria-expanded="false"]')) return;
@@ -213,7 +214,8 @@ export class TailFollower {
   }
 
   #checkScroll(): void {
-    // The browser keeps the user's position when content is added above it, but not at the very top.
+    // The browser keeps the user's position when content is added above it, but not at the very top, so stay 1 px below
+    // that.
     if (this.growsAbove && this.scroller.scrollTop < 1) this.scroller.scrollTop = 1;
     if (this.#distance <= BOTTOM_EPSILON_PX && this.#intent !== 'up' && this.#intent !== 'jump') {
       this.#following = true;

@@ -108,8 +108,8 @@ function Options({ label, several, options, chosen, onPick }: OptionsProps) {
 }
 
 /**
- * Whether the user is typing in another field. The composer may have the focus without that, so it only counts if it
- * contains text.
+ * Whether the user is typing in another field. The composer often has the focus although the user isn't typing, so it
+ * only counts if it contains text.
  */
 function isUserWriting(): boolean {
   const focused = document.activeElement;
@@ -119,7 +119,7 @@ function isUserWriting(): boolean {
 }
 
 function takeFocus(field: HTMLTextAreaElement | null): void {
-  // The rest of the user's sentence, and the Enter after it, would become the answer.
+  // Don't interrupt a user who is typing: the rest of the sentence, and the Enter after it, would become the answer.
   if (!field || isUserWriting()) return;
   // Scrolling to the field could hide what a request above it is about, but leave that request's buttons visible.
   field.focus({ preventScroll: true });

@@ -1,6 +1,6 @@
 // What the user has typed or chosen for a question. The card is removed when another session is shown or the answer is
-// sent, but it may be shown again, so its draft is kept here. Drafts also survive a reload, but not the window, and
-// neither do questions.
+// sent, but it may be shown again, so its draft is kept here. Drafts survive a reload. They are lost when the window
+// closes, but so are the questions.
 import { useState } from 'react';
 import { z } from 'zod';
 import { keepStored, readStored } from '@/ui/foundation/storedRecord';

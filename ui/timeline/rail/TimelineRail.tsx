@@ -29,8 +29,9 @@ export const TimelineRail = memo(function TimelineRail({
 }: Pick<ScrollControls, 'scroller' | 'jumpTo'>) {
   const store = useSessionStoreRef();
   const [titles] = useState(() => new PromptTitles());
-  // A conversation appears before its rail, because hundreds of markers take a while to render. The rail must not appear
-  // before the prompts that are out of view, which `Pages` defers in the same way: its markers would do nothing yet.
+  // Rendering hundreds of markers takes a while, so the conversation appears first. `Pages` defers the prompts that are
+  // out of view in the same way, so they appear together with their markers. Without a prompt, its marker would do
+  // nothing.
   const prompts = useDeferredValue(
     useActiveSession((session) => titles.of(session)),
     NO_PROMPTS,

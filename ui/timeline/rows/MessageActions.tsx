@@ -11,7 +11,7 @@ interface MessageActionsProps {
   text: string;
   /** While the reply streams, the bar is empty but keeps its space. */
   hidden?: boolean;
-  /** Otherwise the bar is only visible while the pointer is over the message or the focus is in it. */
+  /** If false, the bar is only visible while the pointer is over the message or the focus is in it. */
   alwaysVisible?: boolean;
   modelLabel?: string;
   createdAt?: number;
