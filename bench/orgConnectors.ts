@@ -37,7 +37,7 @@ export function benchOrgConnectors(): Promise<Measurement> {
               if (data.connectors.length !== ${CONNECTORS}) throw new Error('Some are missing');
               return performance.now() - start;
             })()`);
-          // The first request also asks for the organization.
+          // Ignore the first request, because it also has to load the organization.
           await list();
           const times = await bestOf(8, list, () => timed(() => readPages(api.url, apiKey)));
           const note = 'baseline: the pages of one of its two lists';

@@ -43,8 +43,8 @@ export function benchSettings(): Promise<Measurement> {
     await page.evaluate(`location.hash = 'gallery'`);
     await page.reload();
     await page.locator(EMPTY_DIALOG_BUTTON).waitFor();
-    // A modal dialog recalculates the styles of the page below it, so the gallery is replaced by a copy of
-    // the application's page.
+    // A modal dialog recalculates the styles of the page below it. For a fair baseline, replace the gallery of controls
+    // with a copy of the application's page.
     await page.evaluate(`{
       const root = document.getElementById('root');
       root.firstElementChild.style.display = 'none';

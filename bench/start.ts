@@ -133,7 +133,10 @@ export function benchSlowPeers(): Promise<Measurement> {
   });
 }
 
-/** Measures a small operation from the page to the main process and back. The baseline is the debugging protocol. */
+/**
+ * Measures a small operation from the page to the main process and back, compared with a request over the debugging
+ * protocol. Also measures the memory of the main process, compared with that of an idle Node.js.
+ */
 export function benchIdle(): Promise<Measurement[]> {
   return withNewApplication(async ({ page, pid }) => {
     // Wait for the background work after startup.

@@ -101,7 +101,7 @@ export async function benchFlood(): Promise<Measurement> {
   };
 }
 
-/** Measures the time from the first to the last chunk that the agent writes. */
+/** Measures the time from the agent's first chunk to the end of the turn. */
 function readBare(prompt: string, home: string): Promise<number> {
   return withBareAgent(home, async (ask) => {
     const { sessionId } = await ask('session/new', { cwd: home, mcpServers: [] });

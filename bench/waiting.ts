@@ -6,7 +6,7 @@ import { waitingTask } from './tasks';
 import { withTerminal } from './terminals';
 import { withBareNode, withBlankPage } from './windows';
 
-/** The interval at which the application checks for due tasks. */
+/** As long as the interval at which the application checks for due tasks, so that one check is included. */
 const WAITING_MS = 30_000;
 const TICK_MS = 10;
 

@@ -140,7 +140,10 @@ export function residentMemory(pid: number): number {
   return Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;
 }
 
-/** Does the same for the process that draws the page, which is the largest: spare processes are small. */
+/**
+ * Returns the megabytes of the process that draws the page. It is the largest of its type: the browser's spare
+ * processes are small.
+ */
 export async function pageMemory(page: Page): Promise<number> {
   const session = await page.context().browser()?.newBrowserCDPSession();
   const answer = await session?.send('SystemInfo.getProcessInfo');

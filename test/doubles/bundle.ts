@@ -25,8 +25,7 @@ let fingerprint: string | undefined;
 export async function bundleDouble(
   name: 'harness' | 'api' | 'mcp' | 'connectors' | 'feed' | 'ingest' | 'workspace',
 ): Promise<string> {
-  // In this folder, the programs can load the native libraries, which can't be bundled, and other users can't replace
-  // them.
+  // In this folder, the programs can load the native libraries, which can't be bundled. Other users can't write to it.
   const folder = join(root, 'node_modules/.cache/doubles', `${name}-${(fingerprint ??= readFingerprint())}`);
   const program = join(folder, `${name}.mjs`);
   if (existsSync(folder)) return program;

@@ -59,7 +59,10 @@ function provide(file: string, content: string): void {
   writeFileSync(file, content, { mode: 0o700 });
 }
 
-/** A packaged build ignores test variables. So this script opens the debugging port and starts without a display. */
+/**
+ * A packaged build ignores the variables for tests. This script therefore replaces the browser, and adds the options
+ * that open the debugging port and make a display unnecessary.
+ */
 function packagedEnv(dir: string) {
   const browser = path.join(dir, 'window-browser');
   const window = '--headless=new --disable-gpu --remote-debugging-port="$VEXEL_DEBUG_PORT"';
@@ -95,7 +98,7 @@ export function startProcess(options: LaunchOptions) {
       SHELL: '/bin/sh',
       LANG: 'C.UTF-8',
       HOME: home,
-      // Without a display, the desktop opens every address with this program.
+      // Without a display, `xdg-open` opens every address with this program.
       BROWSER: browser,
       VEXEL_USER_DATA_DIR: userData,
       VEXEL_CLI_PATH: SCRIPTED_AGENT,

@@ -59,7 +59,8 @@ it('keeps what is typed after the first prompt, even if the code that draws the 
   await page.reload();
   await typeOn(page, 'First');
   await page.keyboard.press('Enter');
-  // By the time this is answered, a session that had not waited for the code would have replaced the composer.
+  // Wait for a reply from the main process. A session that hadn't waited for the code would have replaced the composer
+  // by then.
   await page.evaluate(`vexel.requestTabState('chat')`);
   await page.keyboard.type('Second');
   letThrough();

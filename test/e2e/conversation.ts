@@ -18,7 +18,7 @@ import { useLaunch } from './useLaunch';
 export const promptField = (page: Page) => page.getByRole('textbox', { name: /prompt input/i });
 export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true });
 
-/** Finishes a double click on the element that has replaced the one removed by the first click. */
+/** Completes a double click. The first click has removed its element, so the second one lands on `successor`. */
 export async function secondClick(successor: Locator): Promise<void> {
   await successor.hover();
   await successor.page().mouse.down({ clickCount: 2 });

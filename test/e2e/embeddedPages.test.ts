@@ -155,7 +155,7 @@ it('runs the page that the agent writes, and keeps the scroll position when the 
   write('First');
   await artifact.getByRole('heading', { name: 'First' }).evaluate(async () => {
     scrollTo(0, 700);
-    // By then the application knows the scroll position.
+    // Wait for two frames, so that the application has received the scroll position.
     for (const _ of [1, 2]) await new Promise((resolve) => requestAnimationFrame(resolve));
   });
   await expect.poll(() => page.locator('iframe').count()).toBe(1);

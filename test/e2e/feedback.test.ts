@@ -30,7 +30,7 @@ async function cropScreenshot(page: Page): Promise<void> {
   await button(page, 'Use selection').click();
 }
 
-it('includes the logs and a part of the window, but nothing that was said', async () => {
+it('sends a bug report with the logs and a part of the window, but without anything that was said', async () => {
   const home = path.join(dir(), 'home');
   const secret = 'marzipan';
   const { page, dataDir } = await start(
@@ -89,7 +89,7 @@ it('includes the logs and a part of the window, but nothing that was said', asyn
   }
 });
 
-it('says that nothing was sent if there is no service, and keeps the text even after a reload', async () => {
+it('says that a bug report was not sent if there is no service, and keeps its text even after a reload', async () => {
   const { page } = await start();
   await send(page, '/bug it froze');
   await sendReport(page);

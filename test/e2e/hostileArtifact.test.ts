@@ -46,7 +46,10 @@ async function startDesign() {
     folder,
     write,
     artifact: page.frameLocator('iframe[title="Artifact preview"]').last(),
-    /** Waits for a message that the page logs. Evaluating code in the page would count as an action of the user. */
+    /**
+     * Writes the page and waits until it logs "Running". Calling `evaluate` instead would count as an action of the
+     * user.
+     */
     async run(html: string) {
       const isRunning = page.waitForEvent('console', (message) => message.text() === 'Running');
       write(html);
@@ -83,7 +86,7 @@ it('gives an artifact its own pictures, but no other files, pages, keys or focus
   await page.keyboard.type('Typed on', { delay: 20 });
   expect(await promptField(page).textContent()).toBe('Typed on');
 
-  // The application's page is in the same folder as the frame's own file.
+  // In the frame, this address leads to the application's own page, because both files are in the same folder.
   const hasNavigated = page.waitForEvent('framenavigated', (frame) => frame.url().endsWith('/index.html'));
   write(`<script>location.href = 'index.html'</script>`);
   await hasNavigated;

@@ -36,7 +36,7 @@ test('chats with the agent from the package, and opens links to the application'
   const app = await start(link);
   await send(app.page, 'Hello');
   await replyTo(app.page, 'Hello').waitFor();
-  // The path must stay valid after an update.
+  // The path contains the link `current`, so that it stays valid after an update.
   const resources = path.join(installation.folder, 'current/resources');
   const config = await app.page.evaluate(() => globalThis.vexel.getConfig());
   expect(config).toMatchObject({
@@ -64,7 +64,8 @@ test('contains what its packages need, and the licences of what it consists of',
   expect(version).toMatch(/^\d+\./);
 
   const licences = readFileSync(path.join(current, 'licences.txt'), 'utf8');
-  // The runtime, bundled code, code inside a bundled package, a font, and a package that stays outside the bundles.
+  // One name each from the runtime, bundled code, code inside a bundled package, a font, and a package outside the
+  // bundles.
   for (const text of ['Node.js contributors', 'Meta Platforms', 'd3-sankey', 'Geist Project Authors', 'Martignène'])
     expect(licences).toContain(text);
 });
@@ -80,7 +81,7 @@ test('reports a missing agent, and starts from a folder with any name', async ()
   mkdirSync(app.home, { recursive: true });
   execFileSync(path.join(folder, 'install.sh'), { env: { PATH: process.env.PATH, HOME: app.home } });
   const entry = readFileSync(path.join(app.home, '.local/share/applications/vexel-tavrin.desktop'), 'utf8');
-  // In the entry the launcher's path is quoted, with doubled backslashes.
+  // The entry contains the launcher's path in quotes, with doubled backslashes.
   const inEntry = folder.replace('%', '%%').replace(/["$]/g, String.raw`\\$&`);
   expect(entry).toContain(`\nExec="${inEntry}/vexel-tavrin" %u\n`);
 });
@@ -93,9 +94,9 @@ test('downloads the next version in the background, and starts it on request', {
   await button(app.page, 'Open settings').click();
   await button(app.page, 'Updates').click();
   await button(app.page, 'Retry update check').click();
-  // The settings cover the top bar.
   await app.page.getByText(`→ ${NEWER_VERSION}`).waitFor();
   await button(app.page, 'Install update and restart').waitFor();
+  // Close the settings, because they cover the button in the top bar.
   await app.page.keyboard.press('Escape');
   await button(app.page, `Restart to update to v${NEWER_VERSION}`).click();
   expect(await app.ended).toEqual({ code: 0, signal: null });

@@ -51,7 +51,8 @@ it('shows a document that a Markdown file links to, and recovers after the file 
       .evaluate((element: HTMLImageElement) => element.naturalWidth);
 
   await send(page, 'Where?');
-  // When the turn ends, the link is drawn again while the mouse button is down.
+  // End the turn while the mouse button is down. The link is drawn again at that moment, but the click must still open
+  // it.
   const link = page.getByRole('link', { name: 'docs/notes.md' });
   await link.hover();
   await page.mouse.down();

@@ -95,7 +95,7 @@ it('opens a conversation that the page has never shown, from another mode', asyn
   await promptField(page).waitFor();
 
   const desktop = await watchNotifications(page);
-  // A window that a test controls always has the focus.
+  // A window that a test controls always has the focus, so allow notifications in that case too.
   const notifications = { ...resolveNotificationSettings(), onlyWhenBackground: false };
   await page.evaluate((patch) => window.vexel.updateConfig(patch), { notifications });
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
@@ -107,6 +107,6 @@ it('opens a conversation that the page has never shown, from another mode', asyn
   await desktop.click();
   await page.getByText('Back again.').waitFor();
   await expect.poll(needsUser).toBe(false);
-  // The user can continue typing there.
+  // The composer has the focus, so the user can type immediately.
   await promptField(page).and(page.locator(':focus')).waitFor();
 });

@@ -96,9 +96,12 @@ it('exits while files are read from a disk that no longer responds', async () =>
   await noProcessIsLeft();
 });
 
-/** Simulates a power failure shortly after the page has stored something. */
+/**
+ * Kills the application and its browser, as in a power failure, but only after the page's data has reached the disk.
+ * Processes with `spared` in their command line aren't killed, but must end by themselves.
+ */
 async function killEverything({ page, process: main }: Application, spared = 'nothing of it'): Promise<void> {
-  // The browser writes the page's data to disk a little later, but in order.
+  // The browser writes the page's data a little later, but in order. So everything is on the disk once this text is.
   const last = 'the last thing stored';
   await page.evaluate((text) => localStorage.setItem('last', text), last);
   const store = path.join(dir(), 'data/window/Default/Local Storage/leveldb');

@@ -50,14 +50,14 @@ it('works in its own remote worktree, and survives a lost connection and a resta
       .received()
       .filter(({ method }) => method === 'session/load');
   workspaces().setScript({ now: 'cut' });
-  // The first request asks whether the turn is still running.
+  // The agent rejects the first request, because the turn is still running. The second one accepts that.
   await expect.poll(loads).toHaveLength(2);
   await stopButton(page).waitFor();
   await send(page, 'Mind the tide', 'Control+Enter');
   await messages(page).filter({ hasText: 'Mind the tide' }).waitFor();
   gate.open();
   await page.getByText('Ended.').waitFor();
-  // The agent's log contains it too, but that is in the workspace.
+  // The message must also be in the application's own file, because the agent's log is in the workspace.
   await expect.poll(() => first.sessions()[0]!.messages.at(-1)).toMatchObject({ content: 'Mind the tide' });
   expect(await page.getByText('Begun.').count()).toBe(1);
   await turnEnded(page);

@@ -77,7 +77,7 @@ it('shows the chat that was clicked last, with its own draft, while the first on
   for (const title of ['Slow', 'Between', 'Last']) await tab(page, title).dispatchEvent('click');
   await promptField(page).press('End');
   await page.keyboard.type(', and more');
-  // This is answered only after the clicks.
+  // Wait for a reply from the main process, which it sends only after it has handled the clicks.
   await page.evaluate(`vexel.requestTabState('chat')`);
   expect(
     await tabs(page)

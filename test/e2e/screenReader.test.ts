@@ -32,7 +32,7 @@ it('announces each question and answer once, and no streamed text', async () => 
       ],
     ],
   });
-  // Anything that a slow start announces comes before this.
+  // Wait for a first reply, so that nothing is recorded that a slow start announces.
   await send(page, 'Hello');
   await page.locator('[data-text="Vexel: Good morning."]').waitFor({ state: 'attached' });
   const { heard } = await listen(page);

@@ -89,7 +89,7 @@ it('keeps changes that were made to the file by hand, and loses nothing if a wri
     preferences: { ...byHand, chat: { defaultModel: expect.stringContaining('heron') } },
   });
 
-  // Permissions don't stop every user, but a name that is too long for its temporary file does.
+  // Make writing fail. Permissions wouldn't stop every user, so the name is too long for the temporary file.
   const unwritable = path.join(app.dataDir, 'x'.repeat(255));
   writeFileSync(unwritable, JSON.stringify(saved));
   symlinkSync(unwritable, `${unwritable.slice(0, -10)}.link`);

@@ -84,7 +84,9 @@ export function useSharedApplication() {
   }
 
   return {
-    /** The folder of the file. The agent's files must outlive the test, because the agent does. */
+    /**
+     * The folder that all tests of the file share. It contains the agent's files, because the agent outlives each test.
+     */
     dir,
     /** The file with the agent's script. */
     scriptFile,

@@ -41,7 +41,7 @@ it('follows a skill that is moved in, edited, deleted with its folder, and creat
 
   await activate(button(page, 'Add'));
   await page.keyboard.press('Enter');
-  // The page can't access the file dialog.
+  // The file dialog has the focus. Tests can see its outer element, but not its content.
   await expect.poll(() => page.evaluate(() => document.activeElement?.matches('html > div'))).toBe(true);
   await page.keyboard.press('Escape');
   await expect.poll(() => hasFocus(button(page, 'Add'))).toBe(true);

@@ -158,7 +158,8 @@ test('starts no agent if it is quit during startup', async () => {
     mode: 0o755,
   });
   const app = startProcess({ dir: dir(), env: { SHELL: slowShell, VEXEL_SCRIPT_RECORD: record } });
-  // Listed only once: while the browser's wrapper script becomes the browser, the process briefly has no command line.
+  // Keep the first list that isn't empty. A second one might be: while the browser's wrapper script becomes the
+  // browser, the process briefly has no command line.
   let windowProcesses: string[] = [];
   const listWindow = () => (windowProcesses = leftovers(path.join(dir(), 'data', 'window')));
   await expect.poll(listWindow).not.toEqual([]);

@@ -114,7 +114,7 @@ export async function createProject(page: Page): Promise<void> {
   await button(page, 'New project').click();
   await page.getByLabel('Project name').fill('Harbour');
   await page.getByRole('button', { name: /^Folder/ }).click();
-  // The page can't access the shell's own dialog, so the test must use the keyboard.
+  // Tests can't see into the shell's file dialog, so wait until it has the focus, and use the keyboard.
   await expect.poll(() => page.evaluate(() => document.activeElement?.matches('html > div'))).toBe(true);
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');

@@ -30,7 +30,10 @@ export interface MainProcess {
   opened: string[];
   ask<O extends OperationName>(operation: O, ...args: Parameters<Operations[O]>): Promise<OperationReply<O>>;
   tell<O extends OneWayOperation>(operation: O, ...args: Parameters<Operations[O]>): void;
-  /** Resolves with the next matching event of this type. It may have arrived since the last call for the type. */
+  /**
+   * Resolves with the next matching event of this type. Events that have arrived since the last call for the type count
+   * too.
+   */
   next<T extends MainEventType>(type: T, fits?: (event: MainEventOf<T>) => boolean): Promise<MainEventOf<T>>;
   /** Does the same as when the user quits, except that the test's process continues. */
   stop(): Promise<void>;

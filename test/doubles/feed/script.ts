@@ -7,7 +7,7 @@ export interface FileScript {
   times?: number;
   silent?: boolean;
   bytesPerSecond?: number;
-  /** Stops after this many bytes, until the gate is open or, without a gate, for good. */
+  /** Pauses after this many bytes until the gate is open. Without a gate, closes the connection there. */
   stopAfter?: number;
   gate?: string;
 }

@@ -168,7 +168,7 @@ export class Agent implements ScriptedAgent {
     if (open?.turn) {
       if (asParams(params._meta)[REATTACH_MID_TURN_META_KEY] !== true)
         throw new RpcError(-32603, `session ${id} has a turn in progress; cancel it first`);
-      // The turn continues after its history.
+      // Send the history and the unfinished reply. The next updates of the running turn continue from there.
       this.#replay(id, [...(found?.lines ?? []), open.turn.unfinishedReply()]);
       return this.#open(open);
     }

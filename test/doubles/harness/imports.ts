@@ -36,7 +36,7 @@ const APPS: readonly App[] = [
       changelog: 'Writes what has changed since the last release',
       'Code Review': 'Reads a change as a colleague would',
     },
-    // The second server is the one of the demo.
+    // The demo runs the second server.
     { weather: { command: 'weather-server' }, library: { url: 'http://127.0.0.1:47615/open' } },
   ),
   app(

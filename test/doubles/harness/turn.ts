@@ -123,7 +123,7 @@ export class Turn {
       for (const end = Math.min(due, sent + 500, pieces.length); sent < end; sent += 1)
         this.#chunk(kind, pieces[sent] ?? '');
       await this.#orCancelled(this.agent.peer.room());
-      // Even if the pipe is slower than that, give the client's own messages a chance to arrive.
+      // Also pause if the pipe is too slow to keep up with the schedule, so that the client's own messages can arrive.
       if (sent < pieces.length) await this.wait(sent < due ? 0 : Math.min(totalMs / pieces.length, 50));
     }
   }
@@ -151,7 +151,7 @@ export class Turn {
     });
   }
 
-  /** The router answers with a model that it chooses. */
+  /** Returns the model that replies. The choice "Auto" always leads to the same one. */
   #answering(): string {
     return this.session.model.endsWith('/auto') ? 'vexel-dev/heron-3-large' : this.session.model;
   }
@@ -233,7 +233,8 @@ export class Turn {
       ],
     });
     const { outcome: kind, optionId } = outcome as { outcome: string; optionId?: string };
-    // The client cancels its prompts first, and the turn immediately afterwards.
+    // When the user stops a turn, the client first cancels the permission requests and immediately afterwards the turn.
+    // Wait for that, so that the turn doesn't continue in between.
     if (kind === 'cancelled') await this.wait(500);
     if (optionId === 'always') this.session.allowed.add(name);
     return optionId === 'once' || optionId === 'always';

@@ -52,7 +52,7 @@ app.use(
 );
 app.all('/open', serveTools);
 app.all('/bearer', requireToken, serveTools);
-// The paths after the first are those of the connectors' services.
+// The other paths are those at which connectors expect their servers.
 app.all(['/oauth', '/v2/mcp', '/mcp', '/'], requireBearerAuth({ verifier: provider, resourceMetadataUrl }), serveTools);
 app.all('/silent', () => {});
 

@@ -13,7 +13,10 @@ export interface WorkspaceScript {
   http?: Refusal;
   session?: Refusal;
   ssh?: Refusal;
-  /** Applied to all open connections when the file is written. A number closes those of sessions with that code. */
+  /**
+   * Applied to all open connections when the file is written. A number closes the connections to sessions with this
+   * code.
+   */
   now?: 'cut' | 'silent' | number;
 }
 

@@ -56,7 +56,7 @@ class Link {
       .join('');
 }
 
-it('keeps a session running when connections change, and closes them as a worker does', async () => {
+it('keeps a session running while clients come and go, and closes their connections with the right codes', async () => {
   const { uri, headers } = await open('harbour');
   const session = `${uri}/api/session/mine`;
   expect((await fetch(session)).status).toBe(401);

@@ -30,7 +30,7 @@ export const TimelineRail = memo(function TimelineRail({
   const store = useSessionStoreRef();
   const [titles] = useState(() => new PromptTitles());
   // Rendering hundreds of markers takes a while, so the conversation appears first. `Pages` defers the prompts that are
-  // out of view in the same way, so they appear together with their markers. Without a prompt, its marker would do
+  // out of view in the same way, so they appear together with their markers. A marker without its prompt would do
   // nothing.
   const prompts = useDeferredValue(
     useActiveSession((session) => titles.of(session)),
