@@ -82,7 +82,7 @@ it('names the subagents that ask, even after a reload, and keeps the stop button
   expect(await stack.count()).toBe(0);
 });
 
-it('opens a conversation that the page has never shown, from another mode', async () => {
+it('opens a conversation from its notification, even in another mode and if the page has never shown it', async () => {
   const gate = gateIn(dir());
   const { page, sessions } = await startShared({ prompts: [null, [{ gate: gate.file }, { say: 'Back again.' }]] });
   const needsUser = () => sessions().find(({ title }) => title === 'far away')?.needsInput;

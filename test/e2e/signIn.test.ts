@@ -55,7 +55,7 @@ it('signs in after the page was reloaded during a sign-in', async () => {
   await promptField(page).waitFor();
 });
 
-it('keeps the text and the chosen mode of a new chat when the user is signed out from outside', async () => {
+it('keeps the text and the chosen mode of a new chat when another program signs the user out', async () => {
   const { page, home } = await startShared();
   const picker = (text: string) => page.getByRole('button').filter({ hasText: text });
   await promptField(page).fill('/script state');

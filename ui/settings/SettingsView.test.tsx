@@ -212,7 +212,7 @@ describe('the account', () => {
     expect(screen.getByRole('dialog').textContent).toContain('Logged inOrganization—');
   });
 
-  it('keeps the dialog open during a logout and after a failed one, and trusts a successful one', async () => {
+  it('keeps the dialog open until the logout succeeds, and says so even if the status can’t be read', async () => {
     await open('account');
     await click(button('Log out'));
     const dialog = screen.getByRole('dialog', { name: 'Log out of Vexel?' });

@@ -39,7 +39,7 @@ interface Given {
 }
 
 it.each<[Given, string, string]>([
-  // A change of the file comes first.
+  // A change of the configuration file takes precedence over everything else.
   [{ harness: { saving: true } }, 'Adding…', 'none'],
   [{ harness: { saving: true }, disconnecting: true }, 'Disconnecting…', 'none'],
   [{ harness: BUSY, disconnecting: true, auth: 'failed' }, 'Restart pending', 'none'],
@@ -72,7 +72,7 @@ it.each<[Given, string, string]>([
   expect(info.cta ?? 'none').toBe(cta);
 });
 
-it('gives a card the dot of the sign-in, or of the probe if there is no sign-in', () => {
+it('shows on a card whether the sign-in is missing, or the result of the probe if none is needed', () => {
   const dot = (entry: Given['entry'] & object, probed: ServerStatusResult['status'], connected = true) =>
     connectorDotStatus({ entry, connected, authState: undefined }, probed);
   expect(dot(OWN, 'ok')).toEqual({ status: 'needs-auth', label: 'Sign-in required' });

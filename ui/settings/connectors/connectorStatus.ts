@@ -60,7 +60,8 @@ function connectorAuthPhase(
 ): AuthPhase | undefined {
   if (!connected || !entry.hasAuthCommand) return undefined;
   if (authState) return AUTH_PHASES[authState.status];
-  // The agent signs in by itself. Any other connector counts as signed out until the main process reports otherwise.
+  // If the agent manages the sign-in, only a probe shows whether it is needed. Any other connector counts as signed out
+  // until the main process reports otherwise.
   if (entry.authMode !== 'harness-managed' || probeStatus === 'needs-auth') return 'auth-required';
   return probeStatus === 'ok' ? 'connected' : undefined;
 }

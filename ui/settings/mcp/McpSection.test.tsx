@@ -90,7 +90,7 @@ async function editToken(id: string): Promise<void> {
   await press('Update server');
 }
 
-it("lists the user's servers by kind, and probes those that can be, one at a time", async () => {
+it("lists the user's servers, and probes the valid ones one at a time", async () => {
   await show({
     both: { command: 'a', url: 'b' },
     constructor: { url: 'https://a.example:443/mcp?key=secret', directTools: ['x', 'x', 'gone'] },

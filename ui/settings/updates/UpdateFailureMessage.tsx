@@ -27,7 +27,7 @@ export const CtaButton = ({ label, onClick, busy = false }: CtaButtonProps) => (
 function TavrinDownloadLink() {
   function open(event: MouseEvent) {
     event.preventDefault();
-    // If nothing can open the address, the operating system itself tells the user.
+    // If the address can't be opened, the user can still read it in the link.
     ipc.openUrl(TAVRIN_PAGE_URL).catch(() => {});
   }
   return (

@@ -7,7 +7,10 @@ const PIECE_CHARS = 8000;
 const LINE_PX = 18;
 const LINE_CHARS = 100;
 
-/** Every piece except the last ends at a line break, or inside an extremely long line, which would block the page. */
+/**
+ * Every piece except the last ends at a line break. Only an extremely long line is split too, because it would block
+ * the page.
+ */
 export function splitAtLines(text: string, size = PIECE_CHARS): string[] {
   const pieces: string[] = [];
   let start = 0;

@@ -149,7 +149,7 @@ export const PromptRail = memo(function PromptRail({ prompts, scroller, detailOf
   );
 });
 
-/** The number of dashes from the pointer at which it no longer affects a dash. */
+/** From this distance on, counted in dashes, a dash no longer reacts to the pointer. */
 const FAR = 3;
 /** A dash's length, by its distance from the pointer. */
 const LENGTHS = ['w-5', 'w-4', 'w-3', 'w-2'];

@@ -7,7 +7,7 @@ const RAIL_GUTTER_PX = 4;
 const RAIL_MIN_SCROLLER_PX = RAIL_COLUMN_PX + 2 * (RAIL_TRACK_PX + RAIL_GUTTER_PX);
 
 const RAIL_MAX_GAP_PX = 8;
-/** This much of the track stays free. */
+/** The part of the track that the markers leave free, half of it at each end. */
 const RAIL_TRACK_PADDING_PX = 12;
 
 export const railFitsInScroller = (width: number): boolean => width >= RAIL_MIN_SCROLLER_PX;

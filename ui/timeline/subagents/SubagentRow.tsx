@@ -26,7 +26,7 @@ interface NativeSubagent {
   durationMs?: number;
 }
 
-/** The alternative is a subagent that is only known from the parent's log. */
+/** A `SubagentRecord` is a subagent that is only known from the parent's log. */
 type Subagent = NativeSubagent | SubagentRecord;
 
 const isNative = (subagent: Subagent): subagent is NativeSubagent => 'subagentSessionId' in subagent;

@@ -154,7 +154,7 @@ describe('saving and closing', () => {
     expect(shown()).toEqual(['value', undefined]);
   });
 
-  it('keeps the input after a pushed configuration, a change of kind and a declined question, but not after reopening', async () => {
+  it('keeps the input if the file or the kind changes or the user cancels closing, but not after reopening', async () => {
     await show(null);
     type('Name', 'mine');
     await press('Local process (stdio)');
