@@ -9,7 +9,7 @@ const skill = (name: string) =>
 
 /** `program` is the built double. The result is the value for VEXEL_TEST_CONNECTOR_RESOURCES. */
 export function provideConnectorResources(dir: string, program: string): string {
-  // `import()` works in CommonJS and in ES modules, so it doesn't matter as which of them Node.js loads the file.
+  // `import()` works no matter whether Node.js loads the file as a CommonJS or as an ES module.
   const start = `#!/usr/bin/env node\nimport(${JSON.stringify(pathToFileURL(program).href)});\n`;
   const skills = ['', '-linux', '-macos', '-windows'].map((system) => connectorId('computer-use') + system);
   const files = {
