@@ -168,7 +168,7 @@ export interface SessionCallbacks {
   ): void;
   onSubagentReplayRolledBack?(parent: string, replayAttempt: number, source?: AbortSignal): void;
   onSubagentReplayAbandoned?(parent: string, replayAttempt: number): void;
-  /** The client's providers pass only the first argument. */
+  /** `hostSessionId` is the application's id, and is passed only if the session was closed. */
   onSubagentDisconnected(parent: string, hostSessionId?: string): void;
   onElicitation(requestId: string, parent: string, params: ElicitationParams): void;
   onElicitationCancelled(parent: string, requestId: string, subagentSessionId?: string): void;

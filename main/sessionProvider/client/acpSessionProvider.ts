@@ -97,7 +97,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     this.disconnectSubagents();
   }
 
-  /** Keeps the trackers: a turn that has a tracker but no routing reports that its connection was lost. */
+  /** Doesn't dispose the trackers of running turns. With a disposed tracker, a turn counts as cancelled, not as failed. */
   private releaseAll(): void {
     cancelAllSessionTreeRequests(this.deps);
     rejectWaiting(this.deps, new Error(SHUT_DOWN));

@@ -181,7 +181,7 @@ function inboundMessages(
       start,
       async pull(controller) {
         for (;;) {
-          // A read error is also an end: stopping a process closes the pipe while it is being read.
+          // A read error counts as the end of the output, because stopping a process closes the pipe during a read.
           const next = await chunks.next().catch((error: unknown) => {
             cause = error;
             return { done: true as const, value: undefined };

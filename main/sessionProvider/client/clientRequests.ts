@@ -39,9 +39,9 @@ export const CLIENT_NAME = 'vexel-tavrin';
 export const CLIENT_INFO: Implementation = { name: CLIENT_NAME, title: APP_NAME, version: '0.7.1' };
 
 /**
- * Passes `session/update` notifications around the protocol library, several in one message. The library rejects
- * unknown types of updates and content, and handling a message costs it far more than the application needs for a
- * token. `acpStreams` packs them.
+ * `acpStreams` combines several `session/update` notifications into one message with this method, so that the protocol
+ * library doesn't process them itself. It would reject unknown types of updates and content, and would spend far more
+ * time on a token than the rest of the application.
  */
 export const SESSION_UPDATES_METHOD = `${CLIENT_NAME}/session_updates`;
 
@@ -223,7 +223,8 @@ export async function handleExtMethod(method: string, rawParams: unknown, deps: 
 }
 
 /**
- * Notifies the consumer after the entry was added, so that it can answer immediately. If it throws, the request fails.
+ * Calls `notify` after the caller has added the entry, so that the request can be answered immediately. If `notify`
+ * throws, the request fails.
  */
 function notifyLater<T>(waiting: Map<string, WaitingRequest<T>>, id: string, notify: () => void): void {
   queueMicrotask(() => {

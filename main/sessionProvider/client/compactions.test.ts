@@ -16,7 +16,7 @@ afterEach(() => void vi.useRealTimers());
 
 const never = () => new Promise<CompactResult>(() => {});
 
-it('ends a compaction that the agent does not start, or on which it does not report for too long', async () => {
+it('ends a compaction that the agent does not start, or about which it reports nothing for too long', async () => {
   const unstarted = compactions.request('s', never);
   await vi.advanceTimersByTimeAsync(COMPACTION_ANSWER_TIMEOUT_MS);
   expect(await unstarted).toEqual({ status: 'failed', errorMessage: 'The agent did not start the compaction.' });
@@ -34,7 +34,7 @@ it('ends a compaction that the agent does not start, or on which it does not rep
   expect(reportEnd).toHaveBeenCalledExactlyOnceWith('s', { errorMessage });
 });
 
-it('continues while the connection to the agent is lost, but ends after any other error', async () => {
+it('continues a compaction if only the connection to the agent was lost, but ends it after any other error', async () => {
   let fail = (_error: Error) => {};
   const send = () => new Promise<CompactResult>((_, reject) => (fail = reject));
   const first = compactions.request('s', send);

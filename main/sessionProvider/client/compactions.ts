@@ -1,11 +1,11 @@
 // Tracks the compactions of a provider's sessions. The agent reports when one starts and ends. A session accepts no
-// prompt during a compaction, so one whose end is never reported is ended here.
+// prompt during a compaction, so a compaction whose end is never reported is ended here.
 import type { AgentActivityEvent } from '@/shared/acp/notifications';
 import type { CompactResult } from '@/shared/acp/results';
 
-/** Limits the time from the request to the start, and from the end to the answer of the request. */
+/** How long the agent may take to start a requested compaction and, after its end, to answer the request. */
 export const COMPACTION_ANSWER_TIMEOUT_MS = 30_000;
-/** Limits the time without a report during a compaction. Summarizing a long conversation takes minutes. */
+/** How long the agent may report nothing during a compaction. Summarizing a long conversation takes minutes. */
 export const COMPACTION_TIMEOUT_MS = 10 * 60_000;
 
 /** If both are absent, the compaction has completed. */

@@ -51,7 +51,7 @@ export interface HarnessConnectionDeps extends LocalProviderOptions {
 }
 
 export class HarnessConnection {
-  // The latest declarations of the agent. They stay until the next agent has answered.
+  // What the agent declared when it started. These values are kept after it has stopped, until the next one starts.
   agentCapabilities: AgentCapabilities | null = null;
   authMethods: AuthMethod[] = [];
   ssoAdvertised = false;

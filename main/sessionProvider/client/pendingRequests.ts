@@ -48,7 +48,7 @@ export function takeWaiting<T>(waiting: Map<string, WaitingRequest<T>>, id: stri
 export const parentOf = ({ subagents }: AcpClientDeps, sessionId: string): string =>
   subagents.getParentSessionId(sessionId) ?? sessionId;
 
-/** Rejects all open requests, or those of one session, and returns their number. Questions also leave the screen. */
+/** Rejects all open requests, or those of one session, and returns their number. Removes questions from the screen. */
 export function rejectWaiting(deps: AcpClientDeps, error: Error, acpSessionId?: string): number {
   const { elicitationResolvers, extMethodResolvers, callbacks } = deps;
   const isMeant = ([, entry]: [string, { acpSessionId: string }]) =>
@@ -65,7 +65,7 @@ export function rejectWaiting(deps: AcpClientDeps, error: Error, acpSessionId?: 
 
 // ---- Cancelling what waits for the user
 
-/** Removes the cancelled permission requests from `session`, and from the subagents that they link to. */
+/** Reports the cancelled permission requests of `session`, and reports them again for the subagents they link to. */
 export function reportCancelledPermissions(
   callbacks: SessionCallbacks,
   { toolCallIds, childToolCallIds }: CancelledPermissions,

@@ -129,7 +129,10 @@ export abstract class ProviderBase {
     dropHeldUpdates(params.sessionId);
   }
 
-  /** The agent has started to work by itself. A turn that ended abnormally may still be receiving the stream. */
+  /**
+   * Called when the agent starts to work by itself. If a cancelled or failed turn is still receiving the stream, the
+   * session's own callbacks take over.
+   */
   private beginRun(sessionId: string): void {
     if (!this.trackersBySession.has(sessionId)) this.deps.streamRouter.completePromptBag(sessionId);
   }

@@ -32,11 +32,11 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   /** The capabilities of the agent at the other end of the current connection. */
   agentCapabilities: AgentCapabilities | null = null;
   /**
-   * True if the user has stopped the turn since the last prompt. The agent may not have received that if the
-   * connection was already dead.
+   * True if the user has stopped the turn since the last prompt. If the connection was already dead, the agent doesn't
+   * know that yet, and the turn is cancelled again over the next connection.
    */
   private isStopped = false;
-  /** The conversation was loaded during a turn, which isn't shown yet. */
+  /** True if a turn was running when the conversation was loaded, and isn't shown yet. */
   private isMidTurn = false;
   private readonly remoteTurn = new RemoteTurn();
 
@@ -68,7 +68,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     return this.connection?.signal.aborted !== false;
   }
 
-  /** The answers can't be sent without the lost connection. The agent repeats its requests over the next one. */
+  /** Requests can't be answered after their connection was lost. The agent repeats them over the next connection. */
   private releaseRequests(): void {
     this.disconnectSubagents();
     this.deps.subagents.clear();
@@ -118,7 +118,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
 
   // ---- The session
 
-  /** Wraps the loading of the conversation: the agent sends its history again, which is already on the screen. */
+  /** Runs `operation`, which loads the conversation. The agent's replay of the history isn't shown a second time. */
   runSubagentReplay<T>(
     parentSessionId: string,
     operation: () => Promise<T>,

@@ -4,7 +4,7 @@ import { REMOTE_TURN_QUIET_MS, RemoteTurn } from './remoteTurn';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-it('is over when the agent is quiet and none of its calls is running, including those in the history', () => {
+it('ends a turn when the agent is quiet and no tool call is running, including those in the history', () => {
   const turn = new RemoteTurn();
   const over = vi.fn();
   const onToolCall = vi.fn();

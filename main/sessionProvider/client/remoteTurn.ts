@@ -39,7 +39,7 @@ export class RemoteTurn {
     for (const [id, call] of [...this.runningCalls]) callbacks?.onToolCall?.(id, call);
   }
 
-  /** Resets the state. If the turn is followed again, the history comes first. */
+  /** Resets the state. If the turn is followed again, the history is loaded first and contains the running calls. */
   forget(): void {
     clearTimeout(this.timer);
     this.timer = undefined;

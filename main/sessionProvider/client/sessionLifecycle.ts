@@ -56,7 +56,7 @@ export class SessionLifecycle {
     log.info({ acpSessionId: sessionId }, 'closeSession');
     const closed = connection
       .closeSession({ sessionId })
-      // The agent may not have a stored session open, and closes all open ones when it exits.
+      // An error does no harm: the agent may not have the session open, and closes all open ones when it exits.
       .catch((error: unknown) => log.info('closeSession error', error));
     await settledWithin(CLOSE_TIMEOUT_MS, closed);
   }

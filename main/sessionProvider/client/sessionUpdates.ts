@@ -28,7 +28,7 @@ const debug = (line: () => string): void => {
 export const isSessionMetadataUpdate = (kind: string): boolean =>
   SESSION_METADATA_UPDATES.includes(kind as SessionUpdateKind);
 
-/** Assigns the subagents of a subagent to its parent session, so that their requests reach the user too. */
+/** Assigns a subagent that was started by another subagent to the top-level session, so that its requests are shown. */
 const announcedAtTop = (notification: SessionNotification, deps: AcpClientDeps): SessionNotification =>
   notification.update.sessionUpdate === SESSION_UPDATE.subagent
     ? { ...notification, sessionId: parentOf(deps, notification.sessionId) }

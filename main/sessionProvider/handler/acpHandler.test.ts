@@ -318,7 +318,7 @@ describe('while a turn runs', () => {
     const { acpSessionId } = await bind('s1');
     const turn = send(acpSessionId, '/script subagent');
     await expect.poll(() => turn.prompts).toHaveLength(1);
-    // The callbacks only count while the session is still bound.
+    // Once the session is no longer bound, the application can't assign a report to it, so later reports don't count.
     const reported: unknown[] = [];
     const tell = (...args: unknown[]) => void (registry.getSessionId(acpSessionId) && reported.push(args));
     vi.mocked(callbacks.onPermissionRequestsCancelled!).mockImplementation(tell);
@@ -328,7 +328,7 @@ describe('while a turn runs', () => {
     expect(reported).toEqual([[acpSessionId, [toolCallId], subagentSessionId], [acpSessionId]]);
   });
 
-  it('does not interrupt it to read a known folder after the configuration has changed', async () => {
+  it("keeps the agent if a known folder's options are requested after the configuration has changed", async () => {
     startHandler();
     const [{ acpSessionId }, known] = await Promise.all([bind('s1'), handler.ensureDiscoverySession(home)]);
     send(acpSessionId, 'hang');

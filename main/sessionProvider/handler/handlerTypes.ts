@@ -47,7 +47,7 @@ export interface RemoteAttachments {
 export interface AcpHandlerOptions {
   registry: SessionRegistry;
   sessionStore: { get(id: string): Promise<Session | null> };
-  /** The constructor calls this once, and passes its own lookups. */
+  /** The constructor of `AcpHandler` calls this once, and passes the functions that starting a session needs. */
   createSessionStart(deps: SessionStartDeps): SessionStart;
   /** True while the session's conversation is open in a terminal, in the agent's own interface. */
   isInTerminal?(sessionId: string): boolean;
@@ -150,7 +150,7 @@ export interface ApprovalPrompt {
 
 /** A message that the user sent during a turn. */
 export interface SteerEvent {
-  /** The application's session id, under which the session was addressed. */
+  /** The id that was passed to `steer`. The page always passes the application's session id. */
   sessionId: string;
   steerPrompt: string;
   attachments: FileAttachment[];

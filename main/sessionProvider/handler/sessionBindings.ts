@@ -86,7 +86,7 @@ export class SessionBindings {
     this.remoteProviders.delete(acpSessionId);
   }
 
-  // ---- The session that a request of the agent belongs to: for a subagent, its parent's
+  // ---- Finding the session that a request of the agent belongs to (a subagent's requests belong to its parent)
 
   findSubagentContext(acpSessionId: string): SubagentContext | undefined {
     for (const provider of this.allProviders) {

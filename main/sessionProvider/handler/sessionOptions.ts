@@ -1,5 +1,5 @@
 // Changes the options of a bound session in the agent (model, permission mode, thinking level) and updates the
-// session's state to match. A result about thinking is ignored if a newer request was made for the session.
+// session's state to match. An answer about the thinking level is ignored if a newer request was made for the session.
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { errorMessage, MainError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';

@@ -13,7 +13,7 @@ type Start = Promise<SessionState | null>;
 export class SessionRegistry {
   private readonly tracked = new Map<string, SessionState>();
   private readonly inFlight = new Map<string, Start>();
-  /** Separate from `tracked`, whose users expect local sessions only. */
+  /** Separate from `tracked`, because the code that uses `tracked` expects only local sessions. */
   private readonly remote = new Map<string, SessionState>();
   /** Keyed by folder. */
   private readonly discovery = new Map<string, SessionState>();
@@ -173,7 +173,7 @@ export class SessionRegistry {
     return this.lookupState(acpSessionId)?.id ?? null;
   }
 
-  /** Forgets the sessions of the local agent. Remote sessions stay: their owner stops them. */
+  /** Forgets the sessions of the local agent. Remote sessions stay, because they have their own agents. */
   clearAll(): void {
     this.tracked.clear();
     this.inFlight.clear();

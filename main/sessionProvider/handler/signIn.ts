@@ -133,7 +133,10 @@ export class SignIn {
 
   // ---- Effects of a changed identity
 
-  /** `step` must record its outcome itself: a deferred restart runs as soon as it ends, before the next prompt. */
+  /**
+   * `step` must record its outcome before it returns, because a deferred restart may run immediately afterwards. The
+   * outcome decides whether a restart is necessary, and whether it must still wait.
+   */
   private withAuthOp<T>(step: (provider: LocalSessionProvider) => Promise<T>): Promise<T> {
     return this.deps.onProvider((provider) => this.deps.gate.track('inFlightAuthOps', () => step(provider)));
   }
@@ -172,8 +175,8 @@ export class SignIn {
     const { gate } = this.deps;
     const previous = this.observedAuthStatus;
     if (status === previous) return;
-    // A read may notice a completed sign-in before the sign-in call returns, which then sees no change. So the restart
-    // must be scheduled here.
+    // A status read may notice a completed sign-in before the sign-in call returns. That call then sees no change and
+    // schedules no restart, so the restart is scheduled here.
     const isSigningIn = status === 'authenticated' && gate.count('inFlightAuthOps') > 0;
     if (previous === 'unknown' && !isSigningIn) {
       log.info(`[acpHandler] auth status observed as ${status} — characterizes the existing connection`);
