@@ -67,7 +67,7 @@ it.each<[string, object | string, object | null]>([
 describe('a title', () => {
   const lines = (file: string) => fs.readFileSync(file, 'utf8').split('\n');
 
-  it('is added as a line that follows the last one, even if two titles come at the same time', async () => {
+  it('is added after the last record and refers to it, even if two titles are written at the same time', async () => {
     const file = put('abc.jsonl', `${JSON.stringify({ type: 'session', id: 'abc', timestamp })}\n`);
     await Promise.all([
       appendCliSessionInfo(CWD, 'abc', 'One', root),

@@ -29,8 +29,8 @@ const cliSessionDir = (cwd: string, sessionsRoot = harnessSessionsRoot()): strin
   path.join(sessionsRoot, encodeCwdDir(cwd));
 
 /**
- * Lists the logs of a working directory, without symbolic links. `isWanted` filters by name, which saves a look at
- * every other file.
+ * Lists the logs of a working directory, without symbolic links. `isWanted` filters by name, so that the size and time
+ * of the other files don't have to be read.
  */
 export async function listCliSessionJsonlFiles(
   cwd: string,
@@ -110,7 +110,7 @@ const readMessage = (raw: Record<string, unknown>, role: string): HarnessMessage
 /** How the agent begins a record. Inside a string, the quotes would be escaped. */
 const RECORD_START = '{"type":"';
 
-/** If a record was cut off by a full disk or a kill, the next record, which is complete, is on the same line. */
+/** A line can contain two records, if the first was cut off by a full disk or a kill. The last one is then complete. */
 export function parseLastRecord(line: string): unknown {
   for (let start = 0; start >= 0; start = line.indexOf(RECORD_START, start + 1)) {
     try {

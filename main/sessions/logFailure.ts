@@ -11,7 +11,7 @@ const MAX_PAIR_DISTANCE = 3;
 type LineNote = string | undefined | typeof TURN_BOUNDARY;
 const TURN_BOUNDARY = Symbol('turn boundary');
 
-/** Reads events in order, and remembers the last failure without a later prompt and the lines around it. */
+/** Reads events in order. Remembers the last failure, with the lines around it, until a prompt follows. */
 export class LastFailure {
   private recent: LineNote[] = [];
   private found: { event: HarnessLogEvent; before: LineNote[]; after: LineNote[] } | undefined;

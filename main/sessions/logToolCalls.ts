@@ -1,5 +1,6 @@
 // The tool calls of an agent's log: their ids, which of them have a result, and how long they took. The agent may reuse
-// an id in another turn, but the page finds calls by id, so each id gets the number of its assistant line as a prefix.
+// an id in another turn, but the page finds calls by id. So each call gets a new id, which contains the number of its
+// assistant line and the logged id.
 import type { ChatToolCall } from '@/shared/types/transcript';
 import type { HarnessLogEvent } from './harnessLog';
 
@@ -14,7 +15,7 @@ export class LoggedToolCalls {
   private assistantLines = 0;
   /** The numbers of the assistant lines, by line id. */
   private readonly lineNumbers = new Map<string, number>();
-  /** The calls of replies that have both thoughts and other calls. */
+  /** The replies with both thoughts and tool calls. Thoughts are stored as calls too (`thinkCalls`). */
   private readonly repliesWithThoughts: { thinkCalls: readonly ChatToolCall[]; calls: readonly ChatToolCall[] }[] = [];
 
   /**
@@ -40,8 +41,8 @@ export class LoggedToolCalls {
   }
 
   /**
-   * Returns the new id of the call that a line refers to: the call in the line's parent, or else the first one with
-   * that id.
+   * Returns the new id of the call that a line refers to by its logged id: the call in the line's parent, or else the
+   * first one with that id.
    */
   idFor({ parentId = '' }: HarnessLogEvent, loggedId: string): string | undefined {
     const ofParent = `loaded-${this.lineNumbers.get(parentId)}-${loggedId}`;
@@ -67,7 +68,7 @@ export class LoggedToolCalls {
     });
   }
 
-  /** The log has no times for thoughts, so a thought gets the duration of the reply's fastest other call. */
+  /** The log has no times for thoughts, so a thought gets the duration of the fastest tool call in the same reply. */
   measureThinking(): void {
     for (const { thinkCalls, calls } of this.repliesWithThoughts) {
       let shortest = Infinity;

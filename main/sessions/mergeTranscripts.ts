@@ -189,7 +189,7 @@ function joinReplies(logged: readonly TranscriptItem[], stored: readonly Transcr
 /** Marks a call whose id occurs twice in its turn, so that the id doesn't say which call is meant. */
 const AMBIGUOUS = -1;
 
-/** The index of each call of a turn, by its bare id. */
+/** The index of each call of a turn, by the id that the agent gave it. */
 function placesOfCalls(items: readonly TranscriptItem[]): Map<string, number> {
   const places = new Map<string, number>();
   items.forEach((item, place) => {

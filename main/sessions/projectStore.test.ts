@@ -36,7 +36,7 @@ describe('ids', () => {
     expect(new Set(await ids('🚀', '🌍', '🚀')).size).toBe(2);
   });
 
-  it('are shared only by the same name, even after a project was renamed', async () => {
+  it('are reused only for the same name, even after a project was renamed', async () => {
     const [plus, sharp, again] = await ids('C++', 'C#', ' C# ');
     expect(sharp).not.toBe(plus);
     expect(again).toBe(sharp);

@@ -69,7 +69,7 @@ const AGES: [age: string, record: Stored, expected: Stored][] = [
   [
     'from before most members existed',
     { id: 'a', environment, createdAt: Date.parse(time(1)), description: 'Card' },
-    // The terminal doesn't use a description of that age as the first prompt.
+    // `lastUserPromptAt` marks the session as prompted, so that the agent's terminal doesn't send the description.
     {
       scope: 'code',
       codeMode: 'cli',

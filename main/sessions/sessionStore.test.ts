@@ -114,7 +114,7 @@ describe('a running turn', () => {
     expect(texts(onDisk(id))).toEqual(['old', 'old']);
   });
 
-  it('keeps every stored message if it counted more than there are', async () => {
+  it('keeps every stored message if the given number of earlier messages is too high', async () => {
     const session = await stored({ messages: [user('old')] });
     await store.mergeSnapshot({ ...session, messages: [reply('late')] }, { baselineMessageCount: 9 });
     expect(texts(onDisk(session.id))).toEqual(['old', 'late']);
@@ -233,7 +233,7 @@ describe('every change that lists show is reported, and no other:', () => {
 });
 
 describe('deleting', () => {
-  it('leaves nothing that a later change could restore, except a save', async () => {
+  it('is permanent: later changes do not restore the session, only a save does', async () => {
     const session = await stored();
     await store.delete(session.id);
     await store.delete(session.id);
@@ -289,7 +289,7 @@ describe('old records', () => {
     const session = (await store.rename('old-1', 'New'))!;
     expect(session).toMatchObject({
       ...repaired,
-      // Otherwise the terminal would send its description as a first prompt.
+      // Marks the session as prompted. Otherwise the agent's terminal would send the description as its first prompt.
       lastUserPromptAt: legacy.createdAt,
       modelHistory: [{ messageIndex: 0, modelId: MULTI_MODEL_ID }],
       unknownKey: 'kept',
@@ -366,7 +366,7 @@ it('finds the sessions of a project, including those stored by its repository', 
   expect(await store.updateSession('another', mine.id, { title: 'x' })).toBeNull();
 });
 
-it('keeps a session in a remote workspace a chat, because an agent in a terminal would run locally', async () => {
+it('never switches a remote session to the terminal, because the agent would run locally there', async () => {
   const environment = { kind: 'remote', workspaceId: 'ws-1' } as const;
   const { id } = await store.createSession({ title: 'Away', environment, codeMode: 'cli' });
   expect((await store.update(id, { codeMode: 'cli' }))?.codeMode).toBe('chat');

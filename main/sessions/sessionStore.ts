@@ -456,8 +456,8 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   /**
-   * Call this while nothing writes sessions. The sweep waits for `start`, and is given up for this run of the
-   * application as soon as a session or a blob is written.
+   * Call this while nothing writes sessions. The sweep waits for `start`. As soon as a session or a blob is written, it
+   * stops until the next startup.
    */
   async sweepOrphanedBlobs(blobStore: SweptBlobStore, start?: Promise<unknown>, now = Date.now()): Promise<number> {
     const writesStarted = () => this.records.writesStarted + blobStore.writesStarted;

@@ -72,7 +72,7 @@ describe('the text of a file', () => {
 });
 
 describe('a path', () => {
-  it('that is relative never leaves the folder', async () => {
+  it('never leaves the folder if it is relative', async () => {
     fs.writeFileSync(path.join(tempDir(), 'secret.png'), PNG);
     const outside = '../secret.png';
     await expect(service.readFile(cwd, outside)).rejects.toThrow(`Path traversal blocked: ${outside} escapes ${cwd}`);
@@ -81,7 +81,7 @@ describe('a path', () => {
     expect(await service.readPdf(cwd, outside)).toEqual({ base64: null, mimeType: null });
   });
 
-  it('that is absolute, starts at the home or only looks like a way out is read', async () => {
+  it('is accepted if it is absolute, starts at the home folder, or only seems to lead out of the folder', async () => {
     fs.writeFileSync(path.join(tempDir(), 'outside.txt'), 'outside');
     write('..data', 'inside');
     vi.spyOn(os, 'homedir').mockReturnValue(tempDir());
@@ -111,7 +111,7 @@ it('lists folders first, in alphabetical order, and links by the type of their t
   expect(await service.listDir(cwd, 'gone')).toEqual([]);
 });
 
-it('never mistakes a file of the folder for the home, whatever its name', async () => {
+it("never mistakes a file's name for the home folder, even if it is called $HOME", async () => {
   vi.spyOn(os, 'homedir').mockReturnValue(tempDir());
   fs.mkdirSync(path.join(cwd, '~/$HOME'), { recursive: true });
   write('$HOME', 'file');

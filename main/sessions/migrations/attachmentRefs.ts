@@ -15,7 +15,10 @@ import { fileExists, readJson, storedRecords, writeRecord } from './storedRecord
 const log = createLogger('sessionStoreAttachmentRefs');
 
 const MARKER = 'attachment-refs-v1';
-/** Limits the messages, and the images of each message: some systems allow no more than 256 open files. */
+/**
+ * How many messages, and how many images of each message, are migrated at the same time. Some systems allow no more
+ * than 256 open files.
+ */
 const PARALLEL_ITEMS = 8;
 
 export type BlobWriter = Pick<AttachmentBlobStore, 'put'>;

@@ -59,7 +59,7 @@ it('merges a conversation with its task, and creates a session from a task witho
     ...times,
     title: 'alone',
     firstPrompt: 'Later',
-    // Otherwise the terminal would send the description as soon as it opens.
+    // Marks the session as prompted. Otherwise the agent's terminal would send the description as its first prompt.
     lastUserPromptAt: times.createdAt,
     messages: [],
   });
@@ -85,7 +85,7 @@ it.each(WORKTREES)('finds the folder of a task %j with a conversation %j', async
   expect(await sessions.store.get('a')).toMatchObject(expected);
 });
 
-it('leaves a folder that cannot be listed in place for the next startup', async () => {
+it('leaves a folder unchanged until the next startup if it cannot be listed', async () => {
   putOld('conversations/one.json', { id: 'one', messages });
   const denied = Object.assign(new Error('permission denied'), { code: 'EACCES' });
   const spy = vi.spyOn(fs.promises, 'readdir').mockRejectedValue(denied);

@@ -27,7 +27,7 @@ export const legacyConversationSchema = z.object({
   conversationId: optionalText,
   sessionId: optionalText,
   scope: ifUsable(sessionScopeSchema),
-  /** Not `ifUsable`: without its messages a conversation would be imported empty. */
+  /** Not `ifUsable`, which would import a conversation with unreadable messages as an empty one. */
   messages: z.array(z.unknown()).optional(),
   modelHistory: ifUsable(z.array(z.unknown())),
   cwd: optionalText,

@@ -91,7 +91,7 @@ describe('a card of the old board and its conversation', () => {
     expect(sessions.files()).toEqual(before);
   });
 
-  it('leave a card that cannot be removed to the next startups, unless it has been used since', async () => {
+  it('are merged even if the card cannot be removed until a later startup, which keeps it if it was used', async () => {
     begin();
     for (const id of ['a', 'b', 'c']) {
       sessions.put({ ...card, id: `card-${id}`, acpSessionId: id });

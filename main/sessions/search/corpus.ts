@@ -12,7 +12,7 @@ import { type MessagePlace, type SearchDoc, SearchDocParser, type SearchPart, te
 const PARALLEL_READS = 4;
 /** Logs are read in chunks of this size, so that other work can run in between. */
 const CHUNK_BYTES = 256 * 1024;
-/** The limit for all messages together. Most take one byte per character, and none takes more than two. */
+/** The limit for all messages together. Most texts take one byte per character, and none takes more than two. */
 const MAX_KEPT_CHARS = getHeapStatistics().heap_size_limit / 16;
 /** Added for each message, because many short messages take more memory than their text. */
 const CHARS_PER_MESSAGE = 100;

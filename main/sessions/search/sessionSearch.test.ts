@@ -98,7 +98,7 @@ it('reads only messages, despite broken lines and missing times, and includes ne
 });
 
 describe('the order', () => {
-  // A time counts wherever it is in the record.
+  // The time must be found even though it is at the end of the record.
   const dated = (age: number) => ({
     type: 'message',
     message: { role: 'toolResult', content: [] },

@@ -16,8 +16,8 @@ const WATCH_DEBOUNCE_MS = 150;
 const log = createLogger('artifacts');
 
 /**
- * Returns the files below the folder without links, those nearest to it first. `enter` is called with each folder
- * before it is read. All of this is synchronous, so that a watch that `enter` starts misses nothing.
+ * Returns the files in the folder and its subfolders, nearest to the top first, and ignores links. `enter` is called
+ * with each folder before it is read. All of this is synchronous, so that a watch that `enter` starts misses nothing.
  */
 export function listFiles(root: string, enter: (dir: string) => void = () => {}): string[] {
   const files: string[] = [];
@@ -76,7 +76,7 @@ export function watchTree(root: string, onChange: () => void): () => void {
     }
   };
 
-  /** The entry that appeared or disappeared may be a folder, whose old watch doesn't notice a new one. */
+  /** The changed entry may be a folder that was replaced. Its old watch doesn't see what happens in the new folder. */
   const dropBelow = (gone: string) => {
     for (const dir of [...watches.keys()]) if (dir === gone || dir.startsWith(gone + path.sep)) drop(dir);
   };

@@ -178,7 +178,7 @@ describe('a preview', () => {
     await expect.poll(() => view.reloads).toBe(reloads + 1);
   };
 
-  it('follows its file, even to the next page and through a folder that is created again', async () => {
+  it('reloads when its file is saved, even after a navigation or in a folder that was created again', async () => {
     for (const name of ['site/index.html', 'site/two.html', 'site/a.css']) write(name);
     const view = show('s1:a');
     view.navigate('vexel-file://local/s1/site/index.html');
@@ -196,7 +196,7 @@ describe('a preview', () => {
     expect(view.reloads).toBe(5);
   });
 
-  it('is followed in each view that shows it, until the view shows something else', async () => {
+  it('reloads in each view that shows it, until the view shows something else', async () => {
     write('index.html');
     const [one, two] = [show('s1:a'), show('s1:b')];
     for (const view of [one, two]) view.navigate('vexel-file://local/s1/index.html');

@@ -45,9 +45,9 @@ async function readTexts(cwd: string, names: readonly string[], options: GitRunO
 }
 
 /**
- * Git prints a line with the type and size of each object, its bytes and a line feed, or only a line if there is no
- * such object. An object that is cut off is left out and read again, unless it is the first: then it alone exceeds the
- * limit.
+ * For each object, git prints a line with its type and size, then its bytes and a line feed. For a missing object, it
+ * prints only a line. An object that was cut off is left out, so that the caller reads it again. If that is the first
+ * object, it alone exceeds the limit, and its beginning is returned.
  */
 function parseObjects(output: Buffer, isCut: boolean): string[] {
   const texts: string[] = [];

@@ -139,7 +139,7 @@ export class GitService {
   async showFile(cwd: string, ref: string, filePath: string): Promise<string> {
     if (!filePath || filePath.split('/').includes('..')) return '';
     const read = (name: string) => this.fileTexts.read(cwd, name);
-    // A file in conflict has several versions in the index. Its diff starts from the second.
+    // A file in conflict has several versions in the index. Its diff compares with number 2 (`--ours`).
     const texts = await Promise.all([read(`${ref}:./${filePath}`), ref === '' ? read(`:2:./${filePath}`) : '']);
     return texts[0] || texts[1];
   }

@@ -20,7 +20,7 @@ afterEach(() => {
 const shell = { shell: '/bin/zsh', harnessPathDir: '/agent/bin', isShell: true };
 const terminal = { TERM: 'xterm-256color', HOME: '/home/me', SHELL: '/bin/zsh' };
 
-it("starts a shell with the desktop's search path and the agent, and a program with the repaired search path", () => {
+it("adds the agent's folder to a shell's search path, and gives other programs the login shell's path", () => {
   expect(buildSpawnEnv(shell)).toEqual({ ...terminal, PATH: '/native:/agent/bin' });
   expect(buildSpawnEnv({ ...shell, isShell: false })).toEqual({ ...terminal, PATH: '/repaired' });
   expect(buildSpawnEnv({ ...shell, override: { PATH: '/mine', X: '1' } })).toEqual({

@@ -1,6 +1,6 @@
 // Sends terminal output to the page, with flow control. Without it, a fast program would fill the memory, and Ctrl+C
-// would take effect only after everything that was already printed. So the program is paused until its view has drawn
-// most of the output.
+// would take effect only after everything that was already printed had been drawn. So the program is paused until its
+// view has drawn most of the output.
 import type { Emit, MainEventOf } from '@/bridge/events';
 import type { TerminalSessionManager } from './terminalSessionManager';
 
@@ -37,7 +37,7 @@ export class TerminalOutput {
     const before = this.outstanding.get(ptyKey);
     if (count === null) this.outstanding.delete(ptyKey);
     else if (count === 0) this.outstanding.set(ptyKey, 0);
-    // The view also draws what was already on its way when it opened.
+    // The count may be too high, because the view also draws output that was already on its way when it opened.
     else if (before !== undefined) this.outstanding.set(ptyKey, Math.max(0, before - count));
     if ((this.outstanding.get(ptyKey) ?? 0) < MAX_OUTSTANDING) this.terminals.resume(ptyKey);
   }

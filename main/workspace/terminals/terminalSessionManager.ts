@@ -15,7 +15,7 @@ export interface TerminalSize {
 /** A program on this machine. */
 export type LocalTerminal = { kind: 'local' } & Omit<PtyCreateOptions, 'attemptId' | 'signal' | keyof TerminalSize>;
 export type RemoteTerminal = { kind: 'remote'; workspaceId: string; cwd: string };
-/** A shell on the machine where the session works. */
+/** A shell on the machine where the session runs. */
 export type SessionTerminal = { kind: 'session'; sessionId: string };
 
 export interface PtyConnection {

@@ -48,13 +48,13 @@ describe('a watched folder', () => {
     events = [];
   });
 
-  it('may have changed between the first read and the start of its watch', async () => {
+  it('is reported as changed once its watch has started, because earlier changes were missed', async () => {
     watcher.watch('/other');
     await vi.advanceTimersByTimeAsync(300);
     expect(events).toEqual([{ type: 'filesChanged', cwd: '/other' }]);
   });
 
-  it('has a single native watch, which ends a while after the last user has stopped', async () => {
+  it('has a single native watch, which ends a moment after the last `stop`', async () => {
     watcher.watch(CWD);
     watcher.stop(CWD);
     await vi.advanceTimersByTimeAsync(5000);
@@ -69,7 +69,7 @@ describe('a watched folder', () => {
     expect([watcher.isWatched(CWD), native.size]).toEqual([false, 0]);
   });
 
-  it('is taken over by the page after a reload, or no longer watched', async () => {
+  it('stays watched after a reload only if the page requests it again', async () => {
     watcher.watch(CWD);
     watcher.watch('/other');
     watcher.stopAll();
@@ -94,7 +94,7 @@ describe('a watched folder', () => {
     expect(events).toHaveLength(3);
   });
 
-  it('is watched again after an error, and anything may have changed by then', async () => {
+  it('is watched again after an error, and reports that anything may have changed', async () => {
     native.get(CWD)!(new Error('overflow'), []);
     change(CWD, 'a');
     await vi.advanceTimersByTimeAsync(5000);
@@ -102,7 +102,7 @@ describe('a watched folder', () => {
     expect(events).toEqual([{ type: 'filesChanged', cwd: CWD }]);
   });
 
-  it('causes no warning if it is deleted right after its last user has stopped', async () => {
+  it('causes no warning if it is deleted right after the last `stop`', async () => {
     const warn = vi.spyOn(console, 'warn');
     watcher.stop(CWD);
     isBroken = true;

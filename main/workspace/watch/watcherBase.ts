@@ -1,6 +1,6 @@
-// The base class of the watchers of files and repositories. It counts the users of each watched folder, shares native
-// watches between folders that need the same one, and keeps them during short pauses, because starting one can take
-// seconds.
+// The base class of the watchers of files and repositories. It counts the callers that watch each folder, and shares
+// native watches between folders that need the same one. An unused watch is kept for a moment in case it is needed
+// again, because starting one can take seconds.
 import type { Emit } from '@/bridge/events';
 import type { createLogger } from '@/main/core/logging';
 import { DebouncedEntryEmitter } from './debouncedEntryEmitter';
@@ -22,7 +22,7 @@ interface WatchEntry {
   cwd: string;
   refCount: number;
   emitter: DebouncedEntryEmitter;
-  /** The stream reported an error and has not recovered since. */
+  /** A native watch reported an error and has not recovered since. */
   errored: boolean;
   releases: (() => void)[];
   disposed: boolean;

@@ -33,9 +33,9 @@ export async function writeManagedExclude(
 }
 
 /**
- * Rewrites the repository's block from the worktrees that still exist. On a branch with other ignore rules, the user
- * may have their own folder with such a name. So that the block doesn't hide it, the name is ignored only if it isn't a
- * folder, which a link never is.
+ * Rewrites the repository's block from the worktrees that still exist. The block also applies to branches that don't
+ * ignore these names, and the user may have folders with these names there. A second pattern for each such name makes
+ * git ignore only links, not folders.
  */
 export async function updateSharedExclude(repoPath: string, newLinks: readonly IgnoredPath[] = []): Promise<void> {
   const commonDir = await lockDirFor(repoPath);

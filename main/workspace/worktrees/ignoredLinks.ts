@@ -32,11 +32,11 @@ export async function syncIgnoredPaths(
   const ignoredFiles = await findIgnoreRules(worktreePath, files);
   const link = async ({ entry, isFolder }: IgnoredPath): Promise<boolean> => {
     if (SYMLINK_BLACKLIST.some((name) => entry === name || entry.startsWith(`${name}/`))) return false;
-    // On a branch with other ignore rules, the link would count as a change. A rule that hides it would also hide the
-    // user's own file.
+    // Link a file only if the worktree's branch ignores it too. Otherwise git would report the link as a change, and a
+    // rule that hides the link would also hide the user's own file on that branch.
     if (!isFolder && !ignoredFiles.has(entry)) return false;
     const source = await fsp.realpath(path.join(checkout, entry)).catch(() => path.join(checkout, entry));
-    // A worktree that contains a link to itself would be endless.
+    // The folder of all worktrees may be in the checkout. A worktree with a link to it would contain itself.
     if (workspaceRelativePath(source, root) !== null) return false;
     return linkEntry(worktreePath, entry, source, [root, worktreesRoot]);
   };

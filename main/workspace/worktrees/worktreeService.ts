@@ -106,7 +106,7 @@ export class WorktreeService {
     });
   }
 
-  /** For a repository without commits, after the user has agreed to create this one. Returns the commit's id. */
+  /** Creates the first commit of a repository that has none, and returns its id. The user must have agreed to this. */
   async ensureInitialCommit(repoPath: string): Promise<string> {
     const message = 'Initial commit (created by vexel-tavrin for worktree support)';
     await runGitStrict(repoPath, ['commit', '--allow-empty', '-m', message]);
