@@ -111,7 +111,7 @@ describe('a conversation', () => {
       ['a', 'A', 'b', 'B'],
     ],
     [
-      'distinguishes equal prompts by their replies if that clock is far off',
+      "distinguishes equal prompts by their replies if the log's clock is far off",
       [...turn(3600, 'on', 'A'), ...turn(3610, 'on', 'B')],
       logs(10, 'on', 'B'),
       ['on', 'A', 'on', 'B'],

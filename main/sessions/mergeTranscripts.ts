@@ -78,9 +78,9 @@ function splitTurns(items: readonly TranscriptItem[]): PlacedTurn[] {
 }
 
 /**
- * Returns, for each stored turn, the index of its twin (the same turn in the log) or of the logged turn that it comes
- * before. A turn without a twin stays between the twins of its neighbours. If the log has other prompts there, the turn
- * is placed by its time, or first if it has none.
+ * Returns, for each stored turn, the index of its twin (the same turn in the log). A turn without a twin gets the index
+ * of the logged turn before which it is inserted: between the twins of its neighbours and, if the log has other prompts
+ * there, at the position that matches its time, or first if it has no time.
  */
 function placeTurns(
   stored: readonly PlacedTurn[],
@@ -152,9 +152,9 @@ function joinReplies(logged: readonly TranscriptItem[], stored: readonly Transcr
   const added = new Map<number, TranscriptItem[]>();
   let next = 0;
   /**
-   * Returns the position for an item that only the record has: where the log breaks off, or else after the last item
-   * that both have. Returns undefined for text if the log has a reply there that the record lacks: it is the same
-   * reply, and the log has all of it.
+   * Returns the position for an item that only the record has: where the log has no reply after a prompt or a call, or
+   * else after the last item that both have. Returns undefined for text if the log has a reply there that the record
+   * lacks: both are the same reply, and the log has all of it.
    */
   const placeFor = (item: TranscriptItem): number | undefined => {
     let last: 'break' | 'shared reply' | 'unknown reply' =

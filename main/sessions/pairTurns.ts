@@ -1,6 +1,6 @@
-// Matches the turns of a session's record with those of the agent's log. Either side may have turns that the other
-// lacks, texts repeat, and the log's clock may be that of another machine. So order and text decide, and the time only
-// breaks ties.
+// Matches the turns of a session's record with those of the agent's log. Two matching turns are called twins. Either
+// side may have turns that the other lacks, texts repeat, and the log's clock may be that of another machine. So order
+// and text decide, and the time only breaks ties.
 import type { AssistantTranscriptItem, TranscriptItem, UserTranscriptItem } from '@/shared/types/transcript';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 

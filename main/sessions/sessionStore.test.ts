@@ -144,7 +144,7 @@ describe('changes of a stored session', () => {
     ['the same status', (id) => store.updateStatus(id, { status: 'review', needsInput: true }), 'unwritten'],
     ['another status', (id) => store.updateStatus(id, { status: 'closed' }), 'written'],
     ['a session that the user has seen', (id) => store.clearNeedsInput(id), 'written'],
-  ])('%s', async (_name, change, expected) => {
+  ])('are written only if they change something: %s', async (_name, change, expected) => {
     const { id, updatedAt } = await stored({
       status: 'review',
       needsInput: true,

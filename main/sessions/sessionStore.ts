@@ -1,7 +1,7 @@
 // Owns the sessions: creates, changes, finds and lists them. Every read-modify-write of a session runs in that
 // session's queue, so that no change is lost between read and write.
-// If a change that the user requested can't be written, it fails. The messages of a turn can't be requested again, so
-// they stay in memory and are written with the session's next write or on exit.
+// If a change that the user requested can't be written, it fails. Other changes, such as the messages of a turn, can't
+// be requested again, so they stay in memory and are written with the session's next write or on exit.
 import { EventEmitter } from 'node:events';
 import fs from 'node:fs/promises';
 import path from 'node:path';

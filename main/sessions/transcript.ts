@@ -25,8 +25,9 @@ function take<Item, Field extends keyof Item>(item: Item, message: Pick<Item, Fi
 }
 
 /**
- * Extra entries keep their positions, and the parts of a reply are joined between them. The page finds a card by its
- * id, so each call gets an id that isn't in `shownIds` yet, which is then added there.
+ * Entries that aren't messages, such as artifacts, keep their positions. The parts of a reply are joined, unless such
+ * an entry is between them. The page finds tool calls by id, so each call gets an id that isn't in `shownIds` yet, and
+ * the id is added there.
  */
 export function toTranscriptItems(
   entries: readonly ChatEntry[],

@@ -1,5 +1,5 @@
 // Reads a session's folder for the file tree and the viewers. If something can't be shown, the result is empty. Only
-// `readFile` throws, if it can't read an existing file.
+// `readFile` throws, if the path isn't allowed or an existing file can't be read.
 import type { Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import os from 'node:os';

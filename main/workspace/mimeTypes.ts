@@ -53,8 +53,8 @@ const readsAsText = (bytes: Uint8Array): boolean => guessEncoding(bytes) !== und
 const UNREADABLE_TEXT = ['application/pdf', 'application/rtf'];
 
 /**
- * Returns the type that the file's signature indicates. Text can look like a signature: a text that begins with "BM" is
- * not a bitmap.
+ * Returns the type that the file's signature indicates, or undefined for text. A text can begin like a signature: one
+ * that begins with "BM" is not a bitmap.
  */
 export async function sniffBinaryMimeType(bytes: Uint8Array): Promise<string | undefined> {
   // Throws if a file is shorter than its signature suggests.

@@ -97,7 +97,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     this.disconnectSubagents();
   }
 
-  /** Doesn't dispose the trackers of running turns. With a disposed tracker, a turn counts as cancelled, not as failed. */
+  /** Doesn't dispose the trackers of running turns: with a disposed tracker, a turn counts as cancelled, not failed. */
   private releaseAll(): void {
     cancelAllSessionTreeRequests(this.deps);
     rejectWaiting(this.deps, new Error(SHUT_DOWN));

@@ -79,8 +79,8 @@ export class LocalHarness {
   }
 
   /**
-   * Returns undefined if no agent was found. If the file is unreadable, its defaults are not what the user wants, so
-   * the latest usable configuration stays in effect.
+   * Returns undefined if no agent was found. While the configuration file is unreadable, `getConfig` returns defaults,
+   * which the user hasn't chosen, so the latest usable configuration stays in effect.
    */
   private wantedConfig(): DesktopConfig | undefined {
     const { configManager } = this.deps;

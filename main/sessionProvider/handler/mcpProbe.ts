@@ -16,10 +16,10 @@ const MIN_SECRET_LENGTH = 6;
 
 /** Some gateways answer with a whole page, which would fill the log and, as a tooltip, cover the window. */
 const MAX_REASON_LENGTH = 1000;
-/** Only this much of a text is searched for secrets. Hiding them shortens it, so this is far more than is shown. */
+/** Texts are cut to this length before secrets are hidden. Hiding shortens them, so this is far more than is shown. */
 const MAX_SEARCHED_LENGTH = 100 * MAX_REASON_LENGTH;
 
-/** A server may never answer, and a user may never finish signing in. After this time restarts stop waiting. */
+/** How long restarts wait for a probe. A server may never answer, and the user may never finish signing in. */
 const MAX_HOLD_MS = 5 * 60_000;
 
 const MAX_DESCRIPTION_LENGTH = 300;

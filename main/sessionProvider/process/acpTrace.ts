@@ -154,7 +154,7 @@ const MASK = '***';
 export const maskCredentials = (line: string): string =>
   line.replace(/("credential"\s*:\s*")(?:[^"\\]|\\.)*/g, `$1${MASK}`);
 
-/** Masks them in a stream of JSON text, even if a credential is split between chunks. */
+/** Masks exported credentials in a stream of JSON text, even if one is split between chunks. */
 export class CredentialMask {
   /** The end of the last chunk if it may be the start of a credential's key or of an escape sequence. */
   private held = '';

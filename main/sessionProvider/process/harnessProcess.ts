@@ -28,7 +28,7 @@ export type HarnessProcess = ChildProcessWithoutNullStreams;
 
 const isPathName = (name: string): boolean => name.toUpperCase() === 'PATH';
 
-/** Returns the agent's variables on top of the application's environment. They always include exactly one PATH. */
+/** Returns the variables that the agent gets in addition to the application's own, always with exactly one PATH. */
 export function buildHarnessEnv(
   configEnv: Record<string, string> | undefined,
   nodeBinDir: string,

@@ -42,7 +42,7 @@ export class ArtifactService {
     return root ? watchTree(root, onChange) : () => {};
   }
 
-  /** Only files inside `artifactsDir` are read, even through links: scripts in the page can see what it shows. */
+  /** Reads nothing outside `artifactsDir`, even if a link leads there: scripts in the page can see what it shows. */
   private async read(filePath: string): Promise<Buffer> {
     await requireResponsive(filePath);
     const bytes = await withFileInside(this.artifactsDir, filePath, async (handle) =>

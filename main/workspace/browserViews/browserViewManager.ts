@@ -97,7 +97,7 @@ export class BrowserViewManager {
     this.watcher.disposeAll();
   }
 
-  /** Returns which session each page process belongs to. Hidden pages are included, because they use memory too. */
+  /** Returns the view id, which begins with the session's id, for the page process of each view, even a hidden one. */
   getSessionTags(): Map<number, { session_id: string }> {
     return new Map(
       [...this.controllers].flatMap(([id, controller]) => {

@@ -234,7 +234,7 @@ export class GitService {
       fullName(remote ? `heads/${branch}` : branch),
       fullName('HEAD'),
     ]);
-    // Git would discard the state of an unfinished merge, even if there is nothing to switch.
+    // During an unfinished merge, `git switch` fails even if the branch is already checked out.
     if (wanted && wanted === current) return;
     // If a tag has the same name, lists show the branch as "heads/name". Git would check that out with a detached HEAD.
     const name = wanted?.startsWith(BRANCH_REF_PREFIX) ? wanted.slice(BRANCH_REF_PREFIX.length) : branch;

@@ -81,7 +81,7 @@ export class TerminalSessionManager {
     private readonly options: TerminalSessionOptions,
   ) {}
 
-  /** Starts the terminal, or shows a running one. A running shell sends its stored output again. */
+  /** Starts the terminal, or shows a running one. The stored output of a running shell is sent again. */
   async open(ptyKey: string, options: OpenOptions): Promise<void> {
     if (this.isDisposed) throw new Error('The terminal session manager is disposed.');
     const attempt = this.attempts.get(ptyKey);

@@ -18,8 +18,8 @@ const RETRY_MAX_DELAY_MS = 60_000;
 /** New folders usually appear in groups, so wait this long before restarting the watch. */
 const RESTART_DELAY_MS = 300;
 /**
- * The delay while new folders keep appearing shortly after a restart. Folders that are created while a watch starts may
- * be missed, and further new folders are a sign of that.
+ * Folders that are created while a watch starts may be missed. If another new folder appears within this time after
+ * the start, the watch is restarted, in case it has missed some. Further restarts are delayed by the same time.
  */
 const SETTLING_MS = 2000;
 

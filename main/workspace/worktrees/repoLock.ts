@@ -1,5 +1,6 @@
-// Lock files in a repository's git directory. They make all work on the repository wait its turn, in this process and
-// others. The locks are best effort: after a timeout, a waiting caller continues without one.
+// Lock files in a repository's git directory, so that only one caller at a time creates a worktree or changes the
+// exclude file, in this process and in others. The locks are best effort: after a timeout, a waiting caller continues
+// without one.
 import fs from 'node:fs';
 import fsp from 'node:fs/promises';
 import path from 'node:path';
