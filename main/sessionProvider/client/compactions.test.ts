@@ -34,7 +34,7 @@ it('ends a compaction that the agent does not start, or about which it reports n
   expect(reportEnd).toHaveBeenCalledExactlyOnceWith('s', { errorMessage });
 });
 
-it('continues a compaction if only the connection to the agent was lost, but ends it after any other error', async () => {
+it('continues a compaction if only the connection was lost, but ends it after any other error', async () => {
   let fail = (_error: Error) => {};
   const send = () => new Promise<CompactResult>((_, reject) => (fail = reject));
   const first = compactions.request('s', send);

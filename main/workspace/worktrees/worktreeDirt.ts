@@ -7,9 +7,9 @@ import { parsePorcelain } from '../git/gitOutput';
 import type { GitService } from '../git/gitService';
 
 /**
- * Returns null if everything in the worktree is committed and pushed, or if its folder is gone. Without an upstream, git
- * can't tell what has been pushed, so a worktree without a branch always counts as a loss. So does one that git can't
- * read, for example because its repository has moved.
+ * Returns null if everything in the worktree is committed and pushed, or if its folder is gone. Without an upstream,
+ * git can't tell what has been pushed, so a worktree without a branch always counts as a loss. So does one that git
+ * can't read, for example because its repository has moved.
  */
 export async function inspectWorktree(
   gitService: Pick<GitService, 'unpushedInfo'>,
