@@ -70,7 +70,7 @@ it('continues in the terminal, and then in the chat with everything that was sai
   expect((await stored()).acpSessionId).toBe(acpSessionId);
 });
 
-it('begins in the terminal, which keeps the record and its status up to date', async () => {
+it('begins in the terminal, and keeps the stored session and its status up to date', async () => {
   const begin = async (prompt: string) => {
     id = (await main.ask('newSession', prompt, 'code', { isWorktree: false })).sessionId;
     await toTerminal();
@@ -104,7 +104,7 @@ it('begins in the terminal, which keeps the record and its status up to date', a
   expect((await stored()).acpSessionId).toBe(acpSessionId);
 });
 
-it('updates the lists with the folder and the conversation of the agent', async () => {
+it('adds the folder and the conversation id that the agent reports to the session lists', async () => {
   await toTerminal();
   // The session belongs to no project, so only the agent knows its folder.
   await main.root.sessionStore.update(id, { cwd: '' });
@@ -116,7 +116,7 @@ it('updates the lists with the folder and the conversation of the agent', async 
   );
 });
 
-it('begins with the prompt again if the agent exited before it received it', async () => {
+it('passes the prompt to the agent again if the agent exited before receiving it', async () => {
   const script = path.join(dir(), '.config/vexel/harness/scripted-agent-terminal.json');
   fs.mkdirSync(path.dirname(script), { recursive: true });
   fs.writeFileSync(script, JSON.stringify({ exitAtStart: 1 }));

@@ -31,7 +31,10 @@ async function startWith(defaultAutoMemory: boolean | undefined, script: Script 
   return main;
 }
 
-/** Returns the switches and prompts that the agent has received, in order. */
+/**
+ * Returns what the agent has received, in order: the new value for each change of auto-memory, and "prompt" for each
+ * prompt.
+ */
 const sequence = () =>
   received(SWITCH, PROMPT).map(({ method, params }) => (method === SWITCH ? params!.enabled : 'prompt'));
 
@@ -43,14 +46,14 @@ it.each<[string, boolean | undefined, Methods, boolean[]]>([
   ['the feature is off', true, status({ featureEnabled: false }), []],
   ['the chat has its own setting', true, status({ sessionOverride: false }), []],
   ['the resources cannot be read', false, { [RESOURCES]: FAILS }, [false]],
-])('%s', async (_name, preference, methods, switches) => {
+])('sends the preference before the prompt only if necessary: %s', async (_name, preference, methods, switches) => {
   const main = await startWith(preference, { methods });
   await main.send('Hello');
   expect(sequence()).toEqual([...switches, 'prompt']);
   expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
 });
 
-it('is sent before the first prompt of each binding, even after a restart', async () => {
+it('sends the preference before the first prompt, and again after a restart of the agent', async () => {
   const main = await startWith(false);
   await main.send('one');
   await main.send('two');
@@ -59,7 +62,7 @@ it('is sent before the first prompt of each binding, even after a restart', asyn
   expect(sequence()).toEqual([false, 'prompt', 'prompt', false, 'prompt']);
 });
 
-it('reports to the page what the agent offers, even if none was running', async () => {
+it('tells the page which resources the agent offers, even if no agent was running', async () => {
   const main = await start();
   expect(await main.root.acpHandler.listResources()).toEqual({ supported: false, resources: [] });
   expect(main.root.acpHandler.getProvider()).toBeNull();
@@ -77,13 +80,13 @@ it('sends the prompt if the agent is slow to list its resources, and the prefere
 it.each([
   [true, 1],
   [undefined, 0],
-])('a refused switch with the preference %s is reported %i times', async (preference, count) => {
+])('with the preference %s, reports %i times that the agent refused the change', async (preference, count) => {
   const main = await startWith(preference, { methods: { ...status({}), [SWITCH]: FAILS } });
   expect(await main.send('Hello')).toBe('delivered');
   expect(main.events.filter(({ type }) => type === 'notify')).toHaveLength(count);
 });
 
-describe('the pilot', () => {
+describe('the pilot of auto-memory', () => {
   const [VENDOR, OTHER] = ORGANIZATIONS;
   const offByDefault = { ...resource({ enabled: false, defaultEnabled: false }), ...status({ featureEnabled: false }) };
 
@@ -101,7 +104,7 @@ describe('the pilot', () => {
     [OTHER.id, true, []],
   ])('in %s with the preference %s switches %j', async (orgId, preference, switches) => {
     const main = await signedInTo(orgId, preference, offByDefault);
-    // Load this in advance, so that the organization is known in time even on a busy machine.
+    // Load the organization first. On a busy machine, it could otherwise still be unknown when the prompt is sent.
     await main.ask('getCurrentOrganization');
     await main.send('Hello');
     expect(sequence()).toEqual([...switches, 'prompt']);

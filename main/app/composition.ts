@@ -278,7 +278,7 @@ function initConfigManager(host: PlatformHost): ConfigManager {
   return new ConfigManager(host, resolveHarnessLaunchTarget);
 }
 
-/** Reads the configuration for the first time, which loads the file and migrates it if necessary. */
+/** This is the first access to the configuration, so it also loads the file and migrates it if necessary. */
 function wireDebugLogging(configManager: ConfigManager): void {
   setDebugLogging(configManager.getConfig().debug);
   configManager.onConfigChanged(({ debug }) => setDebugLogging(debug));

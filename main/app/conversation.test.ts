@@ -86,7 +86,8 @@ it('offers a prompt again that had not reached the agent when the application ex
   const attachments = [{ path: '/home/notes.txt' }];
   main.ask('send', { text: 'Hello there', attachments }, context, id).catch(() => {});
   await expect.poll(() => stored(id).messages).toHaveLength(1);
-  // If the agent were still starting, the stopped application would start another one, because its process continues.
+  // Wait until the agent is running. The test's process continues after `stop`, so the stopped application could
+  // otherwise start another agent.
   const received = () => readJsonLines<{ method?: string }>(path.join(dir(), 'record')).map(({ method }) => method);
   await expect.poll(received).toContain('session/new');
   await stop();
@@ -229,7 +230,7 @@ it('keeps the order of requests that arrive together', async () => {
   expect(outcome).toBe('aborted');
 });
 
-it('keeps a new conversation for the prompt, even if an operation on the lost one shares its start', async () => {
+it('keeps the new conversation that a prompt begins, even if another operation was waiting for the lost one', async () => {
   const gate = gateIn(dir());
   const main = await start({
     methods: { 'session/load': { gate: gate.file, error: { code: -32603, message: 'no such log' } } },

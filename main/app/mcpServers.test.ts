@@ -28,7 +28,7 @@ function writeServers(mcpServers: object): void {
   fs.writeFileSync(path.join(dir(), 'data', 'harness', 'mcp.json'), JSON.stringify({ mcpServers }));
 }
 
-it('uses the same configuration file as the agent, unless a test has moved both', () => {
+it("uses the agent's configuration file, which is in the data folder in tests", () => {
   const env = { VEXEL_DESKTOP_CONFIG_DIR: '/data' };
   expect(resolveHarnessMcpConfigPath('/home', env)).toBe('/home/.config/vexel/harness/mcp.json');
   expect(resolveHarnessMcpConfigPath('/home', { ...env, VEXEL_E2E: '1' })).toBe('/data/harness/mcp.json');

@@ -51,7 +51,7 @@ it('gives the agent the tools of a connector, and removes them with the last con
     connectors: [{ id: 'berths', callerState: 'CONNECTION_STATE_UNSPECIFIED' }, { id: 'dues' }, { id: 'tides' }],
   });
   await connect(main, 'dues');
-  // Otherwise, the MCP settings would show this as a change by another program.
+  // Without this event, the MCP settings would show the new entry as a change by another program.
   expect(main.events).toContainEqual({ type: 'harnessMcpConfigChanged', view: await main.ask('getHarnessMcpConfig') });
   expect(gatewayEntry()).toEqual({
     type: 'http',
@@ -85,7 +85,8 @@ it('follows connections that were made elsewhere', async () => {
   main.api.setScript({ callerStates: TIDES_CONNECTED });
   const before = restarts(main);
   await Promise.all([main.ask('getOrgConnectors'), main.ask('getOrgConnectors')]);
-  // The latest list counts, and that may be the one that is loaded automatically after the sign-in.
+  // Poll here, because only the latest list updates the agent, and that may be the one that is loaded automatically
+  // after the sign-in.
   await expect.poll(() => [entryHeaders(), restarts(main)]).toEqual([keyHeaders(), before + 1]);
 });
 

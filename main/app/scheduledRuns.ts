@@ -40,7 +40,7 @@ export function wireScheduledRunStack({ power, ...deps }: ScheduledRunStackDeps)
       wakeWatcher.start();
       checkNow('scheduled runs: launch due-check failed');
     },
-    /** For the message sender, which doesn't wait for the result. */
+    /** Called by the message sender, which doesn't wait for the result, so errors are only logged. */
     runTurnSettled(sessionId: string, outcome: SettledRunOutcome): void {
       scheduledRunService
         .turnSettled(sessionId, outcome)

@@ -32,8 +32,8 @@ export async function runGracefulShutdown(
 
 /**
  * Returns everything that has to stop, in this order: first the agent, then the services that it uses, then timers and
- * watches. Remaining child processes end with this one. If the user tries to quit a second time, the application no
- * longer waits for the agent.
+ * watches. All other child processes end when this process exits. If the user tries to quit a second time, the
+ * application no longer waits for the agent.
  */
 export function shutdownSteps(root: CompositionRoot, { isRepeated = false } = {}): ShutdownStep[] {
   // If one write has timed out, the following ones don't wait again.

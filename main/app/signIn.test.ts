@@ -24,7 +24,7 @@ const REFUSED = { error: { code: -32603, message: 'Not today' } };
 
 afterEach(() => vi.useRealTimers());
 
-/** Starts like the page, which reads the status first. */
+/** Starts the application and reads the sign-in status, as the page does first. */
 async function startAndRead(script: Script = {}): Promise<Main> {
   const main = await start(script);
   await main.ask('getAuthStatus');
@@ -115,7 +115,7 @@ describe('a change of identity', () => {
     expect(reported).toMatchObject(nobody);
     await main.ask('authenticate');
     await expect.poll(() => reported).toMatchObject(signedIn(HARBOR.id));
-    // The configuration still contains the key of the same account.
+    // The user has signed out elsewhere, but the agent's configuration still contains an API key of the same account.
     changeAccount({ method: null });
     await main.ask('getAuthStatus');
     await expect.poll(() => reported).toMatchObject({ ...signedIn(''), organization: null });
@@ -211,7 +211,7 @@ describe('an attempt that fails', () => {
   });
 });
 
-describe('a single sign-on between its calls', () => {
+describe('an unfinished single sign-on', () => {
   const stages = { begun: async (main: Main) => (await main.ask('ssoBegin')).requestId, parked: park };
   const endings = {
     ssoCancel: (main: Main, requestId: string) => main.ask('ssoCancel', requestId),

@@ -43,7 +43,7 @@ export function composeServices({ shell, emit }: MainWindowDeps, appPath: string
 }
 
 interface FirstWindow extends MainWindowDeps {
-  /** Its page isn't loaded yet. */
+  /** The page of this window isn't loaded yet. */
   window: AppWindow;
   /** Sends the notices that were held back until a page can show them. */
   releaseNotices(): void;

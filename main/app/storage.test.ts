@@ -55,7 +55,7 @@ describe.each(Object.entries(DISK_ERRORS))('while the disk %s', (_name, breakDis
     await start({ prompts: [[{ say: 'One' }], [{ say: 'Two' }], [{ say: 'Three' }]] });
   });
 
-  it('turns are kept and shown, the user is informed once, and they are stored by the next write or on exit', async () => {
+  it('turns stay visible, the user is notified once, and the next write or the exit stores the turns', async () => {
     let repair = breakDisk();
     expect([await send('1'), await send('2')]).toEqual(['delivered', 'delivered']);
     const notices = () => main.events.filter(({ type }) => type === 'notify');
@@ -146,7 +146,7 @@ it.each<[string, string, string, () => Promise<unknown>]>([
   await saved;
 });
 
-it('stores the folder of a prompt that does not come from the page, before its turn ends', async () => {
+it("stores the session's folder before the turn ends, even if the prompt does not come from the page", async () => {
   const gate = gateIn(dir());
   await start({ prompts: [[{ say: 'Hm' }, { gate: gate.file }]] });
   ({ id } = await main.root.sessionStore.createSession({}));

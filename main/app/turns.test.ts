@@ -230,7 +230,7 @@ describe('model and permission mode', () => {
     expect(await send('Hello', { modelId: 'any' })).toBe('delivered');
   });
 
-  it('leave no tool call behind when the agent changes its model', async () => {
+  it('are not shown as a tool call when the agent changes its own model', async () => {
     await start();
     await send([{ tool: { name: 'set_model', kind: 'other', input: { model: 'vexel-dev/auto' } } }, { say: 'Done' }]);
     expect((await stored()).messages.map(({ role }) => role)).toEqual(['user', 'assistant']);
