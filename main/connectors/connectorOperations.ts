@@ -19,8 +19,8 @@ export interface ConnectorServices extends ReloadServices {
 }
 
 /**
- * `refuse` creates the error for an entry that doesn't result in a valid server. The first connect can take minutes,
- * because it may install a program.
+ * `refuse` creates the error that is thrown if the catalog entry doesn't result in a valid server. The first connection
+ * can take minutes, because a program may have to be installed.
  */
 export async function connectConnector(
   entry: ConnectorCatalogEntry,

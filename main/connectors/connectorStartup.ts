@@ -70,8 +70,8 @@ async function migrateAtlassianServer(config: HarnessMcpConfigService): Promise<
     const { revision, servers } = await config.getConfig();
     const legacy = servers.find(isOutdatedAtlassianServer);
     if (!legacy) return undefined;
-    // Keep the values that the user has set. The others are needed: without the folder for the sign-in, a sign-out
-    // would not find it.
+    // Keep the environment variables that the user has set, and add the missing ones. One of them names the folder for
+    // the sign-in: without it, a sign-out would not find the sign-in.
     const isSet = (wanted: string) => legacy.env?.some(({ name, hasStoredValue }) => name === wanted && hasStoredValue);
     const env = Object.entries(server.env ?? {})
       .filter(([name]) => !isSet(name))

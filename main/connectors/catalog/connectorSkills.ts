@@ -13,7 +13,9 @@ const OS_VARIANT_SUFFIX = new Map<string, string>([
   ['linux', 'linux'],
 ]);
 
-/** Returns the name of the skill for all operating systems, and the name of the variant for each given system. */
+/**
+ * Returns the names of a connector's skills: one skill for all operating systems, and a variant for each given system.
+ */
 function skillNames({ id, skillsBundle }: SkillsOwner, systems: Iterable<string | undefined>): string[] {
   if (!skillsBundle) return [];
   const base = connectorId(id);

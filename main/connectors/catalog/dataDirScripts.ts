@@ -1,8 +1,8 @@
 // Two small scripts that run in their own Node.js process. Each receives a connector's folder as its argument.
 
 /**
- * The script checks the folder again instead of relying on its caller, and rejects a folder that contains more than a
- * connector's data.
+ * Adds a check to a script: it refuses to run on the root folder, and on a folder that is or contains the user's home
+ * folder. A wrong argument could otherwise delete all of the user's files.
  */
 const onConnectorFolder = (verb: 'delete' | 'read', work: string) => `
 const fs = require('node:fs');

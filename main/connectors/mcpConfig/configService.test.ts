@@ -143,7 +143,7 @@ describe('changing', () => {
     expect(fs.readdirSync(dir())).toEqual([]);
   });
 
-  it('creates the file with the secrets of the entry and of its patches', async () => {
+  it('creates the file with the secrets from both the new entry and its patches', async () => {
     const change = { ...add('ü', { command: 'run', env: { A: 'a' } }), env: [{ name: 'B', ...set('b') }] };
     expect(await apply(change)).toEqual({ status: 'applied', view: await service.getConfig() });
     expect(text()).toBe(JSON.stringify({ mcpServers: { ü: { command: 'run', env: { A: 'a', B: 'b' } } } }, null, 2));

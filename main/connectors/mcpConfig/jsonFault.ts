@@ -4,7 +4,7 @@ import { errorMessage } from '@/main/core/errors';
 
 const BYTE_ORDER_MARK = '\uFEFF';
 const UNEXPECTED_END = 'Unexpected end of JSON input';
-/** Messages that contain a position don't quote the text. Those that quote it end differently. */
+/** Matches messages that end with a position. These don't quote the text, unlike all others. */
 const POSITIONED = /^([^"]+?)(?: in JSON)? at position (\d+)(?: \(line \d+ column \d+\))?$/;
 
 function parserMessage(text: string): string | undefined {

@@ -96,7 +96,7 @@ function applySecretPatches(entry: StoredMcpServer, change: ServerChange): Store
 const patchedValue = (stored: unknown, patch: HarnessMcpRedactedSecret | undefined): unknown =>
   patch?.clear ? undefined : (patch?.replacement ?? stored);
 
-/** Stored values that are not strings are kept as well, because users write `"PORT": 3000`. */
+/** Also keeps stored values that are not strings, because users write `"PORT": 3000`. */
 function applySecretPatchMap(stored: unknown, patches: HarnessMcpRedactedEntry[] = []): Members | undefined {
   const values = new Map(Object.entries(membersOf(stored)));
   for (const { name, clear, replacement } of patches) {

@@ -74,7 +74,7 @@ it.each<[string, unknown, Credential | undefined, boolean]>([
   expect(await entryOver(stored, credential).manager.removeForeign()).toEqual({ status: 'ok', changed });
 });
 
-it('reports why it cannot write, starting with problems of the file', async () => {
+it('reports why it cannot write; a problem with the file takes precedence over a missing key', async () => {
   const { manager, config, write, left } = entryOver(ofKey);
   const noKey = { kind: 'missing-api-key', message: 'no credential resolved for the gateway entry' };
   expect([await manager.ensure(), await manager.reconcile(true)]).toMatchObject([noKey, noKey]);

@@ -18,7 +18,10 @@ const log = createLogger('orgConnectors');
 
 const AUTHORIZATION = 'authorization';
 const CREDENTIAL_HEADERS = [AUTHORIZATION, ORGANIZATION_HEADER.toLowerCase()];
-/** Fields that a user may have added, but that the gateway's entry never has. */
+/**
+ * Other ways to sign in, which a user may have added to the entry. They are removed, because the entry uses the user's
+ * current credential.
+ */
 const SECRET_CONFIG_KEYS = ['bearerToken', 'bearerTokenEnv', 'oauth'];
 const APPLY_RETRY_LIMIT = 3;
 
@@ -77,7 +80,7 @@ const entryPresent = (view: HarnessMcpConfigView): boolean =>
 
 const removal = (view: HarnessMcpConfigView): HarnessMcpChange[] => (entryPresent(view) ? [REMOVAL] : []);
 
-/** The headers that show to which user and organization the entry belongs. */
+/** Returns the headers that identify the user and the organization that the entry belongs to. */
 function credentialHeaders(server: unknown): Record<string, unknown> {
   const headers = isRecord(server) && isRecord(server.headers) ? Object.entries(server.headers) : [];
   return Object.fromEntries(
@@ -141,14 +144,15 @@ export function createGatewayEntryManager({ config, credentials, emit }: Gateway
     /** Removes an entry that belongs to another user or organization than the current one. */
     async removeForeign(): Promise<GatewayEntryResult> {
       const stored = () => config.getRawServer(ORG_GATEWAY_MCP_SERVER_ID);
-      // If the file is malformed, the agent can't read an entry from it either.
+      // This is also undefined if the file is malformed, but then the agent can't read an entry from it either.
       if ((await stored()) === undefined) return { status: 'ok', changed: false };
       return syncEntry('removing', async () => {
         const entry = await stored();
         if (entry === undefined) return [];
         const credential = await credentials.current();
         const headers = credentialHeaders(entry);
-        // Without a key, the entry gives nobody access after a sign-out. The same user may sign in again, so keep it.
+        // After a sign-out, an entry without a key gives nobody access. Keep it, because the same user may sign in
+        // again.
         const isForeign = credential
           ? !isDeepStrictEqual(headers, credentialHeaders(gatewayServer(credential)))
           : AUTHORIZATION in headers;

@@ -170,7 +170,7 @@ it('doesn’t open an insecure address in the browser', async () => {
   expect(given.openExternal).not.toHaveBeenCalled();
 });
 
-it('keeps the entry until the last sign-in has ended, which two connectors may share', async () => {
+it("keeps the gateway's entry until no sign-in is left, even if two connectors share one", async () => {
   const { flows, states, entry, redirects } = organization();
   Object.assign(states, { a: 'CONNECTION_STATE_CONNECTED', c: 'CONNECTION_STATE_CONNECTED' });
   expect(await flows.connectOrgConnector('a1')).toEqual({ status: 'ok' });

@@ -103,7 +103,10 @@ export class OrgConnectorFlowService {
       : failure('not-found', 'the connector no longer exists in the organization');
   }
 
-  /** If the reload fails, restores the previous set, so that the next list detects a change and reloads again. */
+  /**
+   * If the reload fails, restores the previous set of connectors, so that the next list detects a change and reloads
+   * again.
+   */
   private async reloadHarness(connectedBefore: readonly string[]): Promise<OrgConnectorActionResult> {
     const { connectorSurface, reloadGateway } = this.deps;
     connectorSurface.invalidate();

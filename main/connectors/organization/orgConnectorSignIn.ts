@@ -74,7 +74,10 @@ export function createOrgConnectorSignIn({
     }
   }
 
-  /** "blocked" means that the sign-in can't be completed with a callback. */
+  /**
+   * Returns "blocked" if the gateway rejects the callback URL or no callback arrives. The caller then tries the sign-in
+   * with polling.
+   */
   async function runCallbackSignIn(
     organizationId: string,
     oauthAppId: string,
@@ -143,7 +146,10 @@ export function createOrgConnectorSignIn({
       return wake !== undefined;
     },
 
-    /** Cancels all waiting sign-ins. A late callback would otherwise connect the user who is signed in by that time. */
+    /**
+     * Cancels the sign-ins that are waiting for a callback. A late callback would otherwise connect the user who is
+     * signed in by that time.
+     */
     abandon(): void {
       for (const wake of pending.values()) wake(new Error('you signed in or out meanwhile; connect again'));
     },

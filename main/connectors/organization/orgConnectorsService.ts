@@ -54,14 +54,16 @@ export class OrgConnectorsService {
       if (!isNorvexApiError(error)) throw error;
       return { status: 'error', kind: error.kind, message: error.message };
     }
-    // A flow updates the agent itself, and a list that was read in the meantime may be older than the flow's result.
-    // Likewise, a later read makes this one outdated.
+    // Don't update the agent if this list may be outdated. While a connector is being connected or disconnected, the
+    // list may not contain the result yet, and that flow updates the agent itself. A later read also replaces this one.
     if (wasInFlight || flowInFlight() || read !== this.lastRead) return { status: 'ok', connectors };
     const activationError = await this.reconcileGatewayEntry(connectors);
     return { status: 'ok', connectors, ...(activationError && { activationError }) };
   }
 
-  /** Restarts the agent only if something has changed for it. */
+  /**
+   * Makes the agent's configuration match the list. The agent reloads its tools only if something has changed for it.
+   */
   async reconcileGatewayEntry(connectors: readonly OrgConnectorSummary[]): Promise<OrgConnectorFailure | undefined> {
     const { gatewayEntry, connectorSurface, reloadGateway } = this.deps;
     const connectedIds = connectedConnectorIds(connectors);
@@ -99,7 +101,7 @@ export class OrgConnectorsService {
       log.error('could not list the connectors after a sign-in or sign-out', error),
     );
     try {
-      // Listing the connectors has already corrected the entry, unless the list could not be read.
+      // If the connectors could be listed, the entry is already correct, and this changes nothing.
       const result = await this.deps.gatewayEntry.removeForeign();
       if (result.status === 'error') throw new Error(result.message);
       if (result.changed) await this.deps.reloadGateway();

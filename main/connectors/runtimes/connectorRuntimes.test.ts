@@ -14,7 +14,7 @@ const runtimes = (...names: string[]) => at('data/connector-runtime', ...names);
 const binDir = () => at('res/node-bin', `${process.platform}-${process.arch}`);
 const runs = () => fs.readFileSync(at('runs'), 'utf8').trim().split('\n');
 
-/** Provides a fake installer. `work` is the code that it runs in its target folder. */
+/** Creates a fake installer, which runs the code in `work` in the folder of the installation. */
 function provideInstaller(work: string): void {
   const said = 'process.argv.slice(2).join(" ") + "|" + process.env.PATH + "|" + process.env.npm_config_cache';
   fs.writeFileSync(

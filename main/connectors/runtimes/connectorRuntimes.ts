@@ -69,7 +69,7 @@ export function runtimeMcpConfig(
   };
 }
 
-/** Returns the runtime's folder. Calls during an installation wait for it to finish. */
+/** Installs the runtime if necessary, and returns its folder. Simultaneous calls share one installation. */
 export async function ensureConnectorRuntime(ref: ConnectorRuntimeRef): Promise<string> {
   const dir = connectorRuntimeDir(ref.name);
   if (isInstalled(ref)) return dir;

@@ -37,8 +37,8 @@ export class ConnectorAuthService {
   private readonly flows = new Map<string, Flow>();
   private readonly checks = new Set<AbortController>();
   /**
-   * Connectors whose state has been determined since startup, or is being determined. The result of a check only counts
-   * if the connector's epoch hasn't changed since the check was started.
+   * Contains the connectors whose state is known or being checked. The symbol changes with each new state, so that the
+   * result of a check that started earlier is ignored.
    */
   private readonly epochs = new Map<string, symbol>();
   private readonly lastStates = new Map<string, ConnectorAuthState>();
@@ -139,7 +139,7 @@ export class ConnectorAuthService {
     }
   }
 
-  /** Does the same for connectors that the agent signs in. */
+  /** Like `verifyConnected`, but for connectors that the agent signs in. */
   verifyConnectedProbes(
     connectedServerIds: ReadonlySet<string>,
     runProbe: (serverId: string) => Promise<ProbeMcpServerResult>,

@@ -21,8 +21,8 @@ export class ConnectorForgetService {
   ) {}
 
   /**
-   * Starts after `before` has resolved. If a sign-out of the same connector is waiting or running, returns that one.
-   * Never rejects.
+   * Signs out after `before` has resolved. If a sign-out of the same connector is already waiting or running, returns
+   * the promise of that one. Never rejects.
    */
   run(entry: ForgetEntry, before: Promise<unknown> = Promise.resolve()): Promise<void> {
     const running = this.inFlight.get(entry.id);

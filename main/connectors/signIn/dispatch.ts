@@ -67,9 +67,9 @@ function resolveForgetDispatch(
 }
 
 /**
- * Signs out after a disconnect, or retries a failed sign-out. Returns false for a connector that has no sign-out. Pass
- * `serverStopped` if the agent is still running the connector's server: without its sign-in, the server would open the
- * browser for a new one.
+ * Signs out after a disconnect, or retries a failed sign-out. Returns false for a connector that has no sign-out. If
+ * the agent is still running the connector's server, `serverStopped` must resolve when the server has ended. A server
+ * that notices that its sign-in is missing would open the browser for a new one.
  */
 export function dispatchForgetForConnector(
   entry: ConnectorCatalogEntry,

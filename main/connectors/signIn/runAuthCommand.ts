@@ -6,7 +6,10 @@ import type { AuthCommand } from '../catalog/authCommands';
 const DEFAULT_AUTH_COMMAND_TIMEOUT_MS = 5 * 60_000;
 /** Time between SIGTERM and SIGKILL. */
 const KILL_GRACE_MS = 2000;
-/** Time from the exit to the end of the output. A browser that the command started may keep the pipes open. */
+/**
+ * How long to wait for the end of the output after the command has exited. A browser that the command has started may
+ * keep the pipes open.
+ */
 const OUTPUT_GRACE_MS = 500;
 const TAIL_LENGTH = 2000;
 /** The exit code of a command if the user took too long. */
@@ -14,7 +17,10 @@ const TIMEOUT_EXIT_CODE = 2;
 
 interface AuthCommandOptions {
   timeoutMs?: number;
-  /** Without a signal, the command continues after the application has exited, as a sign-out should. */
+  /**
+   * Cancels the command when it is aborted. Without a signal, the command continues even after the application has
+   * exited, as a sign-out should.
+   */
   signal?: AbortSignal;
 }
 
@@ -27,8 +33,8 @@ export interface AuthCommandResult {
 }
 
 /**
- * Never rejects. It resolves when the command has exited, even if it was cancelled. Until then the command may still
- * store a sign-in, which a sign-out must be able to remove.
+ * Never rejects. Resolves only when the command has exited, even if it was cancelled, because it may store a sign-in
+ * until then. A sign-out waits for this, so that it removes that sign-in too.
  */
 export async function runAuthCommand(
   command: AuthCommand,

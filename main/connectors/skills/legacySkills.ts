@@ -15,7 +15,7 @@ export function removeLegacyTavrinSkillCopies(skillsDir: string): void {
   removeSkillFile(skillsDir, LEGACY_NAME, LEGACY_NAME, setAside);
 }
 
-/** Never throws. Without the file, the folder is no longer a skill. */
+/** Removes only the skill's file, because a folder without it is no longer a skill. Never throws. */
 function removeSkillFile(
   skillsDir: string,
   dirName: string,

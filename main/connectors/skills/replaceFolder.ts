@@ -15,7 +15,7 @@ const log = createLogger('skills');
  */
 const ASIDE = /^\.[\da-f-]{36}\.aside$/;
 
-/** The source of the copy may be the old folder itself. */
+/** `copy` may read from the old folder, so that is only moved when the copy is complete. */
 export async function replaceFolder(target: string, copy: (fresh: string) => Promise<void>): Promise<void> {
   const aside = path.join(path.dirname(target), `.${randomUUID()}.aside`);
   // Names of skills never start with a dot.
@@ -53,9 +53,10 @@ async function clearAside(aside: string): Promise<void> {
 }
 
 /**
- * Lets the user change and delete the copy, but nobody else change it. A copy has the permissions of its source. From a
- * read-only folder, it could be neither moved nor deleted; from a shared folder, other users could change the agent's
- * instructions. Errors are ignored here, because whatever uses the copy next will report them.
+ * Makes sure that the user can change and delete the copy, and that other users can't change it. A copy has the
+ * permissions of its source: the user could neither move nor delete the copy of a read-only folder, and other users
+ * could change the agent's instructions in the copy of a shared one. Errors are ignored here, because whatever uses the
+ * copy next will report them.
  */
 export async function fixPermissions(copy: string): Promise<void> {
   try {
