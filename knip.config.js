@@ -25,7 +25,7 @@ export default {
     // Only the compiler reads these files.
     '**/*.d.mts',
   ],
-  // The theme uses only the package's font, with a url().
+  // The theme loads this package's font with url(), which knip doesn't notice.
   ignoreDependencies: ['country-flag-emoji-polyfill'],
   // These programs are used only if they are installed.
   ignoreBinaries: ['apt-get', 'openbox', 'rg', 'xdg-open', 'Xvfb'],

@@ -43,8 +43,8 @@ const slimEmojis = (): Plugin => ({
 });
 
 /**
- * The origin of the sandboxed frame is "null", but any web page can have that origin too. So the development server
- * lets it run scripts, but not read them or any other file.
+ * The sandboxed frame loads its scripts with the origin "null", which the development server has to accept. Any web
+ * page can have that origin too. So the server accepts it only for scripts, which another page could run but not read.
  */
 const serveSandboxedFrame = (): Plugin => ({
   name: 'serve-sandboxed-frame',
@@ -62,7 +62,7 @@ const serveSandboxedFrame = (): Plugin => ({
 const PDF_FOLDERS = ['cmaps', 'standard_fonts', 'wasm', 'iccs'];
 const PDF_LIBRARY = new URL('node_modules/pdfjs-dist/', import.meta.url);
 
-/** Provides them under /pdf/, in the build and on the development server. */
+/** Provides the folders of the PDF library under /pdf/, in the build and on the development server. */
 const providePdfFolders = (): Plugin => ({
   name: 'provide-pdf-folders',
   writeBundle: async ({ dir }) => {
@@ -93,7 +93,8 @@ function isLoadedBy(page: string, id: string, modules: Modules, seen = new Set<s
 /** Splits the code that startup needs into several files, because the browser compiles files in parallel. */
 const START_FILES = [
   {
-    // The frame would otherwise load the whole application, because it would share a file with it.
+    // Puts the code that the page and the diagram frame share into a file of its own. Otherwise, the frame would have
+    // to load the whole application.
     name: (id: string, modules: Modules) =>
       [PAGE, DIAGRAM_FRAME].every((page) => isLoadedBy(page, id, modules)) ? 'common' : null,
   },

@@ -16,7 +16,10 @@ class LongFilesFirst extends BaseSequencer {
   }
 }
 
-/** These tests need their own process: in a context, long computations are slow and byte arrays have other types. */
+/**
+ * Tests of the page that need their own process. In the contexts of the other tests (`vmForks`), long computations are
+ * slow, and byte arrays belong to other classes.
+ */
 const UI_IN_PROCESSES = [
   'ui/components/markdown/{Markdown,growingTree}.test.*',
   'ui/foundation/session/reopened.test.ts',

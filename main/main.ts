@@ -1,5 +1,6 @@
-// The main process's entry: it opens the window, and the browser starts while the rest of the program still loads. What
-// this file imports delays the window, so everything that the window doesn't need is in app/startup.ts.
+// The entry point of the main process. It opens the window first, and the browser starts while the rest of the program
+// is still loading. Each import in this file delays the window, so everything that the window doesn't need is in
+// app/startup.ts.
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '@/shared/constants/app';
@@ -27,9 +28,9 @@ import { createEmitter, holdNotices } from './ipc/emitter';
 
 const builtFiles = fileURLToPath(new URL('..', import.meta.url));
 /**
- * Files of other programs contain paths into this folder, which must still be valid after an update. So a packaged build
- * uses the path by which it was started, through the link to the current version; Node.js has resolved that link
- * everywhere else.
+ * The folder of the running version. Other programs store paths into this folder, which must still be valid after an
+ * update. So a packaged build uses the path that it was started with, which contains the link to the current version.
+ * Node.js has already resolved this link in `import.meta.url`.
  */
 const appPath = IS_PACKAGED ? path.resolve(process.argv[1]!, '../../..') : path.join(builtFiles, '..');
 const shellLog = createLogger('shell');
@@ -42,7 +43,10 @@ function handleUncaughtFailures(): void {
   process.on('unhandledRejection', (reason) => handleUnhandledRejection(reason, log));
 }
 
-/** The application survives a terminal that closes; any other failure of the streams is reported. */
+/**
+ * Ignores that the terminal in which the application was started has been closed. Other errors of these streams are
+ * reported.
+ */
 function installStdoutPipeGuard(streams: NodeJS.WriteStream[]): void {
   for (const stream of streams) {
     stream.on('error', (error: NodeJS.ErrnoException) => {
@@ -144,5 +148,5 @@ async function main(): Promise<void> {
   }
 }
 
-// Not awaited here, because modules that are imported later would wait for this one.
+// Don't use `await` here: modules that are imported later would wait until this one has finished.
 void main();

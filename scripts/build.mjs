@@ -9,7 +9,10 @@ import { bundles, nodeProgram, root } from './bundles.mjs';
 /** All doubles are built into this folder, at the same time. */
 const DOUBLES = 'dist/doubles';
 
-/** Names this Node.js by its full path, because the login shell's PATH may not contain it. */
+/**
+ * The first line of the scripted agent. It contains the full path of this Node.js, because the login shell's PATH may
+ * not contain it.
+ */
 const RUN_WITH_NODE = /\s/.test(process.execPath) ? '#!/usr/bin/env node' : `#!${process.execPath}`;
 
 /**

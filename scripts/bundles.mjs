@@ -12,7 +12,7 @@ export const EXTERNAL_PACKAGES = ['@parcel/watcher', '@sentry/node-cpu-profiler'
 /** Vite writes the licences of the packages in a bundle into this file beside it. */
 export const LICENCE_LIST = 'licences.json';
 
-/** On a busy machine, the first start would otherwise begin with warnings about slow plugins. */
+/** Turns off warnings about slow plugins, which would otherwise appear at the first start on a busy machine. */
 const checks = { bundlerTimings: false };
 
 const common = { configFile: false, root, logLevel: 'warn', resolve: { alias: { '@': root } } };
@@ -78,7 +78,7 @@ export const bundles = (outDir, define) => ({
       build: { outDir: `${outDir}/ui`, rolldownOptions: { checks } },
     }),
   main: () => rebuild(nodeProgram('main/main.ts', `${outDir}/main`, { define })),
-  // One target builds both, because one shell draws the page and the embedded views.
+  // Also builds the shell's own script for the documents in embedded views.
   bridge: () =>
     Promise.all([
       rebuild(pageScript('bridge/page/bridge.ts', outDir, 'bridge', 'vexelBridge', define)),

@@ -30,9 +30,9 @@ const isQuiet = process.argv.includes('--quiet');
 const MCP_PORT = '47615';
 
 /**
- * Creates the program that the demo uses as the browser on Linux. The scripted agent's sign-in completes by itself, and
- * that of the MCP double needs a single request. So these addresses need no browser, which the machine may not have.
- * All other addresses open in the user's own browser.
+ * Creates the program that the demo uses as the browser on Linux. The machine may not have a real one, and sign-ins
+ * don't need it: that of the scripted agent completes by itself, and that of the MCP double needs a single request. All
+ * other addresses open in the user's own browser.
  */
 function provideBrowser() {
   const program = `${root}.demo/browser`;
@@ -62,7 +62,8 @@ function provideBrowser() {
 const env = {
   // The key for the display is in the real home.
   XAUTHORITY: `${homedir()}/.Xauthority`,
-  // A packaged build doesn't use the double of the web API, without which this sign-in could not complete.
+  // Offers a choice of regions and organizations at the sign-in. This needs the double of the web API, which a packaged
+  // build doesn't use.
   VEXEL_SCRIPT: isPackaged ? '{}' : JSON.stringify({ regions: ['us', 'eu'], sso: 'organizations' }),
   ...process.env,
   HOME: home,
@@ -116,7 +117,7 @@ env.VEXEL_TEST_CONNECTOR_RESOURCES = provideConnectorResources(
   `${root}dist/doubles/connectors.js`,
 );
 provideDemoData({ home, dataDir: `${env.VEXEL_USER_DATA_DIR}/app-data`, referenceServer: REFERENCE_SERVER, mcpOrigin });
-// A packaged build only uses the address that it was built with, and this one has none.
+// A packaged build only sends reports to the address that it was built with, and the demo builds it without one.
 if (!isPackaged && !isQuiet) console.log(`Reports from the application are stored in ${root}.demo/reports`);
 if (!isQuiet)
   console.log(`MCP servers to add in the settings:

@@ -29,8 +29,9 @@ export async function atomicWriteFile(
   );
   const temporary = target + suffix;
   try {
-    // After a power failure, a replaced file has either its old or its new content. A new file may be empty, however,
-    // and its source may already be deleted, so it is flushed to disk before it gets its name.
+    // Flush a new file to disk before it gets its name. Otherwise, it could be empty after a power failure, when the
+    // data that it was created from may already be deleted. A replaced file doesn't need this: it then has either its
+    // old or its new content.
     await fsp.writeFile(temporary, content, { mode: mode ?? PRIVATE_FILE_MODE, flush: mode === undefined });
     if (mode !== undefined) await fsp.chmod(temporary, mode);
     await fsp.rename(temporary, target);
@@ -40,7 +41,7 @@ export async function atomicWriteFile(
   }
 }
 
-/** The synchronous version, for the few places where nothing may run in between. */
+/** Like `atomicWriteFile`, but synchronous, for the few places where no other code may run during the write. */
 export function atomicWriteFileSync(file: string, content: FileContent, suffix = `.${process.pid}.tmp`): void {
   let target = file;
   let mode: number | undefined;

@@ -53,8 +53,8 @@ export class AttachmentBlobStore {
 
   private async write(blobId: string, bytes: Uint8Array, meta: { mimeType: string; name?: string }): Promise<void> {
     await makePrivateDir(this.dir);
-    // A power failure may have truncated a blob that an earlier version stored, and these bytes may be the last
-    // complete copy.
+    // Write the bytes again if the size is wrong. A power failure may have truncated a blob that an earlier version
+    // stored, and these bytes may be the last complete copy.
     const { size } = await fs.stat(this.blobPath(blobId)).catch(() => ({ size: undefined }));
     if (size !== bytes.length) await atomicWriteFile(this.blobPath(blobId), bytes, temporarySuffix());
     const record: BlobMeta = { mimeType: meta.mimeType, ...(meta.name && { name: meta.name }), createdAt: Date.now() };

@@ -19,7 +19,8 @@ export async function withRegularFile<T>(
   const handle = await fs.open(file, flags | O_NONBLOCK);
   try {
     const stats = await handle.stat();
-    // Reading a folder fails anyway, with the system's own code, and the null device responds immediately.
+    // Folders and the null device are allowed too: reading a folder fails with the system's own error code, and the
+    // null device responds immediately.
     if (!stats.isFile() && !stats.isDirectory() && file !== devNull) throw new Error(`${file} is not a regular file`);
     return await use(handle);
   } finally {

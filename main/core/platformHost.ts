@@ -109,7 +109,7 @@ export function makePlatformStore(store: KeyValueStore): PlatformStore {
   };
 }
 
-/** Creates the host of the running application, which needs only one. */
+/** Creates the only host of the running application. Tests create others with the constructor. */
 export function makePlatformHost(
   store: PlatformStore,
   emit: Emit,

@@ -56,8 +56,9 @@ process.on('exit', () => {
 });
 
 /**
- * A shell that guards the dependent processes. It keeps the latest list of them. When the application ends or is
- * killed, its pipe closes, and the guard ends what is still running a moment later.
+ * This shell script, the guard, ends the dependent processes even if the application is killed. It reads their latest
+ * list from a pipe. When the application has ended, the pipe closes, and a moment later the guard ends the processes
+ * that are still running.
  */
 const GUARD_SCRIPT = `while read -r line; do list=$line; done
 sleep ${KILL_GRACE_MS / 1000}

@@ -138,7 +138,7 @@ function startHelper(): ChildProcess {
   const end = () => {
     if (helper !== child) return;
     helper = undefined;
-    // The end of the helper says nothing about the folders, so they count as responding.
+    // If the helper itself ends, nothing is known about the folders, so treat them as responding.
     for (const id of [...onAnswer.keys()]) answer(id);
   };
   child.on('error', end);

@@ -57,7 +57,8 @@ export class RotatingFile {
     } catch {
       if (this.options.whenMoveFails === 'truncate') fs.truncateSync(this.file, 0);
       this.open();
-      // Retry only after another full length, not with every line.
+      // The file could not be renamed. Count from 0 again, so that the next attempt follows after another `maxBytes`,
+      // not with every line.
       this.size = 0;
       return;
     }

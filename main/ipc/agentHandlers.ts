@@ -1,4 +1,4 @@
-// Whether the agent may trust a project's folder, and how a session is released from the agent.
+// Lets the user trust a project's folder, and releases a session from the agent so that it can continue in a terminal.
 import { z } from 'zod';
 import type { OperationName } from '@/bridge/operations';
 import { requireResponsive } from '@/main/core/responsiveFolder';
@@ -32,8 +32,8 @@ export function registerAcpHandlers({
       await messageSender.saveStreamContexts();
       // Also stops a send that is still starting, and returns the steers that the running turn has not picked up.
       if (messageSender.isBusy(sessionId)) await messageSender.abortSession(sessionId);
-      // Cancelling the turn doesn't stop a compaction, which would still write to the log while the agent in the
-      // terminal continues it.
+      // Cancelling the turn doesn't stop a compaction. It would continue to write to the log, while the agent in the
+      // terminal uses the same log.
       if (sessionStatusPolicy.compactions.has(sessionId)) await acpHandler.abortCompaction(sessionId).catch(() => {});
       await acpHandler.cancelSession(sessionId);
     }),
@@ -60,8 +60,8 @@ export function registerTrustHandlers(services: TrustServices): OperationName[] 
 }
 
 /**
- * Returns the folders to trust. The sessions of a repository also work in worktrees, which are outside the project's
- * folder.
+ * Returns the folders to trust: the project's folder and, for a repository, the folder that contains its worktrees,
+ * because sessions work there too.
  */
 async function trustPaths(
   { gitService, projectStore, worktreeService }: TrustServices,

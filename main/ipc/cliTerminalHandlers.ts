@@ -29,9 +29,9 @@ type CliTerminalServices = WorkspaceServices &
 const MAX_PROMPT_BYTES = 128 * 1024 - 2;
 
 /**
- * How long to wait before assuming that an agent which reports nothing about its conversation has received its prompt.
- * Neither its output nor its exit shows this: an agent that was never signed in is stopped in the same way as one that
- * has worked for hours.
+ * An agent that reports nothing about its conversation is assumed to have received its prompt after this time. Neither
+ * its output nor its exit shows whether it has: the user stops an agent that asks for a sign-in in the same way as one
+ * that has worked for hours.
  */
 const PROMPT_KEPT_MS = 10_000;
 
@@ -76,8 +76,9 @@ export function registerCliTerminalHandlers(services: CliTerminalServices): Oper
 }
 
 /**
- * Marks the prompt as sent. Otherwise, an agent that reports nothing about its conversation would receive it again on
- * every start. The chat still offers the prompt in its composer while the conversation is empty.
+ * Marks the prompt as sent if the agent is still running but hasn't reported a conversation. Otherwise, such an agent
+ * would receive the prompt again on every start. The chat still offers the prompt in its composer while the
+ * conversation is empty.
  */
 function markPromptTaken({ ptyManager, sessionStore }: CliTerminalServices, sessionId: string): void {
   if (!ptyManager.has(cliPtyKey(sessionId)) || sessionStore.findMetaSync(sessionId)?.acpSessionId) return;
@@ -93,7 +94,10 @@ interface Conversation {
   systemPrompt?: string;
 }
 
-/** Closes the session in the application's own agent first, because two agents would write to the same log. */
+/**
+ * Prepares the session's conversation for the agent in the terminal. First closes it in the application's own agent,
+ * because two agents would write to the same log.
+ */
 async function takeConversation(
   services: CliTerminalServices,
   sessionId: string,
@@ -118,7 +122,10 @@ const hasBegun = async (session: Session | null, cwd: string, acpSessionId: stri
   session?.messages.some(({ role }) => role === 'assistant') ||
   (await resolveCliSessionPath(cwd, acpSessionId)) !== null;
 
-/** The user can open a session while its folder is still being created. */
+/**
+ * Chooses the session's folder if it has none yet, because the user can open a session while its folder is still being
+ * created.
+ */
 async function terminalCwd(services: CliTerminalServices, session: Session | null): Promise<string> {
   if (!session || session.cwd || !session.projectId || session.environment.kind !== 'local')
     return resolveLocalTerminalCwd(services, session);

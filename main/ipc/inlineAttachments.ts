@@ -26,9 +26,9 @@ function containsOversized(value: unknown): boolean {
 }
 
 /**
- * Calls `handle` with the payload, in which oversized attachments have been replaced with references, because the
- * schema would reject them. Without such attachments, `handle` is called synchronously, so that a later request can't
- * overtake this one, e.g. a stop the prompt it belongs to.
+ * Calls `handle` with the payload. Oversized attachments are replaced with references first, because the schema would
+ * reject them. If there are none, `handle` is called synchronously, so that no later request can overtake this one. For
+ * example, a stop must not arrive before its prompt.
  */
 export function withRecoveredAttachments<T>(
   services: AttachmentServices,

@@ -173,7 +173,7 @@ export function registerCompactHandlers(services: MessageServices): OperationNam
   return [
     registerHandler(channels, 'compactSession', async (payload) => {
       const { sessionId, instructions } = validate('compactSession', compactSessionSchema, payload);
-      // Limited in time, because the session accepts no prompt while it opens, and the user can't stop it.
+      // This has a time limit, because the session accepts no prompt while it opens, and the user can't stop it.
       const opening = resolveBoundAcpSessionId(services, sessionId);
       const late = 'The agent did not open the conversation in time.';
       return acpHandler.compactSession(await withDeadline(COMPACT_OPEN_TIMEOUT_MS, opening, late), instructions);
@@ -193,8 +193,8 @@ export function registerSubmitFeedbackHandler(services: MessageServices): Operat
 }
 
 /**
- * Returns the agent's id of the session's conversation, and loads the conversation if it isn't open. Never begins a new
- * one.
+ * Returns the agent's id for the session's conversation. Loads the conversation if it isn't open, but never begins a
+ * new one.
  */
 async function resolveBoundAcpSessionId(services: MessageServices, sessionId: string): Promise<string> {
   const { acpHandler, messageSender, sessionManager, getDefaultCwd } = services;

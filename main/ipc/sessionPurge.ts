@@ -41,7 +41,7 @@ export type PurgedSession = Pick<SessionMeta, 'id'> &
   Partial<Pick<SessionMeta, 'acpSessionId' | 'projectId' | 'cwd' | 'environment' | 'isWorktree'>>;
 
 export interface PurgeOptions {
-  /** The worktree is kept only if this is false. */
+  /** The worktree is deleted unless this is `false`. */
   deleteWorktree?: boolean;
 }
 
@@ -50,7 +50,7 @@ interface PurgeStep {
   run(services: PurgeServices, session: PurgedSession, options: PurgeOptions): unknown;
 }
 
-/** Also run when the session's tab is closed. */
+/** These steps also run when the session's tab is closed. */
 export const TERMINAL_STEPS: PurgeStep[] = [{ name: 'terminal purge', run: endTerminals }];
 
 /** These stop everything that works for the session. They run before its record is deleted, in this order. */
@@ -63,8 +63,8 @@ export const PAGE_STEPS: PurgeStep[] = [
 ];
 
 /**
- * Deleted last, because a worktree may contain unsaved work and many files. The terminals are closed a second time,
- * because the user could open one there until the record was deleted: the agent may take seconds to close the session.
+ * The worktree is deleted last, because it may contain unsaved work and many files. The terminals are closed a second
+ * time, because the agent may take seconds to close the session, and the user could open a terminal in that time.
  */
 export const WORKTREE_STEPS: PurgeStep[] = [...TERMINAL_STEPS, { name: 'worktree purge', run: deleteSessionWorktree }];
 
@@ -105,7 +105,7 @@ export async function purgeAndDeleteSession(
 ): Promise<boolean> {
   await runPurgeSteps(STOP_STEPS, services, session);
   try {
-    // Queued after earlier clicks: one that is still waiting would open an empty session with this id.
+    // Wait until earlier clicks have been handled. Otherwise, one of them could open a new, empty session with this id.
     await services.sessionSwitch.enqueue(() => services.sessionManager.deleteSessionTab(session.id));
   } catch (error) {
     log.warn({ sessionId: session.id }, 'session file delete failed', error);
@@ -116,8 +116,8 @@ export async function purgeAndDeleteSession(
 }
 
 /**
- * Terminals may have been opened with either of the session's ids. A program that is still running could create files
- * in the deleted worktree.
+ * Closes the terminals that were opened with either of the session's ids, and waits for their programs to end.
+ * Otherwise, these could still create files in the deleted worktree.
  */
 async function endTerminals({ terminalSessions }: PurgeServices, { id, acpSessionId }: PurgedSession): Promise<void> {
   const ids = new Set([id, acpSessionId ?? id]);
@@ -146,8 +146,8 @@ async function deleteSessionArtifacts(
 }
 
 /**
- * Finds the worktree by the ids of the session and its project. The folder in the session's record may be the user's
- * own checkout.
+ * Finds the worktree by the ids of the session and its project, not by the folder in the session's record, because that
+ * may be the user's own checkout.
  */
 async function deleteSessionWorktree(
   { acpHandler, projectStore, remoteWorktreeCleanup, worktreeService }: PurgeServices,
@@ -157,7 +157,7 @@ async function deleteSessionWorktree(
   if (deleteWorktree === false || isWorktree === false) return;
   if (environment?.kind === 'remote') {
     const { workspaceId } = environment;
-    // This can take minutes, and reports a failure to the user itself.
+    // Don't wait for this, because it can take minutes. It reports a failure to the user itself.
     if (cwd)
       remoteWorktreeCleanup.delete({ workspaceId, projectId: projectId ?? '', appSessionId: id, sessionCwd: cwd });
     return;

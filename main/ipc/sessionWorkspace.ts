@@ -117,7 +117,7 @@ export async function placeNewSession(services: PlacementServices, session: Sess
     // If the page that sent the request is gone, only the record still contains the prompt, so keep it. Sending the
     // prompt again chooses the folder again.
     const isPageGone = isAppQuitting() || sessionSwitch.pageCount !== pageCount;
-    // The user has opened the session from the list, and may have continued writing there.
+    // Also keep the session if the user has opened it from the list, because they may have continued writing there.
     const isOpened = !wasOpen && isOpen();
     if (!isPageGone && !isOpened) await purgeAndDeleteSession(services, session);
     throw error;

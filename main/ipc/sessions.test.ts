@@ -42,7 +42,8 @@ describe('deleting', () => {
     await main.ask('setUiState', 'codeWorkPanelTabs', { [first]: panels, [second]: panels });
     const from = main.events.length;
     await main.ask('deleteSessionTab', second);
-    // If the page's session disappears from the lists before the next one is announced, the page shows the composer.
+    // The page must be told about the next session before the deleted one disappears from the lists. Otherwise, it
+    // would show the composer.
     const reported = () =>
       main.events.slice(from).flatMap((event) => {
         if (event.type === 'sessionMetasChanged') return `${event.sessions.length} listed`;
@@ -129,7 +130,8 @@ describe('while a conversation is still loading', () => {
   });
 
   /**
-   * Performs the user's actions one after the other, with time for each to overtake the loading, which ends afterwards.
+   * Performs the user's actions while the first conversation is still loading, with a pause after each, and then lets
+   * the loading finish.
    */
   async function perform(...acts: (() => Promise<unknown>)[]): Promise<void> {
     for (const act of acts) {
@@ -162,7 +164,7 @@ describe('while a conversation is still loading', () => {
     expect(active()).toBe(right);
   });
 
-  it('closing it does not override the next click', async () => {
+  it('closing that conversation does not override the next click', async () => {
     await perform(
       () => main.ask('openSession', right),
       () => main.ask('closeTab', slow),

@@ -2,7 +2,7 @@
 # Adds the Vexel Tavrin in this folder to your applications menu, and lets it open vexel: links, which complete a sign-in
 # in the browser. Run it again after you have moved the folder.
 set -eu
-# Treats paths as bytes, so that they don't have to be valid in the user's language.
+# Treats paths as bytes, because they may not be valid in the user's character encoding.
 export LC_ALL=C
 
 here=$(dirname "$(readlink -f "$0")")

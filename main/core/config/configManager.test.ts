@@ -114,7 +114,7 @@ describe('loading', () => {
     expect(takeEvents().map((event) => event.type)).toEqual(['notify', 'configStatus', 'configStatus']);
   });
 
-  it('reports a VEXEL_CLI_PATH in whose place another program was found', () => {
+  it('reports which program is used instead if there is none at VEXEL_CLI_PATH', () => {
     write({ configVersion: 6, preferences: { analytics } });
     const notices = (named: string) => {
       vi.stubEnv('VEXEL_CLI_PATH', named);
@@ -149,7 +149,7 @@ describe('a file that does not parse', () => {
     expect(stored()).toMatchObject({ debug: true, preferences: { analytics } });
   });
 
-  it.each(['null', '5', '"text"'])('includes %s', (text) => {
+  it.each(['null', '5', '"text"'])('is also reported if it contains only %s', (text) => {
     write(text);
     start().loadConfig();
     expect(lastStatus()).toMatchObject({ configValid: false });
@@ -255,7 +255,7 @@ describe('external changes', () => {
     await expect.poll(() => seen).toHaveBeenLastCalledWith('watched again');
   });
 
-  it('start from a file with initial content', async () => {
+  it('are also noticed in a file that the application has created for the editor', async () => {
     const manager = start();
     await manager.openConfigInEditor();
     expect(Object.keys(stored())).toEqual(['$schema', 'vexel', 'updates']);

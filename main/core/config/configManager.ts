@@ -117,7 +117,8 @@ export class ConfigManager {
     const wanted = named || config.vexel.executablePath || defaultConfig.vexel.executablePath;
     const target = this.resolveLaunchTarget({ isPackaged, resourcesPath, platform, arch }, wanted);
     if (target.ok) config.vexel.executablePath = target.command;
-    // If there is no program at this path, the search continues. Tell the user if it finds another agent.
+    // If VEXEL_CLI_PATH names a program that doesn't exist, the search continues. Tell the user if it finds another
+    // agent.
     const program = configuredProgram(named);
     if (program && target.ok && target.source === 'detected' && target.command !== program)
       this.host.notify.error(
@@ -167,7 +168,7 @@ export class ConfigManager {
     });
     this.config.preferences = withId(this.config);
     if (this.configError !== undefined) return;
-    // Built only when the update runs, so that it keeps preferences that were saved in the meantime.
+    // Create the patch only when the update runs, so that it contains preferences that were saved in the meantime.
     this.enqueue((current) => ({ preferences: withId(current) })).catch((error) =>
       this.host.notify.error(`Failed to persist analytics device id: ${errorMessage(error)}`),
     );
@@ -199,7 +200,7 @@ export class ConfigManager {
     const record: DesktopConfig = {
       vexel: { executablePath: patch.vexel?.executablePath ?? current.vexel.executablePath, ...(env && { env }) },
       debug: patch.debug ?? current.debug,
-      // Never falls back to the newest version: a file that could not be migrated must be migrated at the next startup.
+      // Keep the file's version, even if it is old or missing, so that the next startup migrates the file.
       ...(current.configVersion !== undefined && { configVersion: current.configVersion }),
       notifications: patch.notifications ?? current.notifications,
       updates: patch.updates ?? current.updates,
@@ -218,7 +219,8 @@ export class ConfigManager {
     }
     this.knownText = text;
     this.config = parseConfig(text);
-    // The path is only a preference, because a packaged build always starts its own agent.
+    // Find out which program will be used now. This may not be the one at the new path, e.g. because a packaged build
+    // always starts its own agent.
     if (record.vexel.executablePath !== current.vexel.executablePath) this.resolveHarness(this.config);
     this.host.emit({ type: 'configChanged' });
   }

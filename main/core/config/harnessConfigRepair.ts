@@ -1,4 +1,5 @@
-// The agent doesn't start if its configuration files are not valid JSON. Such files are moved aside before each start.
+// The agent doesn't start if its configuration files are not valid JSON. The application moves such files to a backup
+// folder when it starts.
 import fs from 'node:fs';
 import path from 'node:path';
 import { isEnoent, loggedMessage } from '../errors';
@@ -32,7 +33,7 @@ export function repairInvalidHarnessConfig(
   });
 }
 
-/** Returns undefined if the file is missing or valid JSON. Only the agent checks what it contains. */
+/** Returns undefined if the file is missing or valid JSON. The values in it are not checked. */
 export function backupUnreadable(filePath: string, timestamp: string): HarnessConfigRepair | undefined {
   try {
     JSON.parse(fs.readFileSync(filePath, 'utf8'));

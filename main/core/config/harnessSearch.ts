@@ -1,4 +1,5 @@
-// The types for finding the agent's program, and how its setting is read. `harnessLaunch.ts` does the search.
+// Types for the search in `harnessLaunch.ts`, which finds the agent's program, and a function that reads the user's
+// setting for it.
 import { homedir } from 'node:os';
 import path from 'node:path';
 
@@ -16,7 +17,7 @@ export interface HarnessLaunchDeps {
 
 export type HarnessSearch = (deps: HarnessLaunchDeps, configuredPath?: string) => HarnessLaunchTarget;
 
-/** The program's path, if the user has set one, and not just a name to search for. */
+/** Returns the path in the setting, or undefined if the setting is only a name to search for. */
 export function configuredProgram(setting: string): string | undefined {
   // The replacement is a function, because `replace` would interpret characters such as "$&" in a string.
   const program = setting.replace('$HOME', () => homedir());

@@ -20,7 +20,7 @@ const log = createLogger('config');
 /** Editors on Windows may start the file with a byte order mark, which `trimStart` removes. */
 export const parseJson = (text: string): unknown => JSON.parse(text.trimStart());
 
-/** Throws if the text is not a JSON object. */
+/** Throws if the text is neither a JSON object nor a list. A list counts as an empty object. */
 export function parseConfig(text: string): DesktopConfig {
   const parsed = parseJson(text);
   if (typeof parsed !== 'object' || parsed === null) throw new Error('The file must hold one JSON object.');

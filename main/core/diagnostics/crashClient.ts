@@ -63,8 +63,8 @@ function describeMachine(): void {
 type Body = string | Uint8Array<ArrayBuffer>;
 
 /**
- * Shared by the reports of the main process and the page, so that both respect the service's rate limits. These are
- * separate for each type of report.
+ * The service limits the rate of each type of report, and this transport remembers the limits. The main process and the
+ * page share it, so that both respect them.
  */
 const createService = (url: string): Transport =>
   createTransport({ recordDroppedEvent: () => {} }, async ({ body }) => {
@@ -82,10 +82,10 @@ const GZIP_START = 0x1f;
 async function relay(envelope: Uint8Array, service: Transport): Promise<number> {
   try {
     const bytes = envelope[0] === GZIP_START ? await decompress(envelope) : envelope;
-    // The page's reports include the main process's contexts, except the id of the main process's own profile.
+    // Add the contexts of the main process to the page's report, except for the id of the main process's own profile.
     const { profile: _profile, ...contexts } = getGlobalScope().getScopeData().contexts;
     const filtered = filterEnvelope(parseEnvelope(bytes), RELEASE, contexts);
-    // The page doesn't know the address or its key.
+    // The page doesn't know the service's address and key, so these headers contain a placeholder.
     delete filtered[0].dsn;
     delete filtered[0].trace;
     return (await service.send(filtered)).statusCode ?? 0;
@@ -139,7 +139,7 @@ export function startCrashClient(dsn: string, onEvent: EventHook): { client: Cra
       send: (envelope) => service.send(filterEnvelope(envelope, RELEASE)),
     }),
     beforeSend: onEvent,
-    // The profiler uses these.
+    // The profiler, which crashReporting.ts adds later, uses these two options.
     profileSessionSampleRate: 1,
     profileLifecycle: 'trace',
   } as ServerRuntimeClientOptions);

@@ -6,13 +6,16 @@ import { redactFramePath, redactText } from '@/shared/utils/redactPaths';
 import { isRecord } from '@/shared/utils/unknownValues';
 
 const FILE_KEYS = new Set(['abs_path', 'filename', 'code_file']);
-/** Names of the machine and the network, and the values of variables. Modules are named after their path. */
+/**
+ * These fields are removed. They contain names of the machine and the network, paths of modules, or the values of
+ * variables.
+ */
 const PRIVATE_KEYS = new Set(['server_name', 'server.address', 'ip_address', 'module', 'modules', 'vars']);
 const EVENT_TYPES = new Set<string>(['event', 'transaction', 'feedback']);
 
 /**
- * Visits every value, so that no item type is missed, and no field that a later version adds. Keys are filtered too,
- * because a record may use file names as keys.
+ * Removes private data from a value and everything in it, whatever its type. This also covers new types of items, and
+ * fields that a later version of the client adds. Keys are filtered too, because a record may use file names as keys.
  */
 function redacted<T>(value: T, name?: string): T;
 function redacted(value: unknown, name = ''): unknown {
@@ -28,7 +31,7 @@ function filterEvent(event: Event, contexts?: Contexts): Event {
   const safe = redacted(beforeSend({ ...event, contexts: { ...contexts, ...event.contexts } }));
   // Feedback is sent exactly as the user typed it.
   if (feedback) safe.contexts = { ...safe.contexts, feedback: { ...redacted(feedback), message: feedback.message } };
-  // Otherwise the service records the IP address that the report comes from.
+  // Without this setting, the service would record the IP address that the report comes from.
   return { ...safe, sdk: { ...safe.sdk, settings: { ...safe.sdk?.settings, infer_ip: 'never' } } };
 }
 

@@ -71,7 +71,7 @@ it.each<[string, Page['takeHeapSnapshot']]>([
   expect(fs.existsSync(path.join(dir(), 'heap-snapshots')) ? snapshots() : []).toEqual([]);
 });
 
-it('captures once automatically if memory use is very high, until the user captures manually', async () => {
+it('captures automatically if memory use is very high, but only once until the next manual capture', async () => {
   const gib2 = 2 ** 31;
   const cases: [external: number, processKb: number, trigger: string, captures: boolean][] = [
     [gib2 - 1, 0, '', false],
@@ -88,7 +88,7 @@ it('captures once automatically if memory use is very high, until the user captu
       maybeAutoCaptureHeapSnapshot(external, processKb);
       if (captures) await captureAllHeapSnapshots();
     }
-    // The second call is the manual capture above.
+    // The second sample starts no automatic capture, so the second call comes from the explicit capture above.
     expect(takeHeapSnapshot, `${external} ${processKb} ${trigger}`).toHaveBeenCalledTimes(captures ? 2 : 0);
   }
 });

@@ -18,7 +18,9 @@ const log = createLogger('heapSnapshot');
 const AUTO_CAPTURE_THRESHOLD_BYTES = 2 * 1024 ** 3;
 /** How much of a page's snapshot may wait to be written to disk. */
 const MAX_SNAPSHOT_WRITE_BUFFER_BYTES = 256 * 1024 ** 2;
-/** The shell doesn't look for a page's process until its id is first requested. */
+/**
+ * The shell only starts looking for a page's process when its id is first requested, so the id may not be known yet.
+ */
 const PID_TRIES = 20;
 const PID_POLL_MS = 100;
 

@@ -110,8 +110,9 @@ export async function handleVexelFileRequest(
 }
 
 /**
- * Hidden entries of the home folder contain keys and credentials. Only a page in the same entry can load files from it.
- * Links in the page's own path are not resolved: the page may have been replaced by a link into the entry.
+ * Hidden entries of the home folder, such as `.ssh`, may contain keys. Only a page in the same entry can load files
+ * from it. Links in the page's own path are not resolved. Otherwise, a page that was replaced by a link into such an
+ * entry would count as part of it.
  */
 async function isOffLimits(pagePath: string, root: string, realFile: string): Promise<boolean> {
   const entry = await hiddenHomeEntry(realFile);

@@ -99,7 +99,8 @@ export class AutoUpdater {
     this.currentSource = 'manual';
     this.failureReported = false;
     try {
-      // A cancelled download has used up its token. Without a new one, the next download could not be cancelled.
+      // After a cancelled download, check again to get a new token. Without one, the next download could not be
+      // cancelled.
       if (!this.downloadToken) await this.askUpdater('manual', 'downloadUpdate re-check error:');
       // If downloads are automatic, the check above has already started this one.
       if (!this.downloadToken || this.downloadPending) return;
@@ -183,7 +184,7 @@ export class AutoUpdater {
       if (this.options.isPackaged) await this.runCheckInner(source);
     } finally {
       this.checksOutstanding -= 1;
-      // A listener may have turned it off for this check only.
+      // A listener may have turned off automatic downloads for this check.
       this.restoreAutoDownloadPreference();
     }
   }

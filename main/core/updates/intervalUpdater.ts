@@ -26,9 +26,12 @@ export class IntervalUpdater {
   private lastShown?: UpdateStatus;
   /** The version that is downloaded and waits for a restart. */
   private stagedVersion?: string;
-  /** This hourly check only looks for a version that is newer than the staged one, and is silent until it finds one. */
+  /**
+   * True for an hourly check while a version is staged. Such a check only looks for a newer version, and is silent
+   * until it finds one.
+   */
   private quietCachedCycle = false;
-  /** During such a check the staged version turned out to be damaged, and is being downloaded again. */
+  /** True if such a check has found that the staged version is damaged, and is downloading it again. */
   private quietRepairDownload = false;
   /** The version that the statuses refer to, including statuses that were not shown. */
   private lastTargetVersion: string | null = null;
@@ -58,7 +61,8 @@ export class IntervalUpdater {
 
   /** A check that the user has requested. It is skipped while an update is downloading or waiting for a restart. */
   async checkForUpdates(): Promise<void> {
-    // After a failed install, the last hourly check may still be silent, which would also hide the result of this one.
+    // The last hourly check may have been silent. If no version is staged any more, e.g. after a failed install, the
+    // user must see the result of this check.
     if (this.lastStatus !== 'downloaded') this.quietCachedCycle = false;
     if (this.isDownloadInFlight() || this.lastStatus === 'downloaded') {
       return log.info('manual check skipped: update downloading or staged');

@@ -10,7 +10,7 @@ const log = createLogger('autoUpdater');
 
 const updateFailureRecordSchema = z.object({
   reason: z.string(),
-  /** The version that it was about, if known. */
+  /** The version that could not be downloaded or installed, if known. */
   version: z.string().nullable(),
   /** How many times in a row it has occurred. */
   count: z.number(),

@@ -31,7 +31,7 @@ export function getCliMemoryProvider(): () => CliProcessInfo | null {
       try {
         return provider() ?? [];
       } catch {
-        // Leave out only this agent.
+        // Omit this agent, but keep the others.
         return [];
       }
     });

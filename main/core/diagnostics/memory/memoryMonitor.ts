@@ -25,7 +25,8 @@ const THRESHOLD_KB = 3 * 1024 * 1024;
 const TAGS_WAIT_MS = 5_000;
 
 /**
- * Only reports mention sessions. Without reports, their processes aren't looked up, which saves the browser a process.
+ * Only crash reports contain the sessions of the processes. If none are sent, don't look for these processes, because
+ * the browser would have to start another process for the search.
  */
 const isReported = (): boolean => crashReportDsn() !== undefined;
 
@@ -50,7 +51,7 @@ export function stopMemoryMonitor(): void {
 
 /** Never throws. */
 export async function snapshotMemory(metrics: Metrics): Promise<void> {
-  // The first sample is taken during startup, which it must not delay, and there is no page yet.
+  // The first sample is taken before there is a window. It must not delay startup, so it skips the slow steps.
   const hasWindow = getCurrentWindow() !== null;
   try {
     if (hasWindow && isReported()) await findTaggedProcesses();
@@ -71,7 +72,7 @@ export async function snapshotMemory(metrics: Metrics): Promise<void> {
   }
 }
 
-/** The shell doesn't look for a page's process until its id is first requested. */
+/** Waits for the shell, which only starts looking for the processes when their ids are first requested. */
 async function findTaggedProcesses(): Promise<void> {
   getSessionTags();
   await delay(TAGS_WAIT_MS, undefined, { ref: false });
