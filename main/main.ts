@@ -44,8 +44,8 @@ function handleUncaughtFailures(): void {
 }
 
 /**
- * Ignores that the terminal in which the application was started has been closed. Other errors of these streams are
- * reported.
+ * Writing fails once the terminal in which the application was started has been closed. Ignores that error, so that the
+ * application continues. All others are reported.
  */
 function installStdoutPipeGuard(streams: NodeJS.WriteStream[]): void {
   for (const stream of streams) {

@@ -16,7 +16,10 @@ export async function run(args, stdout = 'ignore') {
   process.exit(1);
 }
 
-/** Don't call this while the application is running, because it loads many of its files only when they are needed. */
+/**
+ * Don't call this while the application is running. The build replaces files that the application may still have to
+ * load.
+ */
 export function buildApplication() {
   console.log('Building the application …');
   return run(['scripts/build.mjs', 'main', 'ui', 'bridge']);

@@ -94,7 +94,8 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
     onRestarted: () => emit({ type: 'harnessRestarted', restartGeneration: handler.getRestartGeneration() }),
     onRestartFailed: (error) => emit({ type: 'harnessRestartFailed', error }),
     onRestartDeferred: (waitsFor) => emit({ type: 'harnessRestartDeferred', waitsFor }),
-    // A page that loads later must not receive the commands of a discovery session that no longer exists.
+    // The agent's session that these commands came from no longer exists, so don't send them to a page that loads
+    // later.
     onDiscoveryInvalidated: (cwd) => webviewMessenger.clearAvailableCommands(cwd),
     onAuthenticationChanged: identityChanged,
     getCurrentOrganization: createCurrentOrganizationReader(account, credentials),

@@ -23,7 +23,7 @@ export async function restartHarness(
   return outcome;
 }
 
-/** Does the same, but never rejects: the page receives a failure as the result. */
+/** Like `restartHarness`, but never rejects: a failure is part of the result, so that the page can show it. */
 export async function reloadHarness(services: ReloadServices, options?: RestartOptions): Promise<HarnessReloadResult> {
   try {
     const status = await restartHarness(services, options);

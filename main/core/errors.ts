@@ -54,7 +54,10 @@ export class RemoteWorkspaceUnreachableError extends MainError {
 /** The agent was stopped before it was ready, or never started, because of a restart or an exit. */
 export class StartAbandonedError extends Error {}
 
-/** The agent ended before it answered. If it ended by itself, the log already says so. */
+/**
+ * Whether a request failed because the agent had ended. Such a failure needs no warning: if the agent ended
+ * unexpectedly, that has already been logged.
+ */
 export const isHarnessGone = (error: unknown): boolean =>
   error instanceof StartAbandonedError || isConnectionClosedMessage(errorMessage(error));
 
@@ -124,7 +127,10 @@ export function loggedMessage(value: unknown): string {
   return quoted ? message.replaceAll(quoted, loggedMessage(cause)) : message;
 }
 
-/** An error for the user, in place of the system's own message. `what` begins the sentence. */
+/**
+ * Creates an error with advice for the user, which replaces the system's own message. `what` is the beginning of the
+ * sentence, e.g. "The session".
+ */
 export const notStored = (what: string, cause?: unknown): Error =>
   new Error(`${what} could not be stored. Check that the disk has room and can be written to, then try again.`, {
     cause,

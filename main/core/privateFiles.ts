@@ -21,8 +21,8 @@ export function makePrivateDirSync(dir: string): void {
 }
 
 /**
- * Never throws. The environment can set the data folder to the home folder or to one that all users share. These keep
- * their permissions.
+ * Removes the access of other users. Doesn't change the home folder or a folder that all users share, because an
+ * environment variable can make either of them the data folder. Never throws.
  */
 export function restrictToUser(dir: string): void {
   try {

@@ -42,7 +42,7 @@ export const isRemoteSessionTypedError = (
 ): error is RemoteSessionTypedError | RemoteWorkspacesNotConfiguredError =>
   error instanceof RemoteSessionTypedError || error instanceof RemoteWorkspacesNotConfiguredError;
 
-/** A state of a remote session that is returned to the caller instead of thrown. */
+/** Whether the error says why a remote session can't be used now, and not that a turn has failed. */
 export const isRemoteSessionStateError = (error: unknown): error is RemoteSessionRefusal =>
   error instanceof RemoteSessionPendingAttachError || isRemoteSessionTypedError(error);
 

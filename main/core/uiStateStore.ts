@@ -10,7 +10,7 @@ export class UiStateStore {
   /** Everything in the file, including keys from other versions of the application. */
   private readonly raw: Record<string, unknown>;
 
-  /** Reads the file now and never again. A file that can't be read counts as empty. */
+  /** Reads the file only once. A file that can't be read counts as empty. */
   constructor(private readonly filePath: string) {
     this.raw = readRecord(filePath);
   }
@@ -29,7 +29,7 @@ export class UiStateStore {
       try {
         makePrivateDirSync(path.dirname(this.filePath));
       } catch {
-        // The write below reports the reason.
+        // If the folder could not be created, the write below fails too, and its error says why.
       }
       atomicWriteFileSync(this.filePath, JSON.stringify(this.raw, null, 2));
     } catch (cause) {

@@ -70,7 +70,7 @@ it('refuses two families that register the same channel', () => {
 });
 
 it('has a handler for every operation', () => {
-  // Replaces all services, because no handler uses any before it is called.
+  // This can replace all services, because registering a handler doesn't use any of them.
   const anything: unknown = new Proxy(() => anything, { get: () => anything });
   expect(registerIpcHandlers(anything as never).sort()).toEqual(Object.keys(PAYLOADS).sort());
 });

@@ -10,7 +10,7 @@ const platformKey = `${process.platform}-${process.arch}`;
 /** The packaged build contains the Node.js that runs this script, and the npm and the licence that came with it. */
 const nodeDir = path.resolve(process.execPath, '../..');
 const npm = path.join(nodeDir, 'lib/node_modules/npm');
-/** In the archives of nodejs.org, and in Debian packages. */
+/** The first path is the one in the official archives of Node.js, the second the one in Debian packages. */
 const nodeLicence = ['LICENSE', 'share/doc/nodejs/copyright'].map((name) => path.join(nodeDir, name)).find(existsSync);
 
 /** The publisher may add programs, extensions and skills here. The packaged build looks for them in its resources. */

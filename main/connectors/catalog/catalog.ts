@@ -40,7 +40,7 @@ export interface ConnectorCatalogEntry extends Omit<ConnectorCatalogView, 'hasAu
   /** The program that must be installed with the application for this connector to work. */
   programPath?: () => string;
   authCommand?: () => AuthCommand;
-  /** Must not open a browser. */
+  /** Checks whether the user is signed in. Must not open a browser. */
   checkCommand?: () => AuthCommand;
   forgetCommand?: () => AuthCommand;
   /** Overrides fields of the generated server entry. */

@@ -14,7 +14,7 @@ import {
 } from './toolProvider';
 
 interface ToolDeclaration<Schema extends z.ZodObject, Services> {
-  /** Without the common prefix. */
+  /** The name without the prefix that all tools share. */
   name: string;
   description: string;
   /** Use a strict schema, so that a misspelt field is reported instead of ignored. */

@@ -26,7 +26,7 @@ it('allows one report of a hanging page in ten minutes, with the innermost call 
   expect(hook(blocked())).not.toBeNull();
 });
 
-it('quotes neither the agent nor a file', () => {
+it('removes text from error messages that may quote the agent or a file', () => {
   const agentError = Object.assign(new Error('Cannot answer "marzipan"'), { code: -32603 });
   const error = new Error(`Failed to start: ${agentError.message}`, { cause: agentError });
   const values = [{ value: error.message }, { value: agentError.message }];

@@ -19,7 +19,7 @@ export function getSessionTags(): SessionTags {
     try {
       for (const [pid, tag] of provider()) tags.set(pid, tag);
     } catch {
-      // The processes of this provider have no tag.
+      // Omit the tags of this provider, but keep the others.
     }
   }
   return tags;

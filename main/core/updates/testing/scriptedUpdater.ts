@@ -27,7 +27,7 @@ export class ScriptedUpdater implements Updater {
   private download?: Promise<unknown>;
 
   on<Name extends keyof UpdaterEvents>(event: Name, listener: (details: UpdaterEvents[Name]) => void) {
-    // Node.js handles "error" events in a special way.
+    // The prefix is necessary, because Node.js throws an "error" event that has no listener.
     this.events.on(`updater:${event}`, listener);
     return () => void this.events.off(`updater:${event}`, listener);
   }
