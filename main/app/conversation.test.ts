@@ -172,7 +172,7 @@ it('completes the conversation of a turn that began during a reload', async () =
   expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: '0 1 2 3 ' });
 });
 
-it('shows a prompt that is being sent after a reload, and returns it to the new page if it fails', async () => {
+it('shows the prompt that is being sent even after a reload, and returns it if sending fails', async () => {
   const gate = gateIn(dir());
   const main = await start({ startGate: gate.file, exitAtStart: 3 });
   const { sessionId: id } = await main.ask('newSession', 'Do not lose me', 'chat', { isWorktree: false });
@@ -230,7 +230,7 @@ it('keeps the order of requests that arrive together', async () => {
   expect(outcome).toBe('aborted');
 });
 
-it('keeps the new conversation that a prompt begins, even if another operation was waiting for the lost one', async () => {
+it('keeps the conversation that a prompt begins, even if another operation waits for the lost one', async () => {
   const gate = gateIn(dir());
   const main = await start({
     methods: { 'session/load': { gate: gate.file, error: { code: -32603, message: 'no such log' } } },

@@ -43,7 +43,7 @@ export function createNativeNotifications(deps: NotificationDeps): NativeNotific
 async function openConversation(deps: NotificationDeps, sessionId: string): Promise<void> {
   const { shell, emit, sessionStore, getSessionSwitch } = deps;
   showCurrentWindow(shell);
-  // For a session that has been deleted in the meantime, the switch would create an empty one.
+  // Don't switch to a session that has been deleted in the meantime: `switch` would create an empty one.
   if (!sessionStore.findMetaSync(sessionId)) return;
   try {
     const session = await getSessionSwitch().switch(sessionId);

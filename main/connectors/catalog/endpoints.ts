@@ -3,7 +3,8 @@ import { testOrigin } from '@/main/core/testOrigin';
 import { CONNECTOR_ORIGINS } from '@/shared/constants/build';
 
 /**
- * Only the function `endpoint` creates such a value, so no connector can reach its real service in tests and the demo.
+ * Only `endpoint` creates values of this type. It replaces the origin in tests and the demo, so no connector can reach
+ * its real service there.
  */
 export type Endpoint = string & { readonly isEndpoint: true };
 

@@ -42,7 +42,10 @@ export async function readBytes(file: string): Promise<Buffer | undefined> {
   }
 }
 
-/** The older name is only used if the newer one is missing. */
+/**
+ * Returns the key under which the document contains the servers. The older one is only used if the newer one is
+ * missing.
+ */
 export const serverMapKey = (root: McpDocument): string =>
   'mcp-servers' in root && !('mcpServers' in root) ? 'mcp-servers' : 'mcpServers';
 

@@ -7,7 +7,7 @@ export const SENTRY_LOG_COOLDOWN_MS = 5_000;
 const WINDOW_MS = 60_000;
 const MAX_KEYS = 500;
 
-/** No other property is sent. */
+/** Only these properties of a log record are sent. */
 const SENTRY_LOG_ATTRS = [
   'scope',
   'channel',
