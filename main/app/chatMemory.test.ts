@@ -102,7 +102,7 @@ describe('the pilot of auto-memory', () => {
     [VENDOR.id, true, [true]],
     [VENDOR.id, undefined, []],
     [OTHER.id, true, []],
-  ])('in %s with the preference %s switches %j', async (orgId, preference, switches) => {
+  ])('in %s with the preference %s, sends the changes %j', async (orgId, preference, switches) => {
     const main = await signedInTo(orgId, preference, offByDefault);
     // Load the organization first. On a busy machine, it could otherwise still be unknown when the prompt is sent.
     await main.ask('getCurrentOrganization');
@@ -110,7 +110,7 @@ describe('the pilot of auto-memory', () => {
     expect(sequence()).toEqual([...switches, 'prompt']);
   });
 
-  it('changes nothing in a chat that has begun without it', async () => {
+  it('changes nothing once the chat has begun without auto-memory', async () => {
     const gate = gateIn(dir());
     const methods = { ...offByDefault, [STATUS]: { ...offByDefault[STATUS], gate: gate.file } };
     const main = await signedInTo(VENDOR.id, true, methods);

@@ -1,5 +1,5 @@
-// Checks and migrates the stored data at startup. Everything except the last step must be complete before the page can
-// request the data. If a step fails, startup continues.
+// Checks and migrates the stored data at startup. Everything except the deletion of unused attachments must be complete
+// before the page can request the data. If a step fails, startup continues.
 import { errorMessage } from '@/main/core/errors';
 import { captureException, captureMessage } from '@/main/core/diagnostics/crashReports';
 import { createLogger } from '@/main/core/logging';

@@ -341,7 +341,7 @@ it.each([
 ])("ends the agent's command when %s", async (name, end) => {
   await start();
   const command = 'echo begun; sleep 60';
-  // Ending the turn doesn't end a command for which the agent isn't waiting.
+  // Stopping a turn only ends a command for which the agent is waiting. A restart also ends the others.
   const steps = name.includes('turn') ? [{ terminal: command }] : [{ request: 'terminal/create', params: { command } }];
   const sent = send([...steps, 'hang']);
   await main.next('terminalOutput');
