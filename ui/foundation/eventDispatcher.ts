@@ -90,7 +90,7 @@ function merge(pending: TokenEvent, event: TokenEvent): TokenEvent {
     : { ...pending, token };
 }
 
-/** A store that throws must not keep later events from the other stores. */
+/** If a store throws, the other stores must still receive later events. */
 function guard(type: MainEventType, work: () => void): void {
   try {
     work();
@@ -310,7 +310,8 @@ export function streamStoreForEvent(event: MainEvent): ModeSessionStore | undefi
 }
 
 /**
- * A page that has just loaded doesn't know any sessions yet. It receives the events it misses with the conversation.
+ * A page that has just loaded doesn't know any sessions yet, so the events that it drops aren't worth a warning. It
+ * receives their content when the conversation is loaded.
  */
 const hasSessionList = (): boolean => useSessionDataStore.getState().isListed;
 
@@ -330,7 +331,8 @@ export function routeSessionEvent(event: SessionEvent): void {
   if (isSessionOnScreen(sessionId)) {
     if (event.type === 'agentDone') announceTurnEnd(store.getState().sessions[sessionId], event.aborted);
   } else if (event.type === 'requestApproval' || event.type === 'elicitationRequest') {
-    // A request on screen is announced by its card. For this one, only the session list shows a mark.
+    // If the session is on screen, the card with the request is announced. Otherwise, the only sign is a mark in the
+    // session list.
     announce(`Needs you: ${findSessionByAnyId(sessionId)?.title || 'New chat'}`);
   }
 }

@@ -11,7 +11,7 @@ import { useSettingsStore } from './stores/settingsStore';
 const NOT_APPLICABLE_COOLDOWN_MS = 60_000;
 const NOTICE_READ_TIMEOUT_MS = 10_000;
 
-/** Whether the notice has been shown, now or before a reload. */
+/** Whether the notice has already been shown, in this page or earlier. */
 let settled = false;
 let cooldownUntil = 0;
 let readGeneration = 0;

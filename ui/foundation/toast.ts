@@ -26,7 +26,7 @@ export function showToast(level: NoticeLevel, message: string): void {
   });
 }
 
-/** Dismisses notices that nobody can have read yet or that are no longer needed. */
+/** Dismisses all notices that `showToast` has shown. */
 export function dismissNotices(): void {
   for (const shown of toast.getToasts()) {
     if ('testId' in shown && shown.testId === NOTICE_TEST_ID) toast.dismiss(shown.id);

@@ -13,7 +13,7 @@ export const Dialog = (props: ComponentProps<typeof Primitive.Root>) => (
 export const DialogPortal = Primitive.Portal;
 
 /**
- * Doesn't use the library's overlay: that one restyles the whole page to keep the body from scrolling, and ours never
+ * Replaces the library's own overlay, which restyles the whole page to prevent the body from scrolling. Our body never
  * scrolls.
  */
 export const DialogOverlay = ({ className, ...props }: ComponentProps<'div'>) => (
@@ -38,11 +38,11 @@ interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
   overlayClassName?: string;
 }
 
-/** Notices are shown above a dialog, so pressing one doesn't count as a press outside. */
+/** Toasts are shown above a dialog, so pressing one doesn't count as a press outside. */
 const isOnToast = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-sonner-toaster]') !== null;
 
-/** If nothing has the focus after a dialog has closed, moves it to the dialog beneath. */
+/** If nothing has the focus after a dialog has closed, focuses the dialog beneath. */
 function keepFocusInDialog(): void {
   if (document.activeElement !== document.body) return;
   const open = document.querySelectorAll<HTMLElement>('[data-slot="dialog-content"][data-state="open"]');
@@ -100,8 +100,8 @@ export function DialogContent({
           let target = opener?.isConnected ? opener : listAround.current?.querySelector('button');
           // The dialog opened together with the page, before anything had the focus.
           if (opener === document.body) target = document.querySelector('[contenteditable="true"]');
-          // If the user has moved the focus, leave it there. A dialog beneath only has the focus itself if nothing in
-          // it could take it, so the opener gets it then.
+          // If the user has moved the focus, leave it there. The exception is a dialog beneath that has the focus
+          // itself: nothing inside it could take the focus, so the opener receives it.
           if (!document.activeElement?.matches('[role="dialog"]')) keepNewFocus(event);
           if (!event.defaultPrevented && target instanceof HTMLElement) {
             target.focus({ preventScroll: true });

@@ -41,7 +41,7 @@ function displayText({ mode, value, options, placeholder = '' }: RichSelectProps
   return label === undefined ? { text: value || placeholder, muted: true } : { text: label, muted: false };
 }
 
-/** Hides events in the open list from a dialog around the field, which would react to them. */
+/** Prevents a dialog around the field from handling events in the open list. */
 const stopPropagation = (event: SyntheticEvent) => event.stopPropagation();
 
 export function RichSelect(props: RichSelectProps) {

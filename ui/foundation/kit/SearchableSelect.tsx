@@ -129,7 +129,8 @@ function OptionList<T extends SearchableOption>(props: OptionListProps<T>) {
         value={query}
         onQuery={setQuery}
       >
-        {/* If the button disables itself when pressed, it loses the focus, and the next keystrokes would be lost. */}
+        {/* If `searchAction` is a button that disables itself when pressed, it loses the focus, and the next
+            keystrokes would be lost. */}
         <span className="contents" onClick={() => field.current?.focus()}>
           {props.searchAction}
         </span>

@@ -53,8 +53,8 @@ export function SettingsChipGroup<Value extends string>({
             name={name}
             value={option.value}
             checked={option.value === value}
-            // Only the chosen chip is a Tab stop, as in browsers. Dialogs need this explicitly to wrap the focus
-            // around.
+            // Only the chosen chip is a Tab stop, as in any radio group. Set this explicitly, because a dialog has to
+            // find its last Tab stop to keep the focus inside.
             tabIndex={option.value === value ? 0 : -1}
             onChange={() => onChange(option.value)}
             disabled={disabled}

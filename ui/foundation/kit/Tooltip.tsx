@@ -9,7 +9,7 @@ export const TooltipProvider = ({ delayDuration = 300, ...props }: ComponentProp
   <Primitive.Provider data-slot="tooltip-provider" delayDuration={delayDuration} {...props} />
 );
 
-/** The tip that points to the trigger. If the content has to change sides, the tip moves with it. */
+/** The small arrow that points to the trigger. If the tooltip has to change sides, the arrow moves with it. */
 export const TooltipTail = () => (
   <Primitive.Arrow asChild width={8} height={8}>
     <span

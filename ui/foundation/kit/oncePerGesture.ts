@@ -2,7 +2,7 @@
 // focus, and must not receive the rest of a double click or of a held key.
 import type { KeyboardEvent, MouseEvent } from 'react';
 
-/** The button's event handlers. They also keep the click from the row around the button. */
+/** The button's event handlers. They also prevent the click from reaching the row around the button. */
 export const oncePerGesture = (act: () => void) => ({
   onClick(event: MouseEvent): void {
     event.preventDefault();

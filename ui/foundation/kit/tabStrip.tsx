@@ -82,7 +82,7 @@ export function useTabStrip(ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const strip = ref.current!;
 
-    // The wheel scrolls sideways, whichever way it is turned.
+    // The vertical wheel scrolls the strip sideways too.
     const onWheel = (event: WheelEvent) => {
       event.preventDefault();
       strip.scrollBy({ left: event.deltaX + event.deltaY, behavior: 'instant' });

@@ -47,7 +47,8 @@ export function useResizablePane({
   const [wanted, setWanted] = useState(() => readStored(storageKey, widthSchema) ?? defaultWidth);
   const [dragging, setDragging] = useState(false);
 
-  // Another key means another pane, and a reopened pane may have another width. Both must apply in the same render.
+  // A new `storageKey` belongs to another pane, and a reopened pane may have another width. Both must apply in the same
+  // render.
   const [previous, setPrevious] = useState({ storageKey, collapsed });
   if (previous.storageKey !== storageKey || previous.collapsed !== collapsed) {
     setPrevious({ storageKey, collapsed });

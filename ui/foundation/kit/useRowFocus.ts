@@ -32,7 +32,10 @@ export function useRowFocus(
   const listRef = useRef<HTMLDivElement>(null);
   const [chosen, setChosen] = useState<Row>();
   const wantsFocus = useRef(false);
-  /** Only set for keyboard focus, because after a mouse click the composer may have the focus. */
+  /**
+   * Whether a row has keyboard focus. If such a row is removed, the list keeps the focus. After a mouse click it
+   * doesn't, because the composer may take the focus.
+   */
   const hasFocus = useRef(false);
 
   const index = chosen ? placeOf(chosen, ids) : Math.max(0, ids.indexOf(start ?? ''));

@@ -1,5 +1,5 @@
-// The subagents whose conversations are open as tabs above their parent's, in every mode. The tab of a finished
-// subagent survives a reload; that of a running one doesn't.
+// The subagents whose conversations are open as tabs above their parent's conversation, in every mode. The tab of a
+// finished subagent survives a reload; that of a running one doesn't.
 import { create } from 'zustand';
 import { changesOf, withoutKeys } from '../stores/storeUpdates';
 import { tabStorage } from './tabStorage';
@@ -38,7 +38,10 @@ interface AgentTabState {
   /** An empty id shows the main agent. */
   setActiveTab(parentSessionId: string, tabId: string): void;
   closeTab(parentSessionId: string, tabId: string): void;
-  /** Tabs that are already open take precedence. Otherwise the first source that contains a parent is used. */
+  /**
+   * Restores stored tabs. Parents that already have tabs are skipped. For the others, the first source that lists the
+   * parent is used.
+   */
   hydrate(...sources: (StoredTabsBySession | undefined)[]): void;
   pruneDead(sessionIds: ReadonlySet<string>): void;
 }

@@ -40,7 +40,7 @@ function historyBefore(
   const live = new Set(liveRows.map(({ id }) => id));
   const firstLive = rows.findIndex(({ id }) => live.has(id) || live.has(bareToolCallId(id)));
   let end = firstLive < 0 ? rows.length : firstLive;
-  // Thoughts get different ids when they are stored.
+  // Thoughts get different ids when they are stored. Those right before the first live row belong to the turn too.
   while (firstLive >= 0 && rows[end - 1]?.kind === 'thought') end--;
   const prompt = session.messages.get(liveRows[0]?.id ?? '');
   const stored = loaded.messages.get(rows[end - 1]?.id ?? '');

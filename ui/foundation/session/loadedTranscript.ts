@@ -32,7 +32,9 @@ import type {
 
 const createdAt = ({ timestamp }: { timestamp?: number }) => (timestamp === undefined ? {} : { createdAt: timestamp });
 
-/** Stored work is timestamped at its end. Rows and durations need the time at which it started. */
+/**
+ * Tool calls and thoughts are stored with the time at which they ended. Their rows need the time at which they started.
+ */
 const startedAt = ({ timestamp, durationMs = 0 }: ToolTranscriptItem) =>
   timestamp === undefined ? {} : { createdAt: timestamp - durationMs };
 
@@ -156,8 +158,8 @@ export function projectLoadedTranscript(
 }
 
 /**
- * In a live conversation, the tool call that runs a subagent names it, and both share the call's row. This restores
- * that.
+ * Connects subagents with the tool calls that run them, as in a live conversation: the call contains the subagent's id,
+ * and both share the call's row.
  */
 function withPlacedSubagents<T extends LoadedCollections>(loaded: T): T {
   const placed = new Set<string>();

@@ -96,7 +96,7 @@ it('restores the model and mode that the user chose in the meantime, once no que
   expect(settings()).toEqual(['quick', 'default']);
 });
 
-it('restores them after a reload too, once the turn has ended', async () => {
+it('restores the user’s own model and mode after a reload too, once the turn has ended', async () => {
   const { id, finish } = busySession('A');
   useSessionConfigStore.getState().setSessionPermissionMode(id, 'default');
   await finish();

@@ -56,8 +56,8 @@ export function tabState(state: Values, event: MainEventOf<'tabState'>): Partial
 }
 
 /**
- * The page's own selection wins over a tab list that was made before it. The main process chooses only if the page has
- * no selection or its tab was closed.
+ * The page's own selection takes precedence over an older tab list. The main process chooses only if the page has no
+ * selection or its tab was closed.
  */
 function nextActiveSession(state: Values, event: MainEventOf<'tabState'>): string | undefined {
   const { openIds, activeSessionId: current, isComposingNew } = state;

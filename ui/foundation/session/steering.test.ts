@@ -91,7 +91,7 @@ it('keeps two pasted images with the same name apart, each with its tag, but att
   });
 });
 
-it('returns a refused prompt, which the main process cannot replace', () => {
+it('returns a refused prompt to the composer, and ignores an older draft from the main process', () => {
   const { id, actions, emit, session, rows } = testSession();
   actions.addUserMessage(id, 'Prompt', { attachments: [FILE] });
   const bubbleId = lastTimelineMessageId(session());

@@ -72,7 +72,7 @@ it('builds a conversation from the updates of a subagent', () => {
   });
 });
 
-it('continues from its previous result, and starts over with a replay', () => {
+it('changes only the rows that new updates concern', () => {
   const chunk = (messageId: string, text: string) => ({
     sessionId: 'child',
     update: { sessionUpdate: 'agent_message_chunk', messageId, content: { type: 'text', text } },

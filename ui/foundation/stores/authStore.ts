@@ -230,7 +230,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
     handleAuthStatusChanged(status) {
       const { loginPhase, ssoRequest, ssoPickInFlight, authRequiredGate, status: previous } = get();
       if (loginPhase === 'pending') {
-        // "authenticated" arrives before the reply to the pending sign-in, and that reply settles it.
+        // "authenticated" needs no handling here: the reply to the pending sign-in follows, and completes it.
         if (status === 'unauthenticated') get().noteExplicitLogout();
         return;
       }
@@ -244,7 +244,7 @@ export const useAuthStore = create<AuthData & AuthActions>()((set, get) => {
         ...(settled && { harnessStartupError: undefined }),
         ...(settled?.closeGate && { authRequiredGate: false }),
       });
-      // While an organization is being submitted, the main process is still completing this request.
+      // If the user has just chosen an organization, the main process still needs this request to complete the sign-in.
       if (!ssoPickInFlight) cancelAbandonedSsoFlow(ssoRequest?.requestId);
       if (settled?.resume) resumeSessions();
     },

@@ -71,7 +71,7 @@ describe('a save', () => {
     expect(store()).toMatchObject({ view: viewAt('saved'), loading: false, pendingChanges: [], reloading: false });
   });
 
-  it('stays staged with the reason if it fails, and is retried on the latest revision after a focus', async () => {
+  it('stays staged with the reason if it fails, and a retry uses the latest revision of the file', async () => {
     main.applyHarnessMcpChanges.mockRejectedValueOnce(new Error('disk full'));
     expect(await store().queueAndApply(add('a'))).toEqual({ status: 'error', error: 'disk full' });
     main.getHarnessMcpConfig.mockResolvedValue(viewAt('read'));

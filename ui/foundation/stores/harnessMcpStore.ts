@@ -83,8 +83,8 @@ export const INITIAL_HARNESS_MCP_STATE: HarnessMcpState = {
 export const isSavingOrReloading = ({ saving, reloading }: HarnessMcpState): boolean => saving || reloading;
 
 /**
- * The older file is never changed, so it still lists servers that have already been imported. A single name that is
- * already taken would make the whole import fail.
+ * Returns the servers that can still be imported. The older file is never changed, so it also lists those that were
+ * imported before. They have to be left out, because a single name that is already taken makes the whole import fail.
  */
 export const importableLegacyMcp = ({ legacyMcpPreview, view }: HarnessMcpState): LegacyMcpConnectorPreview[] =>
   view ? legacyMcpPreview.filter(({ id }) => !view.servers.some((server) => server.id === id)) : [];

@@ -26,7 +26,7 @@ function getSessionStoreMetrics() {
   try {
     return { sessionCount, sessionsEstimatedBytes: JSON.stringify(sessions).length };
   } catch {
-    // The result would exceed the maximum length of a string.
+    // The JSON text would exceed the maximum length of a string.
     return { sessionCount, sessionsEstimatedBytes: 0 };
   }
 }

@@ -63,8 +63,8 @@ export function CodeChatPanel({ session }: PanelProps) {
           change.confirm();
         }}
         onCancel={() => {
-          // Focus the terminal. On the switch button, the next space that the user types would reopen this dialog, and
-          // another one would confirm it.
+          // Focus the terminal. If the switch button kept the focus, the next space that the user types would reopen
+          // this dialog, and another one would confirm it.
           if (codeMode === 'cli') setPicked({});
           change.cancel();
         }}

@@ -40,7 +40,7 @@ export function DocumentFrame({ document, onLink }: DocumentFrameProps) {
             if (framed === shown) scroll.current = position;
           }}
           onDrawn={() => {
-            // The document on screen may report this again, and must not replace the next one.
+            // The document on screen may report this again while the next one loads, but must not replace it.
             if (framed !== drawn) return;
             if (shown?.path !== framed.path) scroll.current = undefined;
             setShown(framed);
@@ -81,7 +81,8 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
     const own = frame.current?.contentWindow;
     if (!own || !isWithin(source, own)) return;
     const now = performance.now();
-    // At first, a removed frame is more likely to have been part of the previous document.
+    // The message comes from a frame that no longer exists. Soon after the start, that frame was probably part of the
+    // previous document.
     if (!source && now - startTime < MAX_MESSAGE_DELAY_MS) return;
     const second = Math.floor(now / 1000);
     messageCount.current = {
@@ -116,8 +117,8 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
   }, [isSent]);
 
   /**
-   * Runs on every `load` event: that of the empty frame, that of the finished document, where it has no effect, and
-   * again if the document reloads itself.
+   * Runs on every `load` event: when the empty frame has loaded, when the document in it has loaded (the message then
+   * has no effect), and again if the document reloads itself.
    */
   function send() {
     // The frame is sandboxed, so it has no origin that could be named here.

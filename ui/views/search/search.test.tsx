@@ -115,7 +115,7 @@ it('opens a hit for the current text if Enter is pressed early, not one of the p
   expect(callsOf('openSession')).toEqual([['new', undefined]]);
 });
 
-it('adopts a conversation again if its session was deleted since the search', async () => {
+it('creates a session for the conversation if its own was deleted since the search', async () => {
   useSessionDataStore.setState({ sessions: [] });
   await search('foo', hit('one', { tavrinSessionId: 'deleted', scope: 'design' }));
   answers.adoptHarnessSession = () => ({ sessionId: 'adopted', scope: 'code' });
@@ -125,7 +125,7 @@ it('adopts a conversation again if its session was deleted since the search', as
   expect(useUiStore.getState().activeAppMode).toBe('code');
 });
 
-it('opens nothing if the search is closed while a conversation is being adopted', async () => {
+it('opens nothing if the search is closed while a session is being created for the conversation', async () => {
   await search('foo', hit('one'));
   let adopted = (_: object) => {};
   answers.adoptHarnessSession = () => new Promise((resolve) => (adopted = resolve));

@@ -44,7 +44,7 @@ const select = (id: string) => store.getState().setActiveSession(id);
 const selected = () => store.getState().activeSessionId;
 const filterBy = (activeProject: typeof PROJECT_A | typeof PROJECT_B) => useSessionUiStore.setState({ activeProject });
 
-it('replaces a session that is gone with the first one, including its draft', () => {
+it('selects the first session if the selected one is gone, and opens it with its draft', () => {
   select('b');
   store.getState().setDraft('b', 'typed');
   select('x');

@@ -14,7 +14,8 @@ interface RootNoticeProps {
 }
 
 export function RootNotice({ title, action, onAction, testId, children }: RootNoticeProps) {
-  // Notices that arrived behind this screen report the same problem, which is solved when the screen closes.
+  // Notices aren't visible while this screen is open. Those that arrive report the same problem, so drop them when the
+  // screen closes.
   useEffect(() => dismissNotices, []);
   return (
     <main

@@ -88,7 +88,7 @@ it('keeps a closed progress notice closed, even if the next event arrives immedi
   await expectCards('Update is ready');
 });
 
-it('asks for nothing that happens automatically', async () => {
+it('doesn’t offer an update that is downloaded automatically', async () => {
   await say('available', V2);
   await expectCards('Update available');
   main.getConfig.mockResolvedValue({});

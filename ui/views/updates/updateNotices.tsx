@@ -28,8 +28,8 @@ function updatesSectionVisible(): boolean {
 }
 
 /**
- * The card in each place. Each new card gets a new id, because it would disappear together with an old card of the same
- * id.
+ * The id of the card in each place. A new status updates that card. Once the card has been dismissed, the next one
+ * needs a new id, because it would otherwise disappear with the old one.
  */
 const shown = new Map<Place, string | number>();
 
