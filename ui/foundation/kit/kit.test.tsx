@@ -134,7 +134,7 @@ it('reports a chosen chip, but nothing while disabled', () => {
 });
 
 it.each([false, true])(
-  'returns the focus to where a dialog was opened, unless it has moved on: %s',
+  'returns the focus to where a dialog was opened, unless the user has moved it: %s',
   async (movesOn) => {
     const view = (open: boolean) => (
       <>
@@ -205,7 +205,7 @@ it('renders the child without a tooltip if there is no text', () => {
   expect(screen.getByRole('tooltip').textContent).toBe('Explained');
 });
 
-it('does not reopen a tooltip whose trigger the pointer left while it was kept closed', () => {
+it('does not reopen a tooltip if its trigger lost the focus while the tooltip was kept closed', () => {
   const hint = (open?: boolean) => (
     <Tooltip content="Explained" open={open}>
       <button>One</button>

@@ -1,4 +1,4 @@
-// "Copy to chat": attaches a file that a panel shows to the session's composer, and quotes the selected text. Each
+// "Copy to chat": adds the file that is open in a panel to the session's composer, and quotes the selected text. Each
 // preview registers itself under an id, which the window's context menu reports.
 import type { MainEventOf } from '@/bridge/events';
 import { toAbsolutePath } from '@/shared/utils/filePaths';
@@ -30,7 +30,7 @@ export function registerCopyToChatTarget(id: string, target: CopyToChatTarget | 
   else targets.delete(id);
 }
 
-/** The preview may have disappeared while the menu was open. */
+/** Does nothing if the preview has disappeared while the menu was open. */
 export function applyCopyToChat({ contextId, selectionText }: MainEventOf<'copyToChat'>): void {
   const target = targets.get(contextId);
   if (target) void copyPreviewToChat(target, { selectionText });

@@ -80,7 +80,7 @@ it('opens the changes tab of a session once, and not again after the user closed
   expect(strip()).toBe('file:a*');
 });
 
-it('returns a preview to its file after the user has navigated away', () => {
+it('shows a previewed file again after the user has navigated to another page in its tab', () => {
   const { openHtmlPreviewTab, setBrowserUrl, openTab, strip, getTabs } = store();
   openHtmlPreviewTab('s', 'docs/a b.html');
   const fresh = getTabs('s').instances[0];

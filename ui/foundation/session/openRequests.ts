@@ -1,5 +1,5 @@
-// Sessions that the user has selected and the main process is still opening. Until it has, the tabs that it reports are
-// older than the user's selection.
+// Sessions that the user has selected and that the main process is still opening. While it does, the tabs that it
+// reports may be older than the user's selection.
 
 const requests = new Map<string, number>();
 

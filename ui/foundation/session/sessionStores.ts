@@ -24,7 +24,10 @@ interface Selection {
   wasComposing: boolean;
 }
 
-/** If the lists show another project than that of a design session, they switch to the session's project. */
+/**
+ * Selects a session. If it is a design session and the lists show a different project, they switch to the session's
+ * project.
+ */
 export function commitActiveSession(scope: SessionScope, sessionId: string | undefined): void {
   const session = scope === 'design' && findSessionByAnyId(sessionId);
   if (session) useSessionUiStore.getState().followProject(session.projectId);

@@ -86,10 +86,7 @@ export function mergeSubagentResumeTimeline(
   return [...kept, ...items.filter(({ id }) => !placed.has(id))];
 }
 
-/**
- * When finished background work makes the agent resume, returns the index of its first new row, without counting hidden
- * rows.
- */
+/** Adapts `backgroundWakeStartIndex` to the merged timeline, in which the hidden rows are missing. */
 export function projectSubagentWakeStartIndex(
   index: number | undefined,
   timeline: readonly TimelineItem[],

@@ -97,7 +97,7 @@ export function thinkToken(
     ...(!before && placeRow(session, { kind: 'thought', id: messageId })),
     thoughts: session.thoughts.with(messageId, {
       ...thought,
-      // Only at the beginning: otherwise each word would cost more than the one before it.
+      // Only look for a heading while the thought is short. Otherwise each word would cost more than the one before it.
       text: text.length < 100 ? withoutThoughtHeading(text) : text,
     }),
     scrollSignal: session.scrollSignal + 1,

@@ -27,7 +27,10 @@ export function turnFailed(session: SessionViewState, event: MainEventOf<'error'
   };
 }
 
-/** A failed compaction never hides why a turn failed. If both failed for the same reason, the reason is shown once. */
+/**
+ * Shows that a compaction has failed. If the turn has failed too, both reasons are shown, or only one if they are the
+ * same.
+ */
 export function withCompactionFailure(session: SessionViewState, text: string): SessionViewState {
   const { error } = session;
   if (error?.text === text || error?.displacedDetail === text) return session;

@@ -76,7 +76,7 @@ export type ElicitationRequest = MainEventOf<'elicitationRequest'>;
 
 /** A turn's failure as the page shows it. */
 export interface ShownTurnError extends TurnError {
-  /** The text of a compaction failure that this one hides. */
+  /** The text of a compaction's failure, which is shown together with this one. */
   displacedDetail?: string;
 }
 

@@ -14,7 +14,10 @@ import type { SessionViewState, TimelineItem, ToolCallState } from './types';
 
 export interface SubagentResumeTimeline {
   timeline: readonly TimelineItem[] | undefined;
-  /** Contains only the tool calls that concern subagents, so that the conversation doesn't render again for others. */
+  /**
+   * Contains only the tool calls that concern subagents, so that the conversation doesn't render again when others
+   * change.
+   */
   toolCalls: RowMap<ToolCallState>;
   wakeStartIndex: number | undefined;
   hasResumeInvocations: boolean;

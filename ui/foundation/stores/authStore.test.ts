@@ -20,7 +20,7 @@ beforeEach(() => {
   useChatStore.setState({ authLoginSucceeded: drain.mockClear() });
 });
 
-it('completes a sign-in once, with its reply, and ignores older reads', async () => {
+it('completes a sign-in once, when its reply arrives, and ignores older status reads', async () => {
   const [status, login] = [later(), later()];
   stubBridge({ getAuthStatus: status.reply, authenticate: login.reply });
   const [reading, signingIn] = [auth().refreshStatus(), auth().login()];
@@ -58,7 +58,7 @@ it.each([
   expect(auth().loginPhase).toBe('idle');
 });
 
-it('keeps the organizations after a failed choice, and leaves the next choice to the main process', async () => {
+it('keeps the organizations after a failed choice, and does not cancel the next choice when the status changes', async () => {
   const calls = stubBridge({
     ssoBegin: () => BEGUN,
     ssoAwait: () => ({ status: 'org_selection_required', organizations: [{ id: 'known', name: 'Known' }] }),

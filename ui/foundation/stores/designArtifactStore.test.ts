@@ -123,7 +123,8 @@ it('offers the files that tool calls have touched, however they name them, but n
   const offered = (...paths: string[]) => filterSessionArtifacts(artifacts, paths).map(({ name }) => name);
   expect(offered()).toEqual(['docs/readme.md', 'site/index.html', 'Index.html']);
   expect(offered('docs/readme.md')).toEqual(['docs/readme.md']);
-  // This file was only read, in the project. The pages were written by a command.
+  // The tool calls name only a file of the project. The artifacts were written by a command, so all of them are
+  // offered.
   expect(offered('/project/CHANGES.md')).toEqual(offered());
   expect(offered('/elsewhere/index.html', '/s/a.css')).toEqual(['site/index.html']);
 

@@ -53,8 +53,8 @@ export const useDesignArtifactStore = create<DesignArtifactState>()((set, get) =
     } catch (error) {
       if (!isWanted()) return;
       const { preview } = get();
-      // Otherwise another artifact would be shown under this one's name.
       const failure = errorMessage(error).replaceAll(path, fileBaseName(path));
+      // Hide the preview of another artifact. Otherwise it would be shown under this one's name.
       set({ preview: preview?.path === path ? preview : null, failure });
       throw new Error(failure, { cause: error });
     }

@@ -103,7 +103,7 @@ describe('a save', () => {
 
 it.each<[string, () => Promise<unknown>]>([
   ['a conflict', () => store().rebaseAndRetry()],
-  ['a focus after a failure', () => store().applyChanges()],
+  ['a failed save', () => store().applyChanges()],
 ])('a staged update keeps what another program changed in the same server, after %s', async (found, retry) => {
   const at = (revision: string, server: StoredMcpServer) => viewAt(revision, { id: 'a', kind: 'url', server });
   const theirs = at('other', {

@@ -24,7 +24,7 @@ export interface HarnessMcpState {
   saving: boolean;
   reloading: boolean;
   error: string | null;
-  /** They stay after a save that failed or found a conflict. */
+  /** Changes stay in this list if a save fails or finds a conflict. */
   pendingChanges: StagedMcpChange[];
   /** The last save found a file that another program had changed. */
   conflictMode: boolean;

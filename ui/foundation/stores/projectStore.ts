@@ -5,7 +5,7 @@ import type { CreateProjectInput, Project } from '@/shared/types/project';
 import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 
-/** The project for everything that belongs to no other project. */
+/** The name of the project for everything that belongs to no other project. */
 export const DEFAULT_PROJECT_NAME = 'Home';
 
 interface ProjectState {

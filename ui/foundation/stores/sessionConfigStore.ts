@@ -71,7 +71,7 @@ interface SessionConfigValues {
   compactAbortSupported: boolean;
   availableCommandsBySession: Record<string, ReceivedCommands>;
   availableCommandsByCwd: Record<string, ReceivedCommands>;
-  /** The commands for the agent's skills folder, as last reported. */
+  /** The commands for the skills in the agent's skills folder, as last reported. */
   skillCommands: AvailableCommand[];
 }
 

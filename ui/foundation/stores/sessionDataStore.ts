@@ -1,5 +1,6 @@
-// All sessions, as the main process last described them. It sends the whole list after each change, so the page never
-// assembles a list itself: sidebars, tabs and lookups all select from this one.
+// All sessions, as the main process last described them. It sends the whole list after each change. Before that list
+// arrives, the page only adds or updates single entries from replies and tab events. Sidebars, tabs and lookups all
+// select from this list.
 import { create } from 'zustand';
 import { shallow } from 'zustand/shallow';
 import type { MainEvent } from '@/bridge/events';

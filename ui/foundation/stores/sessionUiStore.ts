@@ -7,7 +7,7 @@ export type ActiveProjectView = { view: 'all' } | { view: 'project'; projectId: 
 interface SessionUiState {
   activeProject: ActiveProjectView;
   setActiveProject(view: ActiveProjectView): void;
-  /** If the lists show a single project, switches them to this one, which the session on screen belongs to. */
+  /** Call this with the project of the session on screen. If the lists show a different project, they switch to it. */
   followProject(projectId: string): void;
 }
 

@@ -1,4 +1,5 @@
-// Whether the settings are open, and which section and connector they show. Both are kept for the next time.
+// Whether the settings are open, and which section and connector they show. After closing, the settings reopen in the
+// same place.
 import { create } from 'zustand';
 
 export type SettingsSection =

@@ -166,7 +166,8 @@ function addDirectedMessage(
 }
 
 /**
- * Clears the current state of the children before their history is replayed, because the history doesn't contain it.
+ * Clears the current state of the children before their history is replayed. The history doesn't contain that state, so
+ * an outdated one would remain.
  */
 export const beginSubagentReplay = (parents: SubagentParents, parentId: string): SubagentParents =>
   changeChildren(parents, parentId, withoutCurrentSnapshot);

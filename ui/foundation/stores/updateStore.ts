@@ -7,7 +7,10 @@ export type UpdateFailure = Pick<UpdateStatus, 'reason' | 'version'>;
 
 interface UpdateState {
   state: UpdateStatus;
-  /** An update that was downloaded but failed to install. It is kept until another update is on its way. */
+  /**
+   * An update that was downloaded but failed to install. It is kept until another update is on its way, or until
+   * the updater reports a different failure.
+   */
   installFailure: UpdateFailure | null;
 }
 

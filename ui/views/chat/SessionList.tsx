@@ -1,4 +1,4 @@
-// "History": a list of all stored chats. It opens above its button at the bottom of the sidebar.
+// "History": a list of all stored chats except scheduled runs. It opens above its button at the bottom of the sidebar.
 import { History, Trash2 } from 'lucide-react';
 import { Popover } from 'radix-ui';
 import { memo, useCallback, useMemo, useState } from 'react';

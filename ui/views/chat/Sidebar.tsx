@@ -1,4 +1,4 @@
-// The chat mode's sidebar: the open chats, the runs of scheduled tasks, and the history of all other chats.
+// The chat mode's sidebar: the open chats, the runs of scheduled tasks, and the history.
 import { memo, useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';

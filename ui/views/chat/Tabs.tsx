@@ -12,7 +12,9 @@ import { tabElementId, TabRow } from './TabRow';
 const selectTab = (sessionId: string): void => void openChat(sessionId, 'switchTab');
 const closeTab = (sessionId: string): void => run('closeTab', ipc.closeTab(sessionId));
 
-/** Opens the next or previous chat, wrapping around. If none of the chats is active, starts at the nearer end. */
+/**
+ * Opens the next or previous chat, wrapping around. If none of the chats is active, opens the first or the last one.
+ */
 function cycle(ids: readonly string[], direction: 1 | -1): void {
   if (ids.length === 0) return;
   const current = ids.indexOf(useChatSessionStore.getState().activeSessionId ?? '');

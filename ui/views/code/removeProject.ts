@@ -1,4 +1,4 @@
-// Deletes a project from the code mode, and shows another session if one of the project's sessions was on screen.
+// Deletes a project in the code mode. If it was the chosen project, another session is shown.
 import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
@@ -14,8 +14,8 @@ export async function removeProject(projectId: string): Promise<void> {
   };
   const wasShown = isShown();
   await useProjectStore.getState().deleteProject(projectId);
-  // The new list of projects may already have reset the filter, or the user may have chosen another project.
   if (!wasShown) return;
+  // The new list of projects may already have reset the filter, or the user may have chosen another project.
   if (isShown()) useSessionUiStore.getState().setActiveProject({ view: 'all' });
   const { sessions } = useSessionDataStore.getState();
   // The event that removes its sessions may not have arrived yet.

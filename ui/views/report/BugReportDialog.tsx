@@ -140,7 +140,8 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
         onOpenAutoFocus={(event) => {
           event.preventDefault();
           if (messageField.current) focusMessage();
-          // Focus the dialog itself, so that a key meant for the window doesn't press an editor button.
+          // The dialog reopens by itself after a screenshot. Focus only the dialog then, so that a key meant for the
+          // window doesn't press a button in the editor.
           else if (event.target instanceof HTMLElement) event.target.focus();
         }}
         {...(isReceived && { 'aria-describedby': undefined })}

@@ -50,7 +50,8 @@ export function TaskDetailPanel({ task, now, modelLabel, permissionLabel, ...act
   const { runNow, actionError } = actions;
   const editButton = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
-    // If the button that led here has disappeared, keyboard users would otherwise have to start at the top again.
+    // If the button that led here has disappeared, the focus is lost. Set it here, otherwise keyboard users would have
+    // to start at the top again.
     if (document.activeElement === document.body) editButton.current?.focus();
   }, []);
 

@@ -25,7 +25,10 @@ interface TasksDialogState {
   /** By task id. The draft of a new task has an empty id. */
   drafts: Record<string, TaskDraft>;
   saving: boolean;
-  /** Stays visible until the main process replies, because the new list without the task arrives earlier. */
+  /**
+   * The task that is being deleted. It stays visible until the main process replies, although the new list without it
+   * arrives earlier.
+   */
   deleting: ScheduledTask | undefined;
   startingRun: boolean;
 }

@@ -9,7 +9,10 @@ import {
   phraseSource,
 } from '@/shared/utils/searchText';
 
-/** Splits text into pieces, alternately outside and inside a match. The global pattern is for normalised text. */
+/**
+ * Splits text into pieces, alternately outside and inside a match. `pattern` must be global, and is applied to the
+ * normalised text.
+ */
 export function splitWithNormalizedMatch(text: string, pattern: RegExp): string[] {
   const pieces: string[] = [];
   let rest = 0;

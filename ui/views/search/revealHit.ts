@@ -7,13 +7,16 @@ import { normalizeSearchText } from '@/shared/utils/searchText';
 import { listenForTranscriptScrollIntent, TRANSCRIPT_JUMP_EVENT } from '@/ui/timeline/layout/scrollIntent';
 import { type AnchorPhrase, anchorPhrases, collapse, findPhraseRange } from './phraseMatch';
 
-/** Counted from when the message is in the page, because a long conversation takes a while to load. */
+/**
+ * The time limit for scrolling. It starts when the message is in the page, because a long conversation takes a while to
+ * load.
+ */
 const REVEAL_BUDGET_MS = 4000;
 const STEP_MS = 60;
 const ROW_WAIT_MS = 80;
 /** When to give up looking for the message. Some messages in the agent's log are never shown. */
 const ROW_BUDGET_MS = 30_000;
-/** How long after finding the message the words are highlighted at the earliest. */
+/** The words are highlighted this long after the message was found, or later. */
 const MARK_AFTER_MS = 300;
 /** How long the conversation's height must stay the same before the scrolling is complete. */
 const REST_MS = 500;

@@ -40,7 +40,7 @@ export const ARCHIVE_SECTION: SidebarSection = {
   icon: <Archive className="size-3.5" />,
 };
 
-/** Shows a section's menu button only while the section is hovered, or while the button is focused or its menu open. */
+/** Shows a section's menu button only while the section is hovered, the button is focused, or its menu is open. */
 export const WITH_SECTION =
   'opacity-0 group-hover/section:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100 ' +
   '[@media(hover:none)]:opacity-100';

@@ -221,7 +221,7 @@ it.each([
     'Fix it\n',
     0,
   ],
-  ['wrote on there', () => store.getState().setDraft('new', 'Fix it and test it'), 'Fix it', 'and test it\n', 1],
+  ['added text there', () => store.getState().setDraft('new', 'Fix it and test it'), 'Fix it', 'and test it\n', 1],
 ])(
   'keeps the text of a user who found the prompt in the unfinished session and %s',
   async (_, follow, sent, draft, sends) => {

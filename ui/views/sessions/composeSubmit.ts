@@ -48,8 +48,8 @@ const createNewSessionFromInput = (
   });
 
 /**
- * False if the user has opened another session in the meantime, or has chosen another project in the composer:
- * selecting this session would move half of the text they are typing into it.
+ * False if the user has opened another session in the meantime, or has chosen another project in the composer.
+ * Selecting the new session would then move text into it that the user is still typing.
  */
 const shouldSelectCreatedSession = (
   { scope, activeSessionId, isComposingNew }: SessionStoreValues,
@@ -100,13 +100,14 @@ export function seedPromptOnCreate(
     if (added !== undefined) setDraft(sessionId, added);
     void sendPrompt({ store, sessionId, text: firstPrompt, attachments, context });
   }
-  // Forget the empty draft, so that a reload restores the prompt if it never reached the main process.
+  // Forget the empty draft. If the prompt never reached the main process, a reload then restores it from the session's
+  // record.
   if (!store.getState().sessions[sessionId]?.draft) forgetStoredDraft(sessionId);
   if (shouldSelectCreatedSession(store.getState(), sessionId, input)) {
     setActiveSession(sessionId);
     const composerId = newSessionDraftId(scope, projectId);
     if (!hasTerminal) {
-      // Text typed here in the meantime moves to the session, after the text typed in the session itself.
+      // Text that was typed in this composer in the meantime moves to the session, after any text typed there.
       moveDraft(sessionId, composerId);
       moveDraft(composerId, sessionId);
     }

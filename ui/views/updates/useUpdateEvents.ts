@@ -12,7 +12,7 @@ export function useUpdateEvents(): void {
       if (event.type !== 'updateStatus') return;
       const { state: before, applyEvent } = useUpdateStore.getState();
       applyEvent(event);
-      // These only remove notices.
+      // These statuses only remove notices, and there are none yet.
       if (!notices && (event.status === 'idle' || event.status === 'checking')) return;
       notices ??= import('./updateNotices').then(({ startUpdateNotices }) => startUpdateNotices());
       notices.then(

@@ -1,4 +1,5 @@
-// Redacts the agent's log of a session. The log has one event per line, and the type decides what is kept of an event.
+// Redacts the agent's log of a session. The log has one event per line, and the event's type decides which values are
+// kept.
 import { isRecord } from '@/shared/utils/unknownValues';
 import { type KeepKeys, mapRecord, NO_KEYS, REDACTED, redactContentBlocks, redactStringsDeep } from './redactValues';
 

@@ -24,7 +24,7 @@ const withoutTextKeys = (record: Record<string, unknown>): Record<string, unknow
     Object.entries(record).map(([key, value], index) => [FIELD_NAME.test(key) ? key : `${REDACTED} ${index}`, value]),
   );
 
-/** Copies the values of `keepKeys` unchanged, at every depth. */
+/** Redacts all strings, at every depth, except timestamps and the values of `keepKeys`. */
 export function redactStringsDeep(value: unknown, keepKeys: KeepKeys = NO_KEYS): unknown {
   if (typeof value === 'string') return ISO_TIMESTAMP.test(value) ? value : REDACTED;
   if (Array.isArray(value)) return value.map((item) => redactStringsDeep(item, keepKeys));
@@ -36,7 +36,10 @@ export function redactStringsDeep(value: unknown, keepKeys: KeepKeys = NO_KEYS):
 
 const SAFE_CONTENT_BLOCK_KEYS: KeepKeys = new Set(['type', 'id', 'thinkingLevel']);
 
-/** A message consists of blocks of text, thinking and tool calls. Only the name of a tool is kept. */
+/**
+ * A message consists of blocks of text, thinking and tool calls. Apart from values such as ids and types, only the name
+ * of a tool is kept.
+ */
 function redactContentBlock(block: unknown): unknown {
   if (!isRecord(block)) return redactStringsDeep(block);
   return mapRecord(block, (key, value) =>
