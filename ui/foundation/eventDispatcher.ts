@@ -82,7 +82,7 @@ function flush(): void {
   drain();
 }
 
-/** Joins two tokens with the same key. The later attribution wins. */
+/** Joins two tokens with the same key. If both say which model wrote them, the later one counts. */
 function merge(pending: TokenEvent, event: TokenEvent): TokenEvent {
   const token = pending.token + event.token;
   return pending.type === 'streamToken' && event.type === 'streamToken' && event.attribution

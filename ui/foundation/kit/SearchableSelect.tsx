@@ -95,7 +95,8 @@ function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const rows = rowsOf(menu);
   const row = rows.indexOf(target as HTMLElement);
   if (row < 0 && target !== menu) {
-    // Otherwise the menu would use letters for its own search, and Tab couldn't reach the button beside the field.
+    // Hide the key from the menu. Otherwise the menu would use letters for its own search, and Tab couldn't reach the
+    // button beside the field.
     event.stopPropagation();
     if (nativeEvent.isComposing || (key !== 'ArrowDown' && key !== 'ArrowUp')) return;
     event.preventDefault();
@@ -153,7 +154,7 @@ function OptionList<T extends SearchableOption>(props: OptionListProps<T>) {
             <DropdownMenuItem
               onSelect={(event) => {
                 event.preventDefault();
-                // This row disappears, and the focus with it.
+                // This row is about to disappear, so move the focus away from it first.
                 field.current?.focus();
                 setExpanded(true);
               }}

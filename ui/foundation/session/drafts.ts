@@ -92,7 +92,7 @@ export function markDraftAuthoritative(sessionId: string, text: string): void {
 export const authoritativeDraft = (sessionId: string): string | undefined =>
   drafts.get(sessionId) ?? localStorage.getItem(STORAGE_PREFIX + sessionId) ?? undefined;
 
-/** This page keeps its copy in memory until it is reloaded. */
+/** Removes the stored copy. The page keeps its own copy in memory until it is reloaded. */
 export const forgetStoredDraft = (sessionId: string): void => localStorage.removeItem(STORAGE_PREFIX + sessionId);
 
 /** Attachments belong to the draft, because its text may refer to images among them. */

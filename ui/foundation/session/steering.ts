@@ -176,7 +176,8 @@ interface Draft {
 }
 
 /**
- * Both drafts number their images from 1. In the joined draft, each tag still refers to the image it was written for.
+ * Puts the restored draft before the current one. Both number their images from 1, so the tags are renumbered and still
+ * refer to the same images.
  */
 export function restoreDraft(current: Draft, restored: Draft): Draft {
   const placed = restoreSteerAttachments(current.attachments, restored.attachments);

@@ -244,7 +244,8 @@ export const useSessionConfigStore = create<SessionConfigState>()((set) => ({
   previewModelTurnPair: (sessionId, currentPair, selectedPair) =>
     set(({ modelTurnBySession }) => {
       const record = modelTurnBySession[sessionId];
-      // This is the last chance to learn the thinking level of a turn that began before the agent reported one.
+      // The running turn may have begun before the agent reported its thinking level. Store the level now, because the
+      // model's current level changes with the user's choice.
       const lacksLevel =
         record?.currentPair.modelId === currentPair.modelId && record.currentPair.thinkingLevel === null;
       const next = record && !lacksLevel ? { ...record, selectedPair } : { ...record, currentPair, selectedPair };

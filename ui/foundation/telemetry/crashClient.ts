@@ -107,7 +107,8 @@ export function startCrashClient(surroundings: Surroundings): void {
       browserProfilingIntegration(),
     ],
   });
-  // By default, the page's address would be the name, but it looks like a file name, and those are never reported.
+  // By default, the trace would be named after the page's address. The address looks like a file name, and those are
+  // never reported.
   if (client) startBrowserTracingPageLoadSpan(client, { name: 'Page' });
   for (const { type, data } of earlyRecords) triggerHandlers(type, data);
 }

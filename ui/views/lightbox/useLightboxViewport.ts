@@ -25,7 +25,7 @@ const AT_REST: View = { scale: MIN_SCALE, pan: { x: 0, y: 0 }, reach: { x: 0, y:
 
 const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max);
 
-/** Limits the offset so that the image never leaves the view: no edge moves further in than it is without zoom. */
+/** Limits the offset so that the enlarged image always covers the area that it fills without zoom. */
 function pannedTo(view: View, x: number, y: number): View {
   const within = (offset: number, reach: number) => clamp(offset, -reach * (view.scale - 1), reach * (view.scale - 1));
   return { ...view, pan: { x: within(x, view.reach.x), y: within(y, view.reach.y) } };

@@ -109,7 +109,7 @@ function Import({ onDone }: { onDone: () => void }) {
 
 export function OnboardingFlow() {
   const entryStep = useFlowStepId();
-  // This survives a sign-in that becomes necessary in the meantime.
+  // If the user has to sign in again in the meantime, the import isn't offered a second time.
   const [hasImported, setHasImported] = useState(false);
   // Deferring the change keeps a step on screen until the next one's code is loaded.
   const step = useDeferredValue(entryStep === 'import' && hasImported ? 'preferences' : entryStep);

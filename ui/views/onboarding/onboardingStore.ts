@@ -11,8 +11,8 @@ interface OnboardingState {
   /** Never changes back to false. */
   seen: boolean;
   /**
-   * True once the sign-in step was shown. The flow then stays on screen until the flag is known, so that the
-   * application doesn't appear for a moment.
+   * True once the sign-in step was shown. The flow then stays on screen until it is known whether the user has seen the
+   * onboarding, so that the application doesn't appear for a moment.
    */
   activeFlow: boolean;
   refreshFlag(): Promise<void>;

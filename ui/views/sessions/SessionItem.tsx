@@ -97,7 +97,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
         {pinned && <Pin aria-label="Pinned" className="size-3.5" />}
         <span className="min-w-0 flex-1 truncate">{title || 'Untitled session'}</span>
       </button>
-      {/* Placed over the gap that the button leaves for it. */}
+      {/* The badge is placed over the gap that the button leaves for it. */}
       <SessionRemoteBadge
         session={session}
         isStop={isStop}
