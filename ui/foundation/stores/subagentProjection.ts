@@ -233,8 +233,8 @@ export const isSubagentWorking = (child: SubagentChild | undefined): boolean =>
   child?.connectionStatus === 'connected' && isActiveSubagentState(child.association.state?.state);
 
 /**
- * Whether the page knows the child's whole conversation, which always begins with a prompt. If the page was loaded or
- * first heard of the child midway, only the rest is known, and the child's log contains all of it.
+ * Whether the page has received the child's conversation from its beginning, which is always a prompt. If the page was
+ * loaded, or first heard of the child, while the child was already working, only the child's log contains everything.
  */
 export const hasWholeConversation = (child: SubagentChild | undefined): boolean => {
   const kind = child?.notifications.all[0]?.update.sessionUpdate;

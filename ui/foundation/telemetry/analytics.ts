@@ -1,4 +1,4 @@
-// Usage counts: passes the capture engine's events to the analytics service, if this build counts usage.
+// Passes the capture engine's events to the analytics service, if this build collects usage counts.
 import { LateClient } from '@/shared/utils/lateClient';
 import { ipc } from '../ipc';
 import type * as AnalyticsClientModule from './analyticsClient';

@@ -1,5 +1,5 @@
-// The client of the analytics service, loaded only if usage is counted. It sends only what is passed to it and collects
-// nothing by itself.
+// The client of the analytics service, loaded only if usage counts are collected. It sends only what is passed to it
+// and collects nothing by itself.
 import posthog from 'posthog-js/dist/module.slim.no-external';
 
 export function startAnalyticsClient(token: string, host: string): void {

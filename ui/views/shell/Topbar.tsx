@@ -25,7 +25,7 @@ function ModeTabs() {
   return (
     <div
       {...listProps}
-      // `listProps` marks the list as user content, but usage analytics may include these labels.
+      // `listProps` marks the list as user content, but usage counts may include these labels.
       data-user-content={undefined}
       role="tablist"
       aria-label="App mode"

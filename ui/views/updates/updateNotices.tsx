@@ -10,7 +10,10 @@ import { useUpdateStore } from '@/ui/foundation/stores/updateStore';
 import { moveApplication, type MoveState } from '@/ui/settings/updates/moveApplication';
 import { UpdateToastCard } from './UpdateToastCard';
 
-/** Each place shows one notice. A failed installation has its own place, because it must survive the next check. */
+/**
+ * Each place shows one notice. A failed installation has its own place, so that the next check doesn't remove the
+ * notice about it.
+ */
 const PLACES = ['lifecycle', 'updated', 'installFailed'] as const;
 type Place = (typeof PLACES)[number];
 

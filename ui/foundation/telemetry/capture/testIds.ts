@@ -1,4 +1,4 @@
-// Attributes that tell usage counts where something happened, and which text they must leave out.
+// Attributes for usage counts: they say where a click happened, and which text must be left out.
 import type { SessionScope } from '@/shared/types/session';
 
 export const SIDEBAR_TESTID = 'session-sidebar';
