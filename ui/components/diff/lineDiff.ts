@@ -25,7 +25,7 @@ export interface FileDiffModel extends LineStats {
   binary?: boolean;
 }
 
-/** The cost of a comparison is the product of both lengths, so longer text is treated as completely replaced. */
+/** Text with more lines is treated as completely replaced, because a comparison takes time for each pair of lines. */
 export const MAX_LCS_LINES = 4000;
 
 export function diffTextsToFileModel(path: string, oldText?: string | null, newText?: string | null): FileDiffModel {
@@ -49,8 +49,9 @@ const naiveAllReplace = (oldLines: string[], newLines: string[]): DiffLine[] => 
 ];
 
 /**
- * Finds the longest common subsequence, walking back from the ends. An addition wins a tie, so a changed passage lists
- * its deleted lines first. Removing the common beginning first would match other lines.
+ * Finds the longest common subsequence, from the last line to the first. If the next line could be an added or a
+ * deleted one, this chooses the added one, so that a changed passage begins with its deleted lines. Don't skip the
+ * common beginning to save time: among equal lines, this would match different ones.
  */
 function lcsDiffLines(oldLines: string[], newLines: string[]): DiffLine[] {
   const isSpare = compareLines(oldLines, newLines);
@@ -68,10 +69,10 @@ function lcsDiffLines(oldLines: string[], newLines: string[]): DiffLine[] {
 }
 
 /**
- * Returns a function that says whether the first `i` old lines and the first `j` new lines have as many lines in common
- * without new line `j`.
- * This needs one bit for each cell of the usual table of lengths. An addition with carry calculates 32 cells of a row
- * from the row above (Crochemore, Iliopoulos, Pinzon and Reid, 2001), and the largest table takes 2 MB.
+ * Returns a function that says whether new line `j` can be left out without shortening the longest common subsequence
+ * of the first `i` old lines and the first `j` new lines. The usual table of lengths is stored with one bit for each
+ * cell, so the largest table takes 2 MB. An addition with carry calculates 32 cells of a row from the row above
+ * (Crochemore, Iliopoulos, Pinzon and Reid, 2001).
  */
 function compareLines(oldLines: string[], newLines: string[]): (i: number, j: number) => boolean {
   const words = Math.ceil(newLines.length / 32);

@@ -63,7 +63,7 @@ it('parses the files of a diff with their names, counts and numbered rows', () =
   ]);
 });
 
-it('returns a file that became a link only once, and keeps spaces at the end of a name', () => {
+it('returns one entry for a file that was replaced by a link, and keeps spaces at the end of a name', () => {
   const output = [
     ...['diff --git a/a.txt b/a.txt', 'deleted file mode 100644', 'index 1111111..0000000'],
     ...['--- a/a.txt', '+++ /dev/null', '@@ -1,2 +0,0 @@', '-one', '-two'],

@@ -50,7 +50,7 @@ function headerNotes({ isRename, isCopy, oldMode, newMode }: StructuredPatch, ol
 /** The decoder replaces every byte that is not valid UTF-8 with this character. */
 const REPLACEMENT = '\uFFFD';
 
-/** Whether a line that isn't UTF-8 has a counterpart that is UTF-8 and otherwise the same. */
+/** Whether `undecoded` contains a line that isn't valid UTF-8, and `decoded` contains the same line as valid UTF-8. */
 function isDecoded(undecoded: string[], decoded: string[]): boolean {
   const spoiled = undecoded.filter((code) => code.includes(REPLACEMENT));
   if (spoiled.length === 0) return false;
@@ -66,7 +66,7 @@ function invisibleChanges(lines: readonly DiffLine[]): string[] {
   const notes: string[] = [];
   const texts = (type: DiffLine['type']) => lines.filter((line) => line.type === type).map(({ code }) => code);
   const [removed, added] = [texts('del'), texts('add')];
-  /** Whether some of the lines differ from the other ones only by a carriage return. */
+  /** Whether a line in `some` is the same as a line in `others`, except for a carriage return at its end. */
   const haveReturns = (some: string[], others: string[]) => {
     const ended = some.filter((code) => code.endsWith('\r'));
     const known = new Set(ended.length > 0 ? others : []);

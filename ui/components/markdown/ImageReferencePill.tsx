@@ -38,7 +38,7 @@ interface ImageReferencePillProps {
   token: string;
   images: readonly FileAttachment[];
   className?: string;
-  /** A span is a single unit in an editor, and opens the image only through `onOpen`. */
+  /** Use a span in an editor, which then treats the pill as a single unit. It opens the image only through `onOpen`. */
   as?: 'button' | 'span';
   onOpen?(): void;
   ariaLabel?: string;

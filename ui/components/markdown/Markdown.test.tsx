@@ -150,7 +150,7 @@ it.each([fill('a'), fill('a\n')])('does not highlight code that would block the 
   expect(container.querySelector('.hljs-keyword')).toBeNull();
 });
 
-it('counts no delimiters in code', () => {
+it('does not count delimiters in code towards the limits', () => {
   const code = 'a[*_]'.repeat(5000);
   const { container } = render(<Markdown fadeInWords>{`~~~\n${code}\n~~~`}</Markdown>);
   expect(container.querySelector('pre')?.textContent).toBe(code);
@@ -171,7 +171,7 @@ it.each(['https://a.b/?secret', '//a.b/x', 'https://docs.example@a.b/x'])(
   },
 );
 
-it('renders a heading after a definition once', () => expect(textOf('[foo]: /url\nbar\n===')).toBe('bar'));
+it('renders a heading below a link definition only once', () => expect(textOf('[foo]: /url\nbar\n===')).toBe('bar'));
 
 it('keeps the indentation and the comments in text that the user has typed', () => {
   const { container } = render(<Markdown typed>{'# comment\nif a:\n    b()\n\n    # more\n\tc()'}</Markdown>);

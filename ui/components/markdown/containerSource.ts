@@ -1,6 +1,6 @@
 // Extracts the Markdown inside a quote or a list item that is still streaming: its lines without the container's marks.
-// Only lines that clearly belong to the container are accepted. For any other line, the parser has to read the
-// container itself.
+// Only lines that clearly belong to the container are accepted. After any other line, the parser has to read the whole
+// container again.
 import type { Blockquote, ListItem } from 'mdast';
 import { lineStart, startOf } from './sourceBlocks';
 
@@ -8,7 +8,7 @@ import { lineStart, startOf } from './sourceBlocks';
 type Unmark = (line: string, isFirst: boolean) => string | undefined;
 
 const unquote: Unmark = (line) => {
-  // A tab directly after the mark belongs partly to the mark and partly to the content.
+  // A tab directly after the mark belongs partly to the mark and partly to the content, so such a line isn't accepted.
   const mark = /^ {0,3}>(?: |(?![ \t]))/.exec(line)?.[0];
   return mark === undefined ? undefined : line.slice(mark.length);
 };

@@ -53,8 +53,8 @@ interface Container {
 /** A shorter quote or item is parsed as a whole. */
 const LONG_CONTAINER_CHARS = 400;
 /**
- * The early lines of a paragraph are set aside once it is this long. They are rendered in a box that ends their last
- * line, so a paragraph of normal length is never split.
+ * Once a paragraph is this long, its early lines are set aside. They are rendered in a box of their own, and the text
+ * after the box begins on a new line, so a paragraph of normal length is never split.
  */
 const LONG_PARAGRAPH_CHARS = 1500;
 /** Replaces the lines that were set aside, because some lines can continue a paragraph but not begin one. */
@@ -114,7 +114,7 @@ export class GrowingTree {
     if (this.#container && content !== undefined) {
       const { tree, around } = this.#container;
       const inside = tree.#read(content, true);
-      // A blank line between the blocks of one item changes every item of its list.
+      // A blank line between the blocks of one item makes the whole list loose, so all of its items have to change.
       if (!tree.isBare || !tree.#isSpread) return around(inside);
     }
     this.#container = undefined;
@@ -212,8 +212,8 @@ export class GrowingTree {
 
     const item = block.parts.at(-1) as TreeBlock;
     const earlier = block.parts.slice(0, -1);
-    // A task's checkbox is only recognised as part of its item, so the paragraph with it is kept from there once it is
-    // final.
+    // The parser only recognises a task's checkbox when it reads the whole item. So the paragraph with the checkbox
+    // must be final before the item's content is read separately, and is then kept.
     const mayBeTask = /^\S+ +\[[ \tx]\]/i.test(text.slice(startOf(container)));
     const kept = mayBeTask ? item.parts.slice(0, 1) : [];
     if (kept.length > 0 && countFinalBlocks(container.children, text) === 0) return undefined;

@@ -23,7 +23,10 @@ function codeLanguage(code: Element): string | undefined {
 /** Reached by one line of 5,000 characters, or by a hundred lines of 500. */
 const MAX_STEPS = 25_000_000;
 
-/** A grammar may start at each character of a line, or of a passage without punctuation, and read on to its end. */
+/**
+ * Assumes the worst case: the grammar tries to match at each character of a line, or of a passage without punctuation,
+ * and reads to the end of it each time.
+ */
 function isTooSlow(code: string): boolean {
   const steps = (stretches: string[]) => stretches.reduce((sum, { length }) => sum + length ** 2, 0);
   return Math.max(steps(code.split('\n')), steps(code.split(/[^\w\s]/))) > MAX_STEPS;

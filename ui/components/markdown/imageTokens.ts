@@ -1,5 +1,5 @@
 // Finds references to images in plain text, such as "Image #2". The user may type them, and the agent's log contains
-// them. They mean the same as a tag.
+// them. They mean the same as the tags in a sent prompt (`shared/utils/imageReferences.ts`).
 
 const IMAGE_REFERENCE_TOKEN_REGEX = /\bimage \\*#(\d+)(?=$|[\s.,;:!?)\]"'“”‘’])/gi;
 

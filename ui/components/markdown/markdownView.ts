@@ -133,7 +133,7 @@ export class MarkdownView {
 
     this.#queue.total = 0;
     this.#diagrams = 0;
-    // Words are only counted while the text fades in.
+    // Words are only counted while the text fades in, so blocks from before the fade can't be reused.
     const known = switchedOn ? [] : this.#blocks;
     this.#blocks = this.tree
       .update(source, fading)

@@ -56,8 +56,9 @@ function countReading(block: Tokenizer, effects: Effects, spend: Spend): void {
 }
 
 /**
- * Counts the events that the parser goes back over at each closing delimiter: back to its partner in simple cases, and
- * otherwise through the whole block. Returns the function to call at a closing bracket.
+ * At each closing delimiter, the parser goes back through its events to find the opening one. This counts those events,
+ * or all events of the block if the last open delimiter doesn't match. Returns the function to call at a closing
+ * bracket.
  */
 function countPairing(block: Tokenizer, effects: Effects, spend: Spend): () => void {
   /** The open delimiters, with the index of their event. */
@@ -175,8 +176,8 @@ export function remarkLimits(this: Processor) {
   };
   const parse = this.parser!;
   this.parser = (source, file) => {
-    // At each bullet in a line, the parser reads the rest of the line to see whether it is a rule, before any step is
-    // counted.
+    // At each bullet in a line, the parser reads the rest of the line to see whether it is a horizontal rule. This
+    // happens before any step is counted.
     if (/^[ \t>]*(?:[-*][ \t]+){500}/m.test(source)) throw new RangeError('A line has too many bullets.');
     stepsLeft = SPARE_STEPS + STEPS_PER_CHAR * source.length;
     return parse(source, file);

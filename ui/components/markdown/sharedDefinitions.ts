@@ -44,14 +44,14 @@ export class SharedDefinitions {
     this.#numbered.clear();
   }
 
-  /** Returns whether the definitions that were known while reading are those of the text. */
+  /** Returns whether the definitions that were used while reading were the right ones. If not, read the text again. */
   endReading(): boolean {
     const known = this.#known;
     this.#known = this.#found;
     return isSameList(describe(known), describe(this.#found));
   }
 
-  /** Returns Markdown that refers to each footnote once, so that the list below it is that of the whole text. */
+  /** Returns a paragraph that refers to each footnote once. Rendering it creates the footnotes of the whole text. */
   references(): Root {
     return { type: 'root', children: [{ type: 'paragraph', children: [...this.#numbered.values()] }] };
   }

@@ -52,7 +52,7 @@ export function countFinalBlocks(nodes: readonly RootContent[], text: string): n
   return count;
 }
 
-/** Returns how many of a list's items are final: those before the last line that is certainly an item of its own. */
+/** Returns how many of a list's items are final: all before the last one that can't turn out to be something else. */
 export const countFinalItems = (list: List, text: string): number =>
   Math.max(
     0,

@@ -17,8 +17,8 @@ function nextBoundary(source: string, offset: number): number {
 
 function stepEnd(source: string, start: number): number {
   let end = nextBoundary(source, start);
-  // The text after a long paragraph or table shows that it has ended. Without that text, the next step would read the
-  // paragraph or table again.
+  // Include the text after a long paragraph or table, because it shows the parser that the block has ended. Otherwise
+  // the next step would read the whole block again.
   if (end > start + STEP_CHARS) return nextBoundary(source, end);
   for (let next = end; next <= start + STEP_CHARS; next = nextBoundary(source, next)) {
     end = next;

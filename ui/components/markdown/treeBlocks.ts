@@ -1,12 +1,12 @@
-// Splits the elements of a Markdown document into frames and parts, so that a change at the end of a long one leaves
-// the rest unchanged. A block has the same structure whether it was parsed alone or with the text around it.
+// Splits the elements of a Markdown document into frames and parts, so that a change at the end of a long element
+// leaves its other parts unchanged. A block has the same structure whether it was parsed alone or as part of the text.
 import type { Element, ElementContent, Root } from 'hast';
 import type { List, Nodes, RootContent } from 'mdast';
 import { isLoose } from './sourceBlocks';
 
 export type Part = TreeBlock | Element | Root;
 
-/** An element as a frame with a part for each item, row, inner block or run of lines. */
+/** An element that is split into a frame and its content: a part for each item, row, inner block or run of lines. */
 export interface TreeBlock {
   type: 'block';
   /**
@@ -80,7 +80,7 @@ export function splitLines(
   let line = firstLine;
   let cut: { index: number; text: string; at: number; line: number } | undefined;
   for (const [index, node] of content.entries()) {
-    // The line break of a <br> follows it as text.
+    // The line break of a <br> is in the text after it, and is counted there.
     if (node.type === 'element' && node.tagName !== 'br') line = node.position?.end.line ?? line;
     if (node.type !== 'text') continue;
     for (const { index: at } of node.value.matchAll(/\n/g)) {
@@ -130,7 +130,9 @@ export class BlockSplitter {
     return this.#tightLists.has(list);
   }
 
-  /** Has every list built as a loose one, where each block of an item is an element. `split` makes it tight again. */
+  /**
+   * Marks every list as loose, so that each block of an item becomes an element. `split` undoes this for tight lists.
+   */
   prepare(node: Nodes): void {
     if (!this.#splitsContainers || !['root', 'blockquote', 'list', 'listItem'].includes(node.type)) return;
     if (node.type === 'list' && !isLoose(node)) {

@@ -12,7 +12,7 @@ import { normalizeCwd } from './queryKeys';
 
 const dirnameOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
 
-/** Watching a folder doesn't report changes to such a path, so any change may be one. */
+/** Changes to such a path are never reported, so it has to be read again after every other change. */
 const canNeverBeWatched = (path: string): boolean => isAbsolutePath(path) || isFsWatchIgnored(path);
 
 /** A read that has failed may succeed now. */

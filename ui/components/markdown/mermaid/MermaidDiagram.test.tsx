@@ -33,7 +33,7 @@ it.each([
   [false, '> ```mermaid\n> pie\n> > ```'],
   [false, '> ```mermaid\n> pie\n\nThe quote has ended.'],
   [false, '- ```mermaid\n  pie\n      ```'],
-])('returns %s for whether %j is a diagram', async (isDiagram, text) => {
+])('is %s that %j is drawn as a diagram', async (isDiagram, text) => {
   await show(text);
   expect(pictures()).toEqual(isDiagram ? ['pie in light'] : []);
 });

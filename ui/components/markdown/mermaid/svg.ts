@@ -8,7 +8,8 @@ function parseXml(svg: string): Element | null {
 }
 
 /**
- * Uses the HTML parser, which is more tolerant. It treats `xmlns` as a plain attribute, which would be written twice.
+ * Uses the HTML parser, which is more tolerant. It treats `xmlns` as a plain attribute, which is removed here because
+ * the serialiser adds its own.
  */
 function repairSvg(svg: string): Element | null {
   const root = new DOMParser().parseFromString(svg, 'text/html').querySelector('svg');
