@@ -66,10 +66,11 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const orphan = project && areProjectsKnown && unsent.find((id) => !isLaunchProject(project.projects, id));
   useEffect(() => {
     if (!orphan) return;
-    // Otherwise the text would be lost from view, because the user can no longer select the deleted project.
+    // The draft belongs to a deleted project, which the user can't select any more. Move it here, so that it is
+    // visible.
     const orphanId = newSessionDraftId(mode, orphan);
     const { choose, moveDraft } = store.getState();
-    // This project has other branches.
+    // The chosen branch is one of the deleted project's.
     choose(orphanId, { branch: undefined });
     moveDraft(orphanId, draftId);
   }, [store, mode, draftId, orphan]);

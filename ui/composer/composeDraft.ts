@@ -31,7 +31,7 @@ export function useShownDraft(store: ModeSessionStore, draftId: string): void {
     );
     return () => {
       const { [draftId]: draft, [firstPromptId(draftId)]: sent } = store.getState().sessions;
-      // Another project has other branches.
+      // The next project may not have this branch.
       const { branch: _branch, ...choices } = draft?.choices ?? {};
       carried.current = sent?.draft || (draft && hasDraft(draft)) ? undefined : choices;
     };

@@ -80,8 +80,8 @@ export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerTool
       )}
       {model !== undefined && (
         <div className="relative flex min-w-0">
-          {/* Beside the menu instead of around it. Otherwise the menu would be recreated when the announcement
-              disappears, and would lose the focus. */}
+          {/* The tooltip isn't around the menu. Otherwise the menu would be recreated when the announcement disappears,
+              and would lose the focus. */}
           <Tooltip
             content={props.modelSelectorOverlay}
             contentAriaLabel="Auto-model announcement"

@@ -81,7 +81,7 @@ it('keeps a selection that the browser has not reported yet when a plugin change
   const text = screen.getByText('all of it').firstChild!;
   window.addEventListener('selectionchange', (event) => event.stopPropagation(), { capture: true, once: true });
   window.getSelection()!.setBaseAndExtent(text, 0, text, 3);
-  // As when React renders in a task of its own: the editor only reads the selection itself outside all events.
+  // React may render during a `message` event. While an event is running, the editor doesn't read the selection itself.
   vi.stubGlobal('event', new Event('message'));
   act(() => updateWithoutUndoStep(editor, () => $getRoot().getAllTextNodes()[0]!.markDirty()));
   expect(editor.read(() => $getSelection()?.getTextContent())).toBe('all');
@@ -106,9 +106,13 @@ it('leaves Enter to the host, and inserts a line break with Shift', async () => 
 it.each([
   { name: 'keeps line breaks and tabs', text: 'a\n\tb', html: '<h1>a</h1>b', draft: 'a\n\tb' },
   { name: 'ignores markup without text', html: '<img>', draft: '' },
-  { name: 'takes the longest', text: 'x'.repeat(MAX_INLINE_PASTE_CHARS), draft: 'x'.repeat(MAX_INLINE_PASTE_CHARS) },
   {
-    name: 'hands over what is longer',
+    name: 'inserts text of the maximum length',
+    text: 'x'.repeat(MAX_INLINE_PASTE_CHARS),
+    draft: 'x'.repeat(MAX_INLINE_PASTE_CHARS),
+  },
+  {
+    name: 'leaves longer text to the host',
     text: 'x'.repeat(MAX_INLINE_PASTE_CHARS + 1),
     html: '<p>',
     draft: '',
@@ -116,7 +120,7 @@ it.each([
   },
   { name: 'leaves files and their names to the host', text: 'photo.png', files: ['photo.png'], draft: '' },
   {
-    name: 'takes the text that comes with its picture',
+    name: 'inserts copied cells as text, although they come with a picture',
     text: '1\t2',
     html: '<table>',
     files: ['cells.png'],
@@ -150,7 +154,7 @@ it.each([
   { value: '', before: 'sent', now: 'sent and more', text: ' and more' },
   { value: 'back\nab', before: 'ab', now: 'abc', text: 'back\nabc' },
   { value: 'back', before: '', now: 'abc', text: 'back\nabc' },
-])('joins "$value" with what was typed from "$before" to "$now"', ({ value, before, now, text }) => {
+])('combines the new text "$value" with typing that changed "$before" to "$now"', ({ value, before, now, text }) => {
   expect(withTyped(value, before, now)).toBe(text);
 });
 

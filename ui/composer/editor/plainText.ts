@@ -66,7 +66,7 @@ export const registerPlainText = (editor: LexicalEditor, host: () => PlainTextHo
       },
       SEND_PRIORITY,
     ),
-    // If Escape left the field, the text that the user types next would be lost.
+    // By default, Escape removes the focus from the field, and the text that the user types next would be lost.
     editor.registerCommand(KEY_ESCAPE_COMMAND, () => true, SEND_PRIORITY),
     editor.registerCommand(FORMAT_TEXT_COMMAND, () => true, SEND_PRIORITY),
     editor.registerCommand(

@@ -19,7 +19,7 @@ const lastPicks = readStored(STORAGE_KEY, z.record(z.string(), z.string())) ?? {
 /** After a restart, the composer opens a project with an unsent draft, which would otherwise stay hidden. */
 function firstPick(scope: SessionScope): string | undefined {
   const state = streamStoreForScope(scope).getState();
-  // If the session for a first prompt could not be created, the prompt returns to its project.
+  // A first prompt whose session was never created becomes the draft of its project again.
   const unsent = [...projectIdsWithFirstPrompt(state), ...projectIdsWithDraft(state)];
   return unsent.find((id) => id === lastPicks[scope]) ?? unsent[0];
 }

@@ -22,8 +22,7 @@ function useModelSelectorOptions(props: ModelSelectorProps) {
   const { sessionId, value, modelTurnPair, models, onThinkingChange } = props;
   const { offered, isLoading, selectedId } = useBaseModelSelectorOptions(props);
   const isSupported = useSessionConfigStore((state) => selectModelThinkingSupported(state, sessionId));
-  // The agent may not have reported anything about this session yet, as after a reload, but the session may still have
-  // levels.
+  // The session may have thinking levels that the agent hasn't reported yet, for example after a reload.
   const agentHasThinking = useSessionConfigStore((state) => state.modelThinkingSupported);
   const isSessionCatalog = sessionId !== undefined && !models;
 
@@ -52,13 +51,13 @@ export function ThinkingModelSelector(props: ModelSelectorProps) {
   const { isOpen, setOpen } = useDropdownOpenState(props.open, props.onOpenChange, props.disabled);
 
   useEffect(() => {
-    // The reply arrives as an event, which updates the rows. Without a reply, they show what was known before.
+    // The reply arrives as an event, which updates the rows. If there is none, the rows keep the levels known so far.
     if (isOpen && canReadThinking && sessionId) ipc.readModelThinking(sessionId).catch(() => {});
   }, [isOpen, canReadThinking, sessionId]);
 
   function changeLevel({ id, thinkingFlyout }: ModelOption, level: string) {
     const current = thinkingFlyout?.currentValue;
-    // The two differ while a change is being applied, and after a change that failed.
+    // The chosen and the current level differ while a change is being applied, and after a change that failed.
     const wanted = (modelTurnPair?.modelId === id && modelTurnPair.thinkingLevel) || current;
     if (level !== wanted || level !== current) onThinkingChange?.(id, level);
   }
@@ -89,8 +88,9 @@ const resolveActiveOption = (options: readonly ModelOption[], id: string | undef
   findEnabledById(options, id) ?? options.find(({ disabled }) => !disabled);
 
 /**
- * The row that the keys in the search field act on: the last one reached, which is initially the chosen model's, or
- * else the best match.
+ * Returns the row that the keys in the search field act on. Initially this is the row of the chosen model, and after
+ * each change of the search text, the best match. The user can then reach other rows with the pointer or the arrow
+ * keys.
  */
 function useActiveModelOption(options: readonly ModelOption[], selectedId: string) {
   const [reached, setReached] = useState<{ id?: string }>();

@@ -1,4 +1,4 @@
-// Converts real documents with the real converter, and checks the result, also after a file has changed.
+// Converts real documents with the real converter, and checks what the preview shows, even after a file has changed.
 import { readFileSync } from 'node:fs';
 import type * as Converter from '@firecrawl/anydoc-wasm';
 import { QueryClientProvider } from '@tanstack/react-query';

@@ -11,7 +11,7 @@ export async function convertDocumentBase64(base64: string): Promise<string> {
   try {
     await converter;
   } catch (error) {
-    // Let the next document try again.
+    // The next document has to load the converter again.
     converter = undefined;
     throw error;
   }

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { PdfPageCanvas } from './PdfPageCanvas';
 import { type PdfDocument, scaled, type Size } from './pdfRenderer';
 
-/** Includes one more viewport above and below. */
+/** Pages are rendered up to one viewport above and below the visible part. */
 const LAZY_ROOT_MARGIN = '100% 0px';
 
 /**
@@ -23,7 +23,7 @@ interface LazyPdfPageProps {
   onVisibleChange?: (pageNumber: number, ratio: number) => void;
 }
 
-/** Calls back whenever the box enters or leaves the root. Nothing changes while the panel is hidden. */
+/** Calls back whenever the box enters or leaves the area in `options`. Ignores changes while the panel is hidden. */
 function observe(
   box: HTMLElement,
   options: IntersectionObserverInit,

@@ -30,7 +30,7 @@ const FOLDERS = new URL('/pdf/', document.baseURI).href;
 
 GlobalWorkerOptions.workerSrc = workerUrl;
 
-/** Each document has its own worker. A worker takes longer to start than a file takes to be read. */
+/** Each document has its own worker. Start it while the file is still being read, because it takes longer than that. */
 export const startPdfWorker = (): PdfWorker => new PDFWorker();
 
 export interface LoadedPdf {

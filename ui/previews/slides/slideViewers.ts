@@ -16,7 +16,7 @@ export interface SlideViewer {
 interface SlideViewerOptions {
   scale: number;
   slide: number;
-  /** Called for changes by fitting and by the viewer's own gestures as well. */
+  /** Also called when fitting or one of the viewer's own gestures has changed the scale. */
   onScaleChange: (scale: number) => void;
   /** Called when the user has scrolled, with the topmost slide. */
   onSlideVisible: (slide: number) => void;
@@ -54,8 +54,8 @@ function showContinuous(deck: PptxPresentation, stage: HTMLElement, options: Sli
     viewer.scrollToSlide(target - 1);
     jumpedTo = scroller.scrollTop;
   };
-  // The renderer also reports the topmost slide, but after a zoom often the previous one, of which half a pixel is
-  // visible.
+  // Don't use the renderer's own report of the topmost slide. After a zoom, it often names the previous slide, of which
+  // half a pixel is still visible.
   scroller.addEventListener('scroll', () => {
     const { scrollTop, scrollHeight } = scroller;
     // Not every slide can be scrolled to the top. After a jump, the requested slide therefore stays the current one.
@@ -65,7 +65,7 @@ function showContinuous(deck: PptxPresentation, stage: HTMLElement, options: Sli
     onSlideVisible(Math.floor((scrollTop + 1) / slideAndGap) + 1);
   });
 
-  // The viewer draws nothing until it is in the page, so set the scale first. Otherwise it would first draw at its own.
+  // The viewer begins to draw once it is in the page. Set the scale before that, so that it doesn't draw twice.
   viewer.setScale(scale);
   stage.append(container);
   viewer.relayout();

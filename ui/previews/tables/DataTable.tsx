@@ -11,8 +11,8 @@ import type { TableModel } from './tableModel';
 const ROW_RENDER_CAP = 2000;
 
 /**
- * The browser only lays out a group of rows when it comes near the view. In a normal table it would always lay out all
- * rows.
+ * The number of rows in a group. The browser only lays out a group when it comes near the view. Without groups, it
+ * would always lay out all rows.
  */
 const GROUP_SIZE = 32;
 /** In a table with more cells than this, a group of rows is only rendered when it comes near the view. */

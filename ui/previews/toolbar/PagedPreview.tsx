@@ -1,4 +1,4 @@
-// The container of a paged preview. Its keys turn the pages, wherever in it the focus is.
+// The container of a paged preview. It handles the keys that turn the pages, whichever element inside has the focus.
 import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { ARROW_KEY_DELTAS, isEditableTarget } from './pageKeys';
@@ -32,7 +32,7 @@ export function PagedPreview({ onTurn, children }: PagedPreviewProps) {
     const pages = preview.current!.querySelector<HTMLElement>('[tabindex="0"]');
     (pages ?? preview.current!).focus({ preventScroll: true });
   };
-  // An element that is disabled or removed while it has the focus causes no event.
+  // There is no event when the focused element is disabled or removed, so check this after each render.
   useLayoutEffect(() => {
     if (hasFocus.current) keepFocus();
   });

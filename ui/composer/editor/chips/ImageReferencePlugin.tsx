@@ -45,8 +45,8 @@ class AttachmentChips {
   }
 
   /**
-   * From now on, every change of the document keeps chips and attachments in sync: a deletion, an undo, new text from
-   * the host.
+   * Keeps chips and attachments in sync whenever the document changes, for example by a deletion, an undo or new text
+   * from the host. Ends when the returned function is called.
    */
   register(): () => void {
     const { editor } = this;

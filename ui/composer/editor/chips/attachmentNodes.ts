@@ -41,14 +41,14 @@ const $isIsland = (node: LexicalNode | null): node is InlineObjectNode =>
 const $isImageRef = (chip: InlineObjectNode): boolean => chip.getObjectType() === IMAGE_REF_OBJECT_TYPE;
 
 /**
- * Turns every tag in the text, and every "Image #N" whose image exists, into a chip. All at once, because the editor
- * treats a hundred rounds of transforms as an endless loop.
+ * Turns every tag (`⟦Image 1⟧`) in the text, and every "Image #1" whose image exists, into a chip. Does this in a
+ * single transform, because the editor treats a hundred rounds of transforms as an endless loop.
  */
 export function $decorateReferences(node: TextNode, images: Attachments): InlineObjectNode[] {
   const text = node.getTextContent();
   const tokens = parseImageReferenceTokens(text).filter(({ number }) => number <= images.length);
   const lastFirst = [...parseImageReferenceTags(text), ...tokens].sort((a, b) => b.start - a.start);
-  // Goes from last to first, because the node keeps the text before each cut.
+  // Start with the last one, because after each split, `node` contains only the text before it.
   return lastFirst.map(({ number, start, end }) => {
     const match = node.splitText(start, end)[start === 0 ? 0 : 1]!;
     return match.replace($createImageRefNode(images[number - 1]?.path, imageReferenceTag(number)));

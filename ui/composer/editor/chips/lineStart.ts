@@ -42,7 +42,7 @@ export const LINE_START_DOM: CreateEditorArgs['dom'] = {
       : DEFAULT_EDITOR_DOM_CONFIG.$exportDOM(node, editor),
   $getDOMSlot(node, element, editor) {
     const slot = DEFAULT_EDITOR_DOM_CONFIG.$getDOMSlot(node, element, editor);
-    // Distinguishes the positions before the line break from those after it.
+    // Names the actual line break, so that the editor can tell positions before it from those after it.
     const lineBreak = $isLineBreakNode(node) && element.querySelector('br');
     return lineBreak ? (slot.withElement(lineBreak) as typeof slot) : slot;
   },

@@ -48,7 +48,10 @@ function $caretOffset(): number {
   return $isRangeSelection(selection) ? getSelectionAnchorOffsetInRoot(selection) : getRootTextContent().length;
 }
 
-/** A caret in the text after the command stays there, because the user may be typing, unless `takesCaret` is set. */
+/**
+ * Turns a known command at the start of the prompt into a chip, and moves the caret after it. Unless `takesCaret` is
+ * set, a caret further back in the text stays there, because the user may be typing.
+ */
 function $chipLeadingCommand(commands: Commands, takesCaret: boolean): void {
   const text = $leadingText();
   if (!text || text.isComposing()) return;
