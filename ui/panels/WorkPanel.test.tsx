@@ -104,7 +104,7 @@ it('shows no files for a remote session', async () => {
   expect([strip(), screen.queryByRole('button', { name: 'Files' })]).toEqual([[], null]);
 });
 
-it('names only the tabs that can be opened', () => {
+it('suggests only tabs that the user can open', () => {
   expect(workTabEmptyMessage(true, ['terminal', 'remote-terminal', 'browser'])).toBe(
     'No tabs open. Use Files to pick one, or the + menu for a terminal or browser.',
   );

@@ -34,7 +34,7 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
   const { nav, isLoading, load } = useBrowserView(sessionId, tabId, previewUrl);
   const isGone = nav?.isGone && !isLoading;
   const [placeholder, setPlaceholder] = useState<HTMLElement | null>(null);
-  // Without a page, the view would be blank or show a page that has crashed.
+  // Hide the view if it has no page yet, or if its page has crashed.
   useBrowserBounds(nav?.url && !nav.isGone ? placeholder : null);
 
   return (

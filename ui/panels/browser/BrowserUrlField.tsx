@@ -6,7 +6,7 @@ import { showToast } from '@/ui/foundation/toast';
 
 interface BrowserUrlFieldProps {
   nav: BrowserNavState | null;
-  /** Shown while the tab's last page is being loaded. */
+  /** The address of the tab's last page, which is shown until the view reports an address. */
   remembered: string | undefined;
   /** A new object each time the field should receive the focus, so that the user can type the tab's first address. */
   awaited?: object;

@@ -4,7 +4,7 @@ import { useEffect, useSyncExternalStore } from 'react';
 import { ipc } from '@/ui/foundation/ipc';
 import { getSnapshot, subscribe } from '@/ui/foundation/kit/overlayGuard';
 
-/** Follows the placeholder until the returned function is called, which leaves the view where it is. */
+/** Keeps the view over the placeholder until the returned function is called. The view then stays where it is. */
 function follow(placeholder: HTMLElement): () => void {
   let isWhole = false;
   let sent: DOMRect | undefined;

@@ -29,7 +29,7 @@ export function useBrowserView(sessionId: string, tabId: string, previewUrl: str
         // Most pages report their title a moment after their address. A page without a title must not keep the previous
         // one.
         if (title || !last.current.isLoading) setBrowserTitle(sessionId, tabId, title);
-        // A tab that has just received another address keeps it while its view is still loading that page.
+        // The tab may already have the address of the next page. An event from the previous page must not replace it.
         if (url && url !== last.current.nav?.url) setBrowserUrl(sessionId, tabId, url);
         last.current.nav = event;
         setNav(event);
@@ -42,7 +42,7 @@ export function useBrowserView(sessionId: string, tabId: string, previewUrl: str
   useEffect(() => {
     void ipc.browserSetActiveViewId(viewId);
     void ipc.browserGetNavState().then((answer) => {
-      // An event is newer than this reply.
+      // If an event has already arrived, it is newer than this reply.
       if (last.current.nav) return;
       last.current.nav = answer;
       setNav(answer);

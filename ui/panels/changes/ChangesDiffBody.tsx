@@ -39,9 +39,9 @@ export const ChangesDiffBody = (props: ChangesDiffBodyProps) => (
 function FileDiff(props: ChangesDiffBodyProps) {
   const { cwd, file, scope, isInView } = props;
   const { truncated, size, failed, linkTarget } = useReadFile(cwd, workingTreeReadTarget(file), isInView);
-  // A missing file has no size. It was deleted, so its whole text was removed.
+  // A deleted file also counts as truncated, but has no size. Its diff shows the whole text as removed.
   if (truncated && size > 0 && linkTarget === undefined) return <TruncatedFileNotice size={size} />;
-  // The other scopes only compare versions that git has.
+  // Only uncommitted changes need the file on the disk. The other scopes compare versions that are stored in git.
   if (file.binary || (failed && scope === 'uncommitted')) return <TruncatedFileNotice />;
   return <TwoVersionsDiff {...props} />;
 }

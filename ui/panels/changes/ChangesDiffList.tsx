@@ -47,7 +47,7 @@ export function ChangesDiffList({ files, isExpanded, ...rowProps }: ChangesDiffL
       stopKeeping.current?.();
       stopKeeping.current = keepOnTop(scroller.current!, list.current!, row);
       onExpansionChange(target.path, true);
-      // The file's first button collapses it. It needs no scrolling, because the list does that.
+      // Focus the button that collapses the file. `keepOnTop` already scrolls to it.
       row.querySelector('button')!.focus({ preventScroll: true });
     }
     clearTarget(sessionId);
@@ -86,7 +86,7 @@ const ChangesDiffItem = memo(function ChangesDiffItem({
   const [hasBody, setHasBody] = useState(false);
   const isInView = expanded && proximity === 'near';
   if (!hasBody && isInView) setHasBody(true);
-  // Changing an editor's layout is slow, and there may be hundreds. Those out of view do it when they come into view.
+  // Changing an editor's layout is slow, and there may be hundreds. Each one changes when it comes into view.
   const [isSplit, setIsSplit] = useState(sideBySide);
   if (isInView && isSplit !== sideBySide) setIsSplit(sideBySide);
 

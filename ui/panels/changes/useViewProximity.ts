@@ -14,7 +14,7 @@ export function useViewProximity(element: RefObject<Element | null>): ViewProxim
         const isNear = entries.at(-1)!.isIntersecting;
         setProximity((last) => (isNear ? 'near' : last === 'unseen' ? last : 'away'));
       },
-      // The scroller around the element cuts off the first margin, so it needs one of its own.
+      // The first margin applies to the window, and the second one to the scroller around the element.
       { rootMargin: MARGIN, scrollMargin: MARGIN } as IntersectionObserverInit,
     );
     observer.observe(element.current!);

@@ -74,8 +74,8 @@ function disposeTexts(texts: editor.IDiffEditorViewModel): void {
 let isRenewalDue = false;
 
 /**
- * The context menus of all editors use services of the editor that was created last. Those of a diff editor are
- * disposed of with it, but those of a plain editor remain.
+ * The context menus of all editors use services of the editor that was created last. If that was a diff editor, they
+ * stop working when it is removed. The services of a plain editor remain, so this creates one.
  */
 function renewMenuServices(): void {
   if (isRenewalDue) return;
@@ -136,7 +136,7 @@ function DiffEditor({
       // The two columns stay, however narrow the panel is.
       useInlineViewWhenSpaceIsLimited: false,
       renderSideBySideInlineBreakpoint: 0,
-      // In some languages, indentation has a meaning.
+      // Show changes of the indentation too, because it has a meaning in some languages.
       ignoreTrimWhitespace: false,
       // Nothing can be reverted here, and both options cause additional layouts.
       renderGutterMenu: false,

@@ -5,7 +5,7 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { reportError } from '@/ui/foundation/telemetry/crashReporting';
 
 interface Props {
-  /** A different key tries to show the editor again. */
+  /** If this changes after an error, the children are rendered again. */
   resetKey: string;
   fallback: ReactNode;
   message?: string;

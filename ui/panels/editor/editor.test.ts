@@ -18,7 +18,7 @@ it.each([
   ['notes.txt', 'plaintext'],
   ['src.ts/README', 'plaintext'],
   ['constructor', 'plaintext'],
-])('%s is in %s', (path, language) => expect(detectLanguage(path)).toBe(language));
+])('detects the language of %s: %s', (path, language) => expect(detectLanguage(path)).toBe(language));
 
 it.each([
   ['whole lines, up to the start of the next', [3, 5, 6, 1], [3, 5]],

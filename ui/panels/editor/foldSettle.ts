@@ -40,7 +40,7 @@ export function setupFoldSettle(
   function scheduleReveal(): void {
     clearTimeout(settleTimer);
     if (!hasLanded) return;
-    // The editor has already collapsed the diff when it reports their comparison, so a hidden diff can be shown
+    // By the time the editor reports a comparison, it has collapsed the diff. So a hidden diff can be shown
     // immediately.
     const isHidden = container.hasAttribute('data-comparing');
     settleTimer = setTimeout(

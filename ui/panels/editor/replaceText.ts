@@ -2,7 +2,7 @@
 // scroll position, selection and marks are kept.
 import type { editor } from 'monaco-editor/editor';
 
-/** Returns the number that the first line after the change had before. Infinity if nothing has changed. */
+/** Returns the previous line number of the first line after the change, or Infinity if nothing has changed. */
 export function replaceText(model: editor.ITextModel, text: string): number {
   const before = model.getLinesContent();
   // The editor removes the byte order mark that some files begin with.

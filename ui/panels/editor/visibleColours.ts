@@ -21,7 +21,7 @@ export function colourVisibleLines(viewer: editor.ICodeEditor): void {
     const lastLine = viewer.getVisibleRanges().at(-1)?.endLineNumber ?? Infinity;
     if (lastLine <= MAX_LINES) coloured.getModel()?.tokenization.forceTokenization(lastLine);
   }
-  // If the page is busy, it shows the text first.
+  // A busy page shows the text before its colours.
   viewer.onDidChangeModel(() => requestIdleCallback(colour, { timeout: FIRST_COLOURS_MS }));
   let isDue = false;
   coloured.onDidChangeModelTokens(() => {

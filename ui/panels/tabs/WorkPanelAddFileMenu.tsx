@@ -19,7 +19,7 @@ export interface WorkPanelAddFileMenuProps {
   cwd: string | null;
   /** The session runs on another machine, so the files on this one aren't its own. */
   isRemote: boolean;
-  /** Called with a new tab, unless the tab shows a file. */
+  /** Called with the id of the tab that the user has opened, except if the tab shows a file. */
   onOpen(tabId: string | undefined): void;
 }
 

@@ -68,7 +68,7 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
     stop?.focus({ preventScroll: true });
   };
 
-  /** The tab that the user has opened with the menu, which keeps the focus until it has closed. */
+  /** The tab that the user has opened with the menu. It can only receive the focus once the menu has closed. */
   const opened = useRef<string>(undefined);
   const tabBefore = useRef<string>(undefined);
   const onMenuClosed = (event: Event) => {

@@ -25,7 +25,7 @@ export interface TerminalTabProps {
   target?: TerminalTarget;
   /** The session has no folder yet in which a shell could start. */
   waitsForFolder?: boolean;
-  /** These two are for an agent's interface that is started here. */
+  /** These two apply if the agent's interface has to be started. They don't change one that is already running. */
   defaultModel?: string;
   defaultPermissionMode?: PermissionMode;
   /** A new object each time the user opens or selects the terminal, which then receives the focus. */

@@ -26,7 +26,7 @@ export interface TerminalView {
   sessionId: string;
   ptyKey: string;
   lifecycle: TerminalLifecycle;
-  /** For an agent's interface that is started here. */
+  /** Used if the agent's interface has to be started. */
   agent: { model?: string; permissionMode?: PermissionMode };
   onReady(terminal: Terminal): void;
   /** Called with null when the terminal is started again. */
@@ -54,7 +54,7 @@ function onVisibleSize(element: HTMLElement, signal: AbortSignal, callback: () =
 export async function showTerminal(view: TerminalView, signal: AbortSignal): Promise<void> {
   const { container } = view;
   let fit: (() => void) | undefined;
-  // A terminal that is opened out of view would report a size to its program that it never has.
+  // Wait until the terminal is visible. Otherwise its program would start with a wrong size.
   await new Promise<void>((resolve) =>
     onVisibleSize(container, signal, () => {
       resolve();

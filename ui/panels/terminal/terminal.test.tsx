@@ -104,7 +104,7 @@ it("starts the agent's interface unless it is already running", async () => {
   expect(called('ptyCreateCli')).toHaveLength(1);
 });
 
-it('replaces its content with a replay, answers no queries in it, and reports what else it has drawn', async () => {
+it('replaces its content with a replay without answering queries, and reports only other output as drawn', async () => {
   const { unmount } = await show();
   const question = '\x1b[c';
   emit({ type: 'terminalData', ptyKey: SHELL, data: `one${question}` });

@@ -29,7 +29,7 @@ export function createTerminalLifecycle(
   waitForTarget?: () => Promise<void>,
 ): TerminalLifecycle {
   const isCli = isCliPtyKey(ptyKey);
-  /** Undefined while the terminal is one that an earlier view has opened. */
+  /** The last attempt to open the terminal. Undefined if the terminal was already running when this view connected. */
   let latest: { isOpen: boolean; settled: Promise<void> } | undefined;
 
   const start = (options: CliTerminalOptions, signal: AbortSignal): Promise<void> => {

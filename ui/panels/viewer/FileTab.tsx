@@ -2,7 +2,7 @@
 import { useState } from 'react';
 import { FileViewer, type FileViewerProps } from './FileViewer';
 
-/** A tab that hasn't been opened since startup costs nothing. That matters because the code editor is large. */
+/** Renders nothing until the user first opens the tab, because the code editor is large. */
 export function FileTab(props: FileViewerProps) {
   const [hasShown, setHasShown] = useState(false);
   if (!props.inactive && !hasShown) setHasShown(true);

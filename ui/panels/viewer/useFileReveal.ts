@@ -1,4 +1,4 @@
-// The lines that the code view of a file has been asked to reveal.
+// The lines that the code view of a file should scroll to and highlight.
 import { useCallback } from 'react';
 import { revealKey, useFileRevealStore } from '@/ui/foundation/panel/fileRevealStore';
 import { detectLanguage } from '../editor/languages';
