@@ -153,7 +153,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       <Composer
         scope={mode}
         title={title}
-        // Shows the text until the session does. With an empty field, it would look as if the text were lost.
+        // Shows the sent text until the session appears. If the field were empty, the text would seem to be lost.
         placeholder={isSubmitting ? imageReferenceWireText(sentText.trim()) : placeholder}
         editorRef={editor}
         autoFocus

@@ -44,7 +44,7 @@ it('opens only safe links, with the operating system', () => {
   expect(screen.getByText('script').getAttribute('href')).toBe('');
 });
 
-it('scrolls to the heading that a link in a table of contents names', () => {
+it('scrolls to a heading when its link in a table of contents is clicked', () => {
   const scrollIntoView = vi.spyOn(Element.prototype, 'scrollIntoView').mockImplementation(() => undefined);
   const links = '[one](#whats-new) [two](#whats-new-1) [three](#gr%C3%B6%C3%9Fe--ma%C3%9F)';
   const { container } = render(<Markdown>{`${links}\n\n# What's *new*?\n\n# What's new\n\n## Größe & Maß`}</Markdown>);

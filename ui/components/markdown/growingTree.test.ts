@@ -118,7 +118,7 @@ it.each([
   }
 });
 
-it('keeps the checkbox of a long task whose sub-list first looks like the line below a heading', () => {
+it('keeps the checkbox of a long task if the start of its sub-list looks like the underline of a heading', () => {
   const view = newView();
   const source = `- [x] ${'word '.repeat(100)}\n  -`;
   markup(view, source, true);

@@ -1,6 +1,6 @@
 // Makes the Markdown parser give up on text that would keep it busy for minutes. Many patterns make it read the same
-// text again and again. The limit is on its steps and not on those patterns, because long text with matching pairs, for
-// example, takes few steps.
+// text again and again. The limit is on the number of steps, because the same patterns are often harmless: long text
+// with matching pairs, for example, takes few steps.
 import type { Nodes, Root } from 'mdast';
 import type { Processor } from 'unified';
 import { addSyntax, type Syntax } from './parserExtensions';
@@ -65,7 +65,7 @@ function countPairing(block: Tokenizer, effects: Effects, spend: Spend): () => v
   const runs: { mark: string; index: number }[] = [];
   const brackets: number[] = [];
   const eventsSince = (index = 0): number => Math.max(0, block.events.length - index);
-  // Each pair also moves the events after it.
+  // For each pair, the parser changes its list of events, which also moves the later ones.
   const close = (partner: number | undefined, pieces = 1): void =>
     spend(pieces * (eventsSince(partner) + eventsSince(0) / 50));
 

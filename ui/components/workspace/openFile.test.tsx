@@ -71,7 +71,7 @@ it('forgets the result when another path replaces the first one', async () => {
   expect(screen.queryByRole('link')).toBeNull();
 });
 
-it('does not turn a path into a link if it is the text of another one', async () => {
+it('does not turn a path into a link if it is already the text of a link', async () => {
   disk[`${cwd}/a.ts`] = text;
   show('[`a.ts:1`](https://a.b/a.ts), [`a.ts:2`](a.ts) and `a.ts:3`');
   await screen.findByRole('link', { name: 'a.ts:3' });

@@ -81,7 +81,7 @@ it('keeps a selection that the browser has not reported yet when a plugin change
   const text = screen.getByText('all of it').firstChild!;
   window.addEventListener('selectionchange', (event) => event.stopPropagation(), { capture: true, once: true });
   window.getSelection()!.setBaseAndExtent(text, 0, text, 3);
-  // React may render during a `message` event. While an event is running, the editor doesn't read the selection itself.
+  // React may render during a `message` event. During such an event, the editor doesn't read the browser's selection.
   vi.stubGlobal('event', new Event('message'));
   act(() => updateWithoutUndoStep(editor, () => $getRoot().getAllTextNodes()[0]!.markDirty()));
   expect(editor.read(() => $getSelection()?.getTextContent())).toBe('all');

@@ -23,7 +23,9 @@ function iconOf({ kind }: WorkTabInstance) {
   return <Icon className="size-3.5" />;
 }
 
-/** Returns false if that fails. The tab then has to stay, because its program would continue to run unnoticed. */
+/**
+ * Returns false if the terminal could not be closed. Its tab then has to stay, because its program is still running.
+ */
 async function closeTerminal(tabKey: string, { id, kind }: WorkTabInstance): Promise<boolean> {
   try {
     await createTerminalLifecycle(tabKey, terminalPtyKey(tabKey, id), terminalTargetForKind(kind)).close();

@@ -14,7 +14,7 @@ const MAX_COLUMNS = 5000;
 
 interface CsvTableViewProps {
   filePath: string;
-  /** The result of reading the file as text, whose content is null until then. */
+  /** The result of reading the file as text. Its content is null until the file has been read. */
   file: FileReadState;
 }
 
