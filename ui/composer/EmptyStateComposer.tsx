@@ -70,7 +70,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     // visible.
     const orphanId = newSessionDraftId(mode, orphan);
     const { choose, moveDraft } = store.getState();
-    // The chosen branch is one of the deleted project's.
+    // The chosen branch belongs to the deleted project.
     choose(orphanId, { branch: undefined });
     moveDraft(orphanId, draftId);
   }, [store, mode, draftId, orphan]);

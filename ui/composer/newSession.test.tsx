@@ -159,7 +159,7 @@ it('restores a prompt with its branch if no session was created, even if the use
   await shownBranch('fix');
 });
 
-it('hides branch and worktree without a repository, but requests a worktree in case one appears', async () => {
+it('hides branch and worktree without a repository, but requests a worktree in case a repository appears', async () => {
   vi.useFakeTimers({ toFake: ['setInterval'] });
   let isRepo = false;
   answers!.gitRepoInfo = () => ({ isRepo, branch: 'main' });

@@ -60,8 +60,8 @@ export function useHasLocalFiles(): boolean {
 }
 
 /**
- * Opens the file or folder at an absolute path after checking what it is. Of several clicks on one link only the last
- * one counts, and none if the user has switched to another session during the check.
+ * Opens the file or folder at an absolute path after checking what it is. If the user clicks the same link again during
+ * the check, only the last click counts. If the user switches to another session, nothing is opened.
  */
 export function useOpenFileRef(cwd: string | undefined): (ref: FileRef) => Promise<void> {
   const store = useContext(ModeSessionContext)?.store;

@@ -67,7 +67,7 @@ export function insertFileChipIntoEditor(editor: LexicalEditor, path: string): v
   editor.focus();
 }
 
-/** The results of the latest search in the folder. They stay while the next search is running, and also if it fails. */
+/** The results of the latest search in the folder. They stay while the next search is running, and if it fails. */
 function useFoundFiles(query: string | undefined, cwd: string | undefined): readonly string[] {
   const [found, setFound] = useState({ cwd, search: 0, paths: [] as readonly string[] });
   const searches = useRef(0);

@@ -1,5 +1,5 @@
-// Selects the model for the next turn, in a plain menu or, if that feature is on, in one with a search and thinking
-// levels.
+// Selects the model for the next turn. The feature "thinking-level-ui" replaces the plain menu with one that has a
+// search field and thinking levels.
 import { useEffect, useRef } from 'react';
 import { useDevFeature } from '@/ui/foundation/useDevFeature';
 import { ChoiceMenu } from './ChoiceMenu';

@@ -26,8 +26,8 @@ export function useBrowserView(sessionId: string, tabId: string, previewUrl: str
         setLoading(event.isLoading);
       } else if (event.type === 'browserNavState' && event.sessionId === viewId) {
         const { url, title = '' } = event;
-        // Most pages report their title a moment after their address. A page without a title must not keep the previous
-        // one.
+        // Most pages report their title a moment after their address. If a page never reports one, the tab must not
+        // keep the title of the previous page.
         if (title || !last.current.isLoading) setBrowserTitle(sessionId, tabId, title);
         // The tab may already have the address of the next page. An event from the previous page must not replace it.
         if (url && url !== last.current.nav?.url) setBrowserUrl(sessionId, tabId, url);

@@ -19,7 +19,7 @@ export const EDITOR_OPTIONS = {
   lineDecorationsWidth: 16,
   // When the text can't scroll any further, the wheel scrolls the element around the editor.
   scrollbar: { verticalScrollbarSize: 10, horizontalScrollbarSize: 10, alwaysConsumeMouseWheel: false },
-  // These two apply to all documents. The second one is only accepted in this form.
+  // These two apply to all documents. The second one has to be a single key with a dot, not a nested object.
   tabSize: 2,
   'bracketPairColorization.enabled': false,
   fontSize: 12,

@@ -9,7 +9,7 @@ export interface SelectedLines {
 }
 
 export interface CodeViewerProps {
-  /** Null while there is no text yet, or only an outdated one. The file then keeps the text that it shows. */
+  /** Null until the text has been read. If the file is already shown, its previous text stays until then. */
   value: string | null;
   /** Determines the language and, together with `sessionId`, the editor's document. */
   filePath: string;

@@ -37,7 +37,7 @@ export interface TerminalView {
   onLeave(): void;
 }
 
-/** Calls back whenever the element has a new visible size. A hidden element keeps its last one. */
+/** Calls back whenever the element's size has changed, except while the element is hidden. */
 function onVisibleSize(element: HTMLElement, signal: AbortSignal, callback: () => void): void {
   const observer = new ResizeObserver(([entry]) => {
     const { width, height } = entry!.contentRect;
