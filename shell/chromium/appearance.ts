@@ -12,7 +12,7 @@ const ANSWER_TIMEOUT_MS = 500;
 
 export class SystemAppearance extends Emitter<{ change: AppearanceName }> implements Appearance {
   private current: AppearanceName = 'light';
-  /** Asked right away, so that startup can continue until the answer arrives. */
+  /** The question is sent in the constructor, so that the desktop answers while startup continues. */
   private readonly answer = askDesktop();
 
   get(): AppearanceName {
@@ -25,7 +25,10 @@ export class SystemAppearance extends Emitter<{ change: AppearanceName }> implem
     this.emit('change', appearance);
   }
 
-  /** Sets the desktop's appearance. `last` is the appearance in the previous run, for desktops that don't report it. */
+  /**
+   * Waits for the desktop's answer. If the desktop doesn't report its appearance, uses `last`, that of the previous
+   * run.
+   */
   async ask(last: unknown): Promise<void> {
     this.current = (await this.answer) ?? (last === 'dark' ? 'dark' : 'light');
   }
@@ -42,7 +45,7 @@ async function askDesktop(): Promise<AppearanceName | undefined> {
   }
 }
 
-/** Returns the program that reports the appearance, and its output for each one. */
+/** Returns the program that reports the appearance, and patterns that match its output for dark and light. */
 function question(platform: NodeJS.Platform): { program: string; args: string[]; dark: RegExp; light: RegExp } {
   if (platform === 'darwin') {
     return { program: 'defaults', args: ['read', '-g', 'AppleInterfaceStyle'], dark: /dark/i, light: /light/i };

@@ -19,9 +19,10 @@ const WITH_MOUSE =
 const WITHOUT_DISPLAY = ['--headless=new', '--disable-gpu', WITH_MOUSE];
 
 /**
- * The address with which a window opens. The title bar shows everything after the colon until the page has a title. A
- * web address would fail before the shell could answer the request, and the window would briefly show an error page. The
- * browser only darkens a plain text on a dark desktop if there is some text, so this one consists of a space.
+ * The address of the page that a new window shows first. The title bar shows everything after the colon until the page
+ * has a title. This isn't a web address, because the browser would request it before the shell can answer, and briefly
+ * show an error page. The page is plain text that consists of a space: on a dark desktop, the browser makes plain text
+ * pages dark, but not empty ones.
  */
 export const startPage = (title: string): string => `data:${title},%20`;
 
@@ -37,7 +38,7 @@ export const windowArguments = (options: WindowArguments): string[] => [
   `--window-size=${options.size.width},${options.size.height}`,
   ...(options.position ? [`--window-position=${options.position.x},${options.position.y}`] : []),
   ...(options.headless ? WITHOUT_DISPLAY : []),
-  // Keep painting replies while the window is covered.
+  // Keep painting replies while other windows cover this one.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
@@ -47,7 +48,7 @@ export const windowArguments = (options: WindowArguments): string[] => [
   // Don't restore pages from memory. With a development server, also let sandboxed documents connect to this machine.
   `--disable-features=Translate,BackForwardCache${options.hasDevServer ? ',LocalNetworkAccessChecks' : ''}`,
   // Without the first feature, sandboxed documents would share a process, so that an endless script in one would block
-  // all others. The second one makes it possible to keep a frame from taking the focus, and with it the user's input.
+  // all others. The second one lets a page forbid its frames to take the focus, and with it the user's input.
   '--enable-features=IsolateSandboxedIframes:grouping/per-document,BlockingFocusWithoutUserActivation',
   ...(process.platform === 'linux' ? ['--class=vexel-tavrin'] : []),
 ];
@@ -55,7 +56,7 @@ export const windowArguments = (options: WindowArguments): string[] => [
 /** The window's page draws the embedded views, so their own browser doesn't need a display. */
 export const viewArguments = (scaleFactor: number): string[] => [
   ...WITHOUT_DISPLAY,
-  // Frames in a page ignore a pixel ratio that is only emulated.
+  // Set the pixel ratio here, because frames in a page ignore an emulated one.
   `--force-device-scale-factor=${scaleFactor}`,
   // The browser's own first window and the menu of its address bar would each need a process.
   '--no-startup-window',

@@ -1,5 +1,5 @@
-// A running Chromium: for the window, the embedded views, or a view's developer tools. It exits together with the main
-// process, even if that is killed, because its debugging pipe is then closed.
+// A running Chromium: for the window, the embedded views, or a view's developer tools. When the main process ends, even
+// if it is killed, the debugging pipe closes, and Chromium exits.
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -44,14 +44,15 @@ export class BrowserProcess {
   private complaint = '';
 
   /**
-   * If no earlier browser is left over, the process is started synchronously, so that it starts up while the caller
-   * continues.
+   * Starts the process before returning, so that the browser starts up while the caller continues. Only if an earlier
+   * browser is still running in this profile, waits for its end first.
    */
   static async start(options: BrowserOptions): Promise<BrowserProcess> {
     const leftover = leftoverPid(options.profileDir);
     if (leftover !== undefined) await endLeftover(leftover, options.profileDir);
-    // If the lock contains an earlier host name of this machine, Chromium would ask whether another computer is using
-    // the profile. Only one instance of the application can start browsers here, so the lock is never still in use.
+    // Remove Chromium's lock. If this machine has been renamed since the lock was created, Chromium would ask whether
+    // another computer is using the profile. The lock can't be in use, because only one instance of the application can
+    // start browsers here.
     rmSync(profileLock(options.profileDir), { force: true });
     prepareProfile(options.profileDir);
     provideReservedSpace(options.profileDir);
@@ -101,8 +102,9 @@ export class BrowserProcess {
 }
 
 /**
- * Kills the child's process group shortly after the main process has ended, even if that was killed; a shell process
- * waits for this. Browsers usually exit by themselves when their pipe is closed, but not if a page keeps them busy.
+ * Kills the child's process group shortly after the main process has ended. A separate shell process does this, so that
+ * it works even if the main process was killed. Browsers usually exit by themselves when their pipe is closed, but not
+ * if a page keeps them busy.
  */
 export function endWithApplication(child: ChildProcess): void {
   if (process.platform === 'win32' || child.pid === undefined) return;
@@ -130,18 +132,19 @@ function prepareProfile(profileDir: string): void {
     writeFileSync(file, JSON.stringify(preferences), { flag: 'wx', mode: 0o600 });
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') return;
-    // On a full disk the file may be left empty, and the next start would take it for the browser's own.
+    // On a full disk, the file may be left empty. Remove it, because the next start would keep it as the browser's own
+    // file.
     rmSync(file, { force: true });
     throw error;
   }
 }
 
 /**
- * Ends a browser that is still running in this profile because its main process was killed. A second browser would pass
- * its window on to that one and exit. The old one usually exits by itself soon, unless it is frozen.
+ * Ends a browser that is still running in this profile because its main process was killed. Otherwise, a new browser
+ * would open its window in the old one and exit. The old one usually exits by itself soon, unless it is frozen.
  */
 async function endLeftover(pid: number, profileDir: string): Promise<void> {
-  // Another process may be using this id by now.
+  // The browser may have ended, and another process may have received its id.
   const { stdout } = await run('ps', ['-o', 'args=', '-p', String(pid)]).catch(() => ({ stdout: '' }));
   if (!stdout.includes(profileDir)) return;
   for (const until = Date.now() + GRACE_MS; isRunning(pid) && Date.now() < until;) await delay(50);

@@ -81,7 +81,7 @@ export class Connection {
     else call?.resolve(message.result ?? {});
   }
 
-  /** The browser doesn't answer the pending commands of a page that was closed. */
+  /** Rejects the pending commands of a page that was closed, because the browser doesn't answer them. */
   private forget(sessionId: string): void {
     this.sessions.delete(sessionId);
     this.refuse('the page is gone', (call) => call.sessionId === sessionId);
@@ -126,7 +126,7 @@ export class Session {
   }
 
   receive(method: string, params: Params): void {
-    // An error in a listener must not lose the messages that arrived together with this one.
+    // After an error in a listener, the messages that arrived together with this one must still be processed.
     try {
       this.listeners.get(method)?.(params);
     } catch (error) {

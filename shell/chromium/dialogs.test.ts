@@ -1,4 +1,5 @@
-// Checks the dialogs with a helper program of the desktop (replaced with a script here), and the answers by tests.
+// Checks the dialogs with a helper program of the desktop (replaced with a script here), and the answers that a test
+// prepares.
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -63,7 +64,7 @@ describe.runIf(process.platform === 'linux')('with the dialog program of a deskt
   });
 });
 
-it('lets tests answer, one answer for each dialog', async () => {
+it('answers each dialog with the next of the answers that a test has prepared', async () => {
   const testFile = join(dir, 'answers.json');
   writeFileSync(testFile, JSON.stringify([['/project'], null]));
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -79,7 +80,7 @@ it('lets tests answer, one answer for each dialog', async () => {
   ).toEqual(['open', 'error', 'open']);
 });
 
-it('shows one dialog in the page for a double click, and another one after its answer', async () => {
+it('shows only one dialog in the page for a double click, and a new one after the first is answered', async () => {
   const own = new Map<string, (answer: { id: number; paths: string[] }) => void>();
   const sendOwn = vi.fn();
   const page = { own, sendOwn, on: () => () => {} } as unknown as ChromiumPage;

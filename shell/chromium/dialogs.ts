@@ -30,7 +30,7 @@ export class DesktopDialogs implements Dialogs {
   async showOpenDialog(options: OpenDialogOptions): Promise<string[]> {
     const { testFile } = this.context;
     if (testFile) return (answerOf(testFile, { kind: 'open', ...options }) as string[] | null) ?? [];
-    // The page is blocked while a dialog is open, so this must be the second half of a double click.
+    // The page is blocked while a dialog is open, so this request must come from the second click of a double click.
     if (this.isOpen) return [];
     this.isOpen = true;
     const kinds = options.files ? (options.directories ? 'file or folder' : 'file') : 'folder';
@@ -58,7 +58,8 @@ export class DesktopDialogs implements Dialogs {
     const close = () => closing.abort();
     // Close the dialog if its page is closed or replaced.
     const stops = [page?.on('navigated', close), page?.on('gone', close)];
-    // A click can bring the window in front of the dialog, which would then stay open unnoticed.
+    // Close the dialog when the user clicks on the page. Otherwise, the click could bring the window in front of the
+    // dialog, which would stay open unnoticed.
     page?.own.set('wait-left', close);
     page?.sendOwn('wait', true);
     try {

@@ -2,13 +2,15 @@
 import type { Session } from './connection';
 
 /**
- * The number of missed beats after which the page counts as hung. Kept low, because each beat wakes an idle computer.
+ * The number of missed beats after which the page counts as hung. Kept low, because with more beats in the same time,
+ * an idle computer would wake more often.
  */
 const MISSED_BEATS = 2;
 
 /**
- * Resolves when the page can run code. With `disableBreaks`, a late pause request can't stop here, which would make
- * this look like the code that blocked the page.
+ * Resolves when the page can run code. `disableBreaks` prevents the debugger from pausing in this expression: a pause
+ * that was requested while the page was blocked may take effect only now, and would report this expression as the code
+ * that blocked the page.
  */
 export const whenResponsive = (session: Session): Promise<unknown> =>
   session.send('Runtime.evaluate', { expression: '1', disableBreaks: true });

@@ -20,7 +20,7 @@ it.each<[trouble: string, userDataDir: string, prepare: (userDataDir: string) =>
     },
   ],
   [
-    'the path is long, and another user already uses the usual name for temporary files',
+    'the path is too long for a socket, and the folder for temporary sockets cannot be created',
     'long'.repeat(30),
     () => {
       vi.stubEnv('TMPDIR', dir());

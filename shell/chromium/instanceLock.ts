@@ -1,5 +1,5 @@
-// Allows one running instance for each user-data directory. The running instance listens on a socket there. A later one
-// finds the socket, sends its command line and is refused.
+// Allows only one running instance for each user-data directory. The running instance listens on a socket there. An
+// instance that is started later sends its command line to this socket and exits.
 import { createHash } from 'node:crypto';
 import { chmodSync, existsSync, mkdirSync, openSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createConnection, createServer, type Server } from 'node:net';
@@ -14,7 +14,7 @@ export interface CommandLine {
 
 /** A running instance that takes longer to answer is busy, but still counts as running. */
 const ANSWER_TIMEOUT_MS = 3000;
-/** Replacing the socket of a dead instance takes only a moment; an older guard file was left behind by a crash. */
+/** A guard file that is older than this was left behind by a crash, because replacing a socket takes only a moment. */
 const STALE_GUARD_MS = 5000;
 /** The maximum length of a command line that another instance may send. */
 const MAX_LENGTH = 1024 * 1024;
@@ -30,8 +30,8 @@ export class InstanceLock {
   ) {}
 
   /**
-   * Returns false if another instance is running; it has received the command line. Waits for an instance that is
-   * exiting.
+   * If another instance is running, sends it the command line and returns false. If the other instance is exiting,
+   * waits for its end and takes the lock.
    */
   async take(userDataDir: string, commandLine: CommandLine): Promise<boolean> {
     mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
@@ -43,7 +43,7 @@ export class InstanceLock {
     }
   }
 
-  /** Returns false if another instance was faster. */
+  /** Tries to become the running instance. Returns false if another instance was faster. */
   private async claim(path: string): Promise<boolean> {
     // On Windows, a pipe disappears with its process and can't be opened twice. A socket file stays behind, and if
     // several instances start at the same time, only one of them may replace it.
@@ -121,7 +121,10 @@ function readCommandLine(text: string): CommandLine | undefined {
   return undefined;
 }
 
-/** For launchers that have work to do first. Returns false if no running instance could receive the command line. */
+/**
+ * Sends the command line to the running instance, without taking the lock. Scripts call this before they build and
+ * start the application. Returns false if no instance is running.
+ */
 export const passToRunningInstance = async (userDataDir: string, commandLine: CommandLine): Promise<boolean> =>
   existsSync(userDataDir) && isTakenBy(socketPath(userDataDir), commandLine);
 
@@ -158,7 +161,8 @@ function socketPath(userDataDir: string): string {
   if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`;
   // The system allows only about a hundred characters for the path of a socket.
   if (Buffer.byteLength(inside) <= 100) return inside;
-  // On Linux, all users share the folder for temporary files, so another user could create the socket there first.
+  // On Linux, don't use the folder for temporary files: all users share it, so another user could create the socket
+  // first.
   if (process.platform === 'linux') return `/proc/self/fd/${openSync(userDataDir, 'r')}/instance.sock`;
   const { uid } = userInfo();
   const dir = join(tmpdir(), `vexel-tavrin-${uid}`);

@@ -114,14 +114,14 @@ it('starts after a power failure, even if the computer has been renamed since', 
   await expect(run.exited).resolves.toBe(0);
 });
 
-it('starts a successor that outlives it', async () => {
+it('restarts with another program, which keeps running after this one has exited', async () => {
   const successor = join(dir, "the successor's launcher");
   const record = `${successor}.txt`;
   const command = [process.execPath, program, userDataDir, bridge].map((word) => `'${word}'`).join(' ');
   writeFileSync(successor, `#!/bin/sh\ncd '${process.cwd()}'\necho $$ > "$0.pid"\nexec ${command} > "$0.txt"\n`, {
     mode: 0o700,
   });
-  // It is no longer a child process of this one.
+  // The successor isn't a child process of this test, so it is ended by the id that it has stored.
   const end = (signal: string) => spawnSync('sh', ['-c', `kill -${signal} $(cat "$0")`, `${successor}.pid`]);
   onTestFinished(() => void end('KILL'));
   const first = await startRunning({ SUCCESSOR: successor });
@@ -132,11 +132,11 @@ it('starts a successor that outlives it', async () => {
   await expect.poll(processesLeft).toEqual([]);
 });
 
-it('starts the version that an update has installed in the meantime', async () => {
+it('starts the new version instead if an update was installed while it was starting', async () => {
   const installation = join(dir, 'installation');
   mkdirSync(installation);
   writeFileSync(join(installation, 'vexel-tavrin'), `#!/bin/sh\necho "$1" > "$0.txt"\n`, { mode: 0o700 });
-  // The path with which it is started leads to another program than the one in its options.
+  // With this variable, the running program isn't the one that the shell's options name, as after an update.
   const run = start({ INSTALLATION: installation });
   await expect(run.exited).resolves.toBe(0);
   expect(run.said).toEqual([['refused']]);

@@ -9,15 +9,15 @@ import { InstanceLock } from './instanceLock';
 import { isDefaultHandler } from './system';
 
 /**
- * The same request can arrive more than once: a terminal and the parent process may both pass on a signal, and a logout
- * also closes the window.
+ * A signal within this time after a request to quit belongs to the same request: a terminal and the parent process may
+ * both pass on a signal, and a logout closes the window before it sends one.
  */
 const SAME_REQUEST_MS = 1000;
 /** The process exits after this time, even if closing the windows fails. */
 const EXIT_TIMEOUT_MS = 6000;
 /**
- * `process.exit` waits for all threads, even for one that is reading from a disk that doesn't respond. Then only a
- * signal ends the process.
+ * Kills the process if it hasn't ended after 10 seconds. `process.exit` waits for all threads, so the process would
+ * never end if one of them is reading from a disk that doesn't respond.
  */
 const KILLER_SCRIPT = '(sleep 10; kill -s KILL "$1") & read -r _; kill 0';
 
@@ -66,7 +66,8 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   async requestSingleInstanceLock(): Promise<boolean> {
     if (!(await this.lock.take(this.userDataDir, { argv: process.argv, cwd: process.cwd() }))) return false;
     if (!this.context.isReplaced()) return true;
-    // This instance has waited for an earlier one, which installed an update on exit.
+    // While this instance waited for an earlier one to exit, that one installed an update. Start the new version
+    // instead.
     this.relaunch(this.context.launcher, process.argv.slice(2));
     return false;
   }
@@ -94,7 +95,10 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
     return new Promise<never>(() => {});
   }
 
-  /** The new process waits for the lock itself, even if this one takes long to exit. */
+  /**
+   * Starts the program again when this process exits. If this one takes long to end, the new process waits for the
+   * lock.
+   */
   relaunch(executable = this.context.launcher, args: string[] = []): void {
     if (!this.successor) process.once('exit', () => this.startSuccessor());
     this.successor = executable
@@ -114,7 +118,9 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
     return isDefaultHandler(scheme, this.context.appName);
   }
 
-  /** The window was closed, or its browser has exited. Expected if the application is quitting. */
+  /**
+   * Called when the window was closed or its browser has exited. While the application is quitting, this is expected.
+   */
   onLastWindowClosed(): void {
     if (!this.quitting && !this.exiting) this.emit('window-all-closed', undefined);
   }
@@ -134,7 +140,8 @@ export const defaultUserDataDir = (appName: string): string => join(configHome()
 
 function endProcess(code: number): never {
   try {
-    // Its input is closed when this process has ended; then the script kills only its own process group.
+    // If this process ends in time, the script's input closes, and the script ends itself without killing anything
+    // else.
     const killer = ['-c', KILLER_SCRIPT, 'sh', String(process.pid)];
     const options: SpawnOptions = { cwd: '/', detached: true, stdio: ['pipe', 'ignore', 'ignore'] };
     if (process.platform !== 'win32') spawn('/bin/sh', killer, options).once('error', () => {});

@@ -1,5 +1,6 @@
-// Shows menus. The shell's script in the page draws context menus. The application's menu has no menu bar in a Chromium
-// window, but its shortcuts work, and Chromium handles the standard editing and zoom commands itself.
+// Shows menus. The shell's script in the page draws context menus. A Chromium window has no menu bar for the
+// application's menu, but the menu's shortcuts work, and Chromium handles the standard editing and zoom commands
+// itself.
 import type { AppWindow, MenuItem, MenuRole, Menus, Shortcut, Unsubscribe, View } from '../contract';
 import type { MenuView } from '../wire';
 import type { ChromiumView } from './views/view';
@@ -15,7 +16,7 @@ const ROLE_LABELS: Partial<Record<MenuRole, string>> = {
   toggleFullScreen: 'Toggle full screen',
 };
 
-/** On macOS, Chromium itself handles the usual shortcut. */
+/** Not needed on macOS, where Chromium itself handles the usual shortcut. */
 const FULL_SCREEN_KEY: Shortcut | undefined =
   process.platform === 'darwin' ? undefined : { key: 'F11', ctrlOrCmd: false, shift: false, alt: false };
 

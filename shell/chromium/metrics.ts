@@ -22,7 +22,7 @@ export async function listProcesses(browser: Session | undefined): Promise<Brows
 }
 
 export class ProcessMetrics implements Metrics {
-  /** The maximum so far, for systems that don't record it for each process. */
+  /** The maximum memory use of each process so far. Only Linux reports this value itself. */
   private readonly peaks = new Map<number, number>();
 
   constructor(private readonly listProcesses: () => Promise<BrowserProcessInfo[]>) {}

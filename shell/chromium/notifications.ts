@@ -8,7 +8,9 @@ import type { ChromiumPage } from './page';
 import { toBase64 } from './pageStream';
 
 class DesktopNotification extends Emitter<NotificationEvents> {
-  /** Whether the current document shows the notification, and closes it when it is unloaded. */
+  /**
+   * Whether the current document shows the notification. When that document is unloaded, it closes the notification.
+   */
   isHeld = false;
 
   constructor(readonly view: NotificationView) {
@@ -46,7 +48,7 @@ export class DesktopNotifications implements Notifications {
     });
     page.on('navigated', () => {
       for (const [id, notification] of this.live) {
-        // The reports of a document that is being unloaded may arrive too late.
+        // The previous document has closed this notification, but its report may not arrive any more.
         if (notification.isHeld) this.take({ id, event: 'close' });
         else this.hand(notification);
       }

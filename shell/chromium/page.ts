@@ -51,7 +51,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   private crashed = false;
 
   private readonly port: PagePort;
-  /** For the application page that is currently being loaded. */
+  /** The messages for the application page that is currently being loaded. */
   private nextStream?: PageStream;
 
   private readonly shortcuts = new Map<number, { watched: WatchedShortcut; handler: () => void }>();
@@ -74,8 +74,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   /**
-   * Called when the browser's page exists. No document request may be answered before this has resolved; otherwise, the
-   * document would load without the bridge.
+   * Called when the browser has created the page. Requests for documents may be answered only after this has resolved.
+   * Otherwise, a document would load without the bridge.
    */
   async connect(session: Session, targetId: string): Promise<void> {
     this.session = session;
@@ -85,7 +85,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
       if (frameId === this.mainFrame) this.browserUrl = String(url);
     });
     session.on('Page.loadEventFired', () => {
-      // Ignore the blank pages at the beginning and after a crash.
+      // Ignore the blank pages that are shown at startup and after a crash.
       if (this.browserUrl && !this.crashed) this.emit('loaded', { url: this.getUrl() });
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
@@ -109,7 +109,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.crashed = true;
     this.inspection.end();
     this.port.stream.close();
-    // Otherwise, the browser would show its own error page.
+    // Show a blank page instead of the browser's own error page.
     this.session?.tell('Page.navigate', { url: this.startPage });
     this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
   }
@@ -163,7 +163,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     return !this.crashed && isAppPage(this.browserUrl, this.context.devServerUrl);
   }
 
-  /** For the shell's own features, which work in every document of the window. */
+  /** Sends a message of one of the shell's own features, which work in every document of the window. */
   sendOwn(name: string, value: unknown): void {
     this.port.stream.push(OWN_CHANNEL + name, value);
   }
@@ -198,8 +198,8 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   /**
-   * With `first`, the page never receives the key; otherwise, the shortcut works only if the page ignores the key. With
-   * an embedded view, it works only while that view has the focus.
+   * With `first`, the page never receives the key; otherwise, the shortcut works only if the page ignores the key. If
+   * the id of an embedded view is given, the shortcut works only while that view has the focus.
    */
   watchShortcut(shortcut: Shortcut, first: boolean, handler: () => void, view?: number): Unsubscribe {
     const id = ++this.lastShortcut;
@@ -285,7 +285,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   private receive({ channel, payload, isRequest, origin }: PageMessage): unknown {
     if (channel.startsWith(OWN_CHANNEL)) return this.onOwnMessage(channel.slice(OWN_CHANNEL.length), payload);
-    // A document without its own origin (`data:`, sandboxed) could claim any address.
+    // Report no address for a document without its own origin (`data:`, sandboxed), because it could claim any address.
     const hasOrigin = URL.canParse(this.browserUrl) && new URL(this.browserUrl).origin === origin;
     const sender = { frameUrl: hasOrigin ? this.getUrl() : null, page: this };
     return this.context.channels.receive(channel, sender, payload, isRequest);

@@ -7,8 +7,8 @@ import { Heartbeat, whenResponsive } from './heartbeat';
 import { PageProcess } from './pageProcess';
 
 /**
- * A shorter time would not help: a hung page gets another half minute before it is recovered, and each heartbeat wakes
- * an idle computer.
+ * After this time, the page counts as unresponsive. A shorter time would not help, because the application waits
+ * another half minute before it recovers the page, and each heartbeat wakes an idle computer.
  */
 const HUNG_AFTER_MS = 10_000;
 
@@ -44,9 +44,10 @@ export class PageInspection {
       if (url) this.scripts.set(String(scriptId), toAppUrl(String(url)));
     });
     session.on('Debugger.paused', ({ callFrames }) => {
-      // Even if the code itself contains a `debugger` statement, because nobody else could resume it.
+      // Always continue, even if the page's own `debugger` statement caused the pause, because nobody else could resume
+      // it.
       session.tell('Debugger.resume');
-      // A pause that came too late has no callbacks left.
+      // If the page responded before the pause took effect, no callbacks are waiting any more.
       if (this.blocked.size === 0) return;
       this.holdBlockWatches(session);
       const frames = (callFrames as PausedFrame[]).map((frame) => this.toCallFrame(frame));
@@ -57,7 +58,7 @@ export class PageInspection {
     this.begin();
   }
 
-  /** Called when there is a page: the first one, or one after a crash. */
+  /** Called when the page has a process: at the beginning, and again when a page is loaded after a crash. */
   begin(): void {
     this.isAlive = true;
     for (const heartbeat of this.heartbeats) heartbeat.begin(this.session!);
@@ -80,8 +81,8 @@ export class PageInspection {
   takeHeapSnapshot(onChunk: (chunk: string) => void): Promise<void> {
     const taken = this.snapshot.then(async () => {
       if (!this.session || !this.isAlive) throw new Error('There is no page to take a heap snapshot of.');
-      // A hung page could not start the snapshot and must continue to count as hung. Timers run only when the page is
-      // free.
+      // Wait until the page is free before pausing the heartbeats. A hung page can't start the snapshot anyway, and
+      // must still be reported as hung. A timer runs only when the page is free.
       const whenFree = 'new Promise((resolve) => setTimeout(resolve))';
       await this.session.send('Runtime.evaluate', { expression: whenFree, awaitPromise: true, disableBreaks: true });
       this.onChunk = onChunk;
@@ -106,7 +107,7 @@ export class PageInspection {
     this.blockWatches.add(heartbeat);
     if (this.isAlive) {
       heartbeat.begin(this.session!);
-      // Must be enabled in advance, because a page that is stuck would not receive the command any more.
+      // Enable the debugger in advance, because a page that is stuck would not receive this command any more.
       this.session!.tell('Debugger.enable');
     }
     return () => {
@@ -119,7 +120,10 @@ export class PageInspection {
     return [this.heartbeat, ...this.blockWatches];
   }
 
-  /** A paused page responds although its code is still stuck. Only another response shows that it is free again. */
+  /**
+   * Suspends the block watches until the page is free again. The page responds to the watches while it is paused,
+   * although its code is still stuck, so they would report the same block again.
+   */
   private holdBlockWatches(session: Session): void {
     const hold = (isHeld: boolean) => {
       for (const heartbeat of this.blockWatches) heartbeat.isHeld = isHeld;

@@ -1,5 +1,5 @@
-// Connects the document in the window with the main process: receives the document's messages, if it is allowed to send
-// any, and connects the message stream to the document.
+// Connects the document in the window with the main process: receives the document's messages, and delivers those of
+// the main process to it.
 import { BINDING, INBOX, OWN_CHANNEL, unpack, type MessageToMain } from '../wire';
 import type { Params, Session } from './connection';
 import type { PageStream } from './pageStream';

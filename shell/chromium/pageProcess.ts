@@ -1,5 +1,5 @@
-// Finds the operating system process that runs a page. Only a short trace of the page reveals it, so this happens in
-// the background when the process id is requested.
+// Finds the operating system process that runs a page. The browser reveals the process id only in a performance trace.
+// So a short trace is recorded in the background when the id is requested.
 import type { Session } from './connection';
 
 const TRACE = {

@@ -1,10 +1,11 @@
 // The stream of everything that the main process sends to a document: pushed values and replies, delivered in the order
-// in which they were sent. The page fetches messages that are too large for the pipe, and later messages wait for them.
-// Only replies with bytes can be overtaken: they are files, and no other message depends on them.
+// in which they were sent. Messages that are too large for the pipe are fetched by the page, and later messages wait
+// for them. Only large replies that contain bytes may be overtaken, because they are files, and no other message
+// depends on them.
 import { randomUUID } from 'node:crypto';
 import { BODY_PART_BYTES, BODY_PATH, joinBody, pack } from '../wire';
 
-/** The page fetches longer messages itself, which takes a third of the time. */
+/** The page fetches longer messages, which takes only a third of the time that the pipe would need. */
 const MAX_PIPED_LENGTH = 256 * 1024;
 /** Messages that are waiting for a busy page are sent together, up to this length. */
 const MAX_BATCH_LENGTH = 256 * 1024;

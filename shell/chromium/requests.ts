@@ -40,7 +40,7 @@ export class SchemeRegistry implements Schemes {
     const handler = this.handlers.get(scheme);
     if (!handler) return { status: 404, headers: { 'content-type': 'text/plain' }, body: 'Not found' };
     const response = await handler(request);
-    // Documents without their own origin may load from such a scheme too.
+    // The header below also lets documents without their own origin load from this scheme.
     if (!this.declared.get(scheme)?.cors) return response;
     return { ...response, headers: { 'access-control-allow-origin': '*', ...response.headers } };
   }
@@ -52,7 +52,7 @@ export class RequestServer {
   constructor(
     private readonly schemes: SchemeRegistry,
     devServerUrl: string | undefined,
-    /** Requests are answered only after this has resolved; the page may begin to load before. */
+    /** Requests are answered only after this has resolved. The page may send its first requests earlier. */
     private readonly ready: Promise<unknown>,
     private readonly takeBody: (path: string) => Uint8Array | undefined | Promise<Uint8Array | undefined>,
     private readonly warn: (message: string, properties: Record<string, unknown>) => void,

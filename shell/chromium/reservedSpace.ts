@@ -5,7 +5,7 @@ import { randomBytes } from 'node:crypto';
 import fs from 'node:fs';
 import { join } from 'node:path';
 
-/** A start needs about 64 KB, but other programs are writing to the disk too. */
+/** The browser needs about 64 KB to start. This is more, because other programs write to the disk at the same time. */
 const START_BYTES = 256 * 1024;
 /** Enough for several starts. */
 const HELD_BYTES = 4 * START_BYTES;

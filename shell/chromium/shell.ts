@@ -58,14 +58,14 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const app = new ShellLifecycle({
     appName: options.appName,
     launcher: options.updates && join(options.updates.installDir, LAUNCHER),
-    // The path with which the application was started leads to another version now.
+    // After an update, the path with which the application was started leads to another version.
     isReplaced: () => options.updates !== undefined && realpathSync(process.argv[1]!) !== options.updates.program,
     prepare,
     hasWindow: () => openWindow() !== undefined,
     focusWindow: () => openWindow()?.focus(),
     finish: async () => {
       await Promise.all([window?.browser.end(), views.end(), updater.finish()]);
-      // The application may still be storing the position of the window that was closed.
+      // The position of the closed window may not be on disk yet.
       await store.settled();
     },
   });
@@ -154,7 +154,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     window = created;
     menus.attach(created);
     notifications.attach(created.page);
-    // The window's own listeners must run first, because they may have to store its position.
+    // The application's listeners for this event must run first, because they may store the window's position.
     created.once('closed', () => queueMicrotask(() => app.onLastWindowClosed()));
     return created;
   }

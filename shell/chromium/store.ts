@@ -8,7 +8,10 @@ export class FileStore implements KeyValueStore {
   private values?: Map<string, unknown>;
   private writing: Promise<void> = Promise.resolve();
 
-  /** `file` is called on first use, because its folder may change before. */
+  /**
+   * `file` is a function that is called on first use, because the user-data directory may be set after this store is
+   * created.
+   */
   constructor(private readonly file: () => string) {}
 
   get(key: string): unknown {

@@ -51,7 +51,7 @@ function start(program: string, args: string[]): Promise<void> {
 const ASKED_MS = 5000;
 
 /**
- * Returns false if the desktop doesn't answer for any reason, because then the addresses don't reach the application.
+ * Whether the operating system opens addresses of this scheme with the application. False if that can't be determined.
  */
 export async function isDefaultHandler(scheme: string, appName: string): Promise<boolean> {
   const ask = async (program: string, args: string[]) =>

@@ -8,14 +8,20 @@ import { Emitter } from './emitter';
 import type { ChromiumPage } from './page';
 import { WindowBrowser, type WindowBrowserContext } from './windowBrowser';
 
-/** The page notices every change except a new position. Each query wakes an idle computer. */
+/**
+ * The interval can be this long, because the page reports every change except that of the position. Each query wakes an
+ * idle computer.
+ */
 const POLL_MS = 2000;
 /** If the size has not changed for this long, the user has stopped dragging. */
 const SETTLED_MS = 300;
 
 /** In this histogram, Chromium counts how often each of its accessibility modes has been turned on. */
 const AX_MODE_HISTOGRAM = 'Accessibility.ModeFlag';
-/** Screen readers need this mode. Other programs, such as password managers, use only the first two. */
+/**
+ * Screen readers need this mode. Other programs that read the window, such as password managers, turn on only the first
+ * two modes.
+ */
 const EXTENDED_PROPERTIES_MODE = 3;
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
@@ -43,7 +49,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   private normalBounds: Rectangle;
   private contentSize: Size;
   private focused = false;
-  /** The commands given before the window exists or while an earlier one is running, in order. */
+  /** Resolves when all commands so far have run. They run one after the other, as soon as the window exists. */
   private commands: Promise<unknown>;
 
   constructor(
@@ -84,7 +90,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   private showReady(): void {
-    // The start page also paints, but has no address.
+    // Ignore the start page, which also paints, but has no address.
     if (this.shown || !this.page.getUrl()) return;
     this.shown = true;
     this.emit('ready-to-show', undefined);
@@ -201,7 +207,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     }
   }
 
-  /** The browser has no setting for the minimum size of its windows. */
+  /** Enlarges the window if it is too small, because the browser has no setting for a minimum size. */
   private growToMinSize(): void {
     clearTimeout(this.growing);
     const { width, height } = this.bounds;

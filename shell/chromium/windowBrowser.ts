@@ -77,7 +77,7 @@ export class WindowBrowser {
             if (!this.ending && !this.page.isDestroyed()) this.context.onFailedStart(String(error));
           });
         } else if (openerId === this.targetId) {
-          // The page has managed to open a window despite all measures against it.
+          // The page has opened a window, although the shell's script in it should have prevented this.
           browser.tell('Target.closeTarget', { targetId });
           this.page.requestWindow(url);
         } else if (isStrayWindow(url)) {
@@ -102,7 +102,7 @@ export class WindowBrowser {
   private async attach(browser: Session): Promise<void> {
     const session = await browser.attach(this.targetId);
     this.session = session;
-    // Not a style, because the start page may not have loaded yet and would then replace it.
+    // Don't use a style for the background: if the start page hasn't loaded yet, the style would be lost when it does.
     const [r, g, b] = this.options.backgroundColor.match(/\w\w/g)!.map((part) => Number.parseInt(part, 16));
     session.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } });
     session.tell('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(this.context.title)}` });
@@ -113,15 +113,15 @@ export class WindowBrowser {
     requests.serve(session);
     this.watchInnerDocuments(session, requests);
     const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'notifications'];
-    // Must be requested together with the others, because every permission that is left out gets denied.
+    // Grant all permissions in one call, because the browser denies every permission that is not in the list.
     if (this.context.reachesLoopback) permissions.push('loopbackNetwork');
     for (const origin of appOrigins(devServerUrl)) browser.tell('Browser.grantPermissions', { origin, permissions });
     await Promise.all([connected, this.onOpened(browser, session, this.targetId)]);
   }
 
   /**
-   * Documents of other origins and workers are separate targets. They have to wait until their requests can be
-   * answered.
+   * Prepares workers, and documents of other origins in the page. The browser treats them as separate targets. They
+   * have to wait until their requests can be answered.
    */
   private watchInnerDocuments(session: Session, requests: RequestServer): void {
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
@@ -165,8 +165,9 @@ export class WindowBrowser {
 }
 
 /**
- * The browser opens a window of its own if the user clicks on a notification whose page has crashed, chooses "Settings"
- * on a notification (some desktops offer this), or drops a file before a new page can refuse it.
+ * Whether the browser has opened this page by itself, in a separate window. It does so if the user clicks on a
+ * notification whose page has crashed, chooses "Settings" on a notification (some desktops offer this), or drops a file
+ * before a new page can refuse it.
  */
 const isStrayWindow = (url: string): boolean => isAppPage(url, undefined) || /^(\w+:\/\/settings\/|file:)/.test(url);
 
