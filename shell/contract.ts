@@ -59,8 +59,8 @@ export interface AppLifecycle extends Emits<AppEvents> {
   getUserDataDir(): string;
   setUserDataDir(dir: string): void;
   /**
-   * Resolves with false if another instance with the same user-data directory is running; it has received this
-   * process's command line.
+   * If another instance with the same user-data directory is running, sends it this process's command line and resolves
+   * with false.
    */
   requestSingleInstanceLock(): Promise<boolean>;
   /** Resolves when windows can be created, and displays and appearance are known. */
@@ -90,8 +90,8 @@ export interface SchemeDeclaration {
     fetch?: boolean;
     cors?: boolean;
     /**
-     * Embedded views may load addresses of this scheme, and of no other scheme declared here. For them, each top-level
-     * folder is a separate origin.
+     * Whether embedded views may load addresses of this scheme. In a view, each top-level folder of the scheme is a
+     * separate origin.
      */
     views?: boolean;
   };
@@ -331,9 +331,14 @@ export interface ViewEvents {
   gone: PageEvents['gone'];
   /** The user has clicked or pressed a key in the view. */
   gesture: void;
-  /** The page has tried to open a window, or a link in one. The shell never opens one. */
+  /**
+   * The page has tried to open a window, or the user has opened a link in a new one. The shell never opens the window.
+   */
   'new-window': { url: string };
-  /** The page itself, not `load`, wants to open another document. This happens unless a listener prevents it. */
+  /**
+   * The page itself wants to open another document, which happens unless a listener prevents it. Not emitted for
+   * `load`.
+   */
   'will-navigate': Preventable & { url: string };
   'context-menu': ContextMenuRequest;
 }
@@ -490,7 +495,7 @@ export interface Notifications {
 }
 
 export interface Dock {
-  /** Draws the user's attention once. */
+  /** Makes the icon in the dock bounce once, to draw the user's attention. */
   bounce(): void;
   /** An empty text removes the badge. */
   setBadge(text: string): void;
@@ -559,9 +564,12 @@ export interface UpdateCheckResult {
  */
 export interface Updater extends Emits<UpdaterEvents> {
   logger?: Record<'info' | 'warn' | 'error' | 'debug', (message: unknown) => void>;
-  /** Read after the listeners of "update-available" have run. */
+  /**
+   * Whether to download an update automatically. Read only after the listeners of "update-available" have run, so that
+   * they can change it.
+   */
   autoDownload: boolean;
-  /** Read on exit. */
+  /** Whether to install a downloaded update on exit. Read only then, so it can be changed at any time. */
   autoInstallOnAppQuit: boolean;
   setFeedURL(feed: { provider: 'generic'; url: string; channel?: 'canary' }): void;
   checkForUpdates(): Promise<UpdateCheckResult | null>;

@@ -1,6 +1,6 @@
 // Defines how values travel between the main process and the page. Both sides use JSON, which supports neither bytes
-// nor `undefined`. Such values are replaced with small tagged objects, and their bytes are sent separately. This file
-// must use neither Node.js nor the page, because both sides import it.
+// nor `undefined`. Such values are replaced with small tagged objects, and their bytes are sent separately. Both sides
+// import this file, so it must use neither Node.js nor the DOM.
 import type { Shortcut, Size } from './contract';
 
 export interface Packed {
@@ -12,7 +12,8 @@ export interface Packed {
 }
 
 /**
- * The key that identifies a tagged object. If an object of the caller contains this key, it is wrapped in a tagged one.
+ * The key that identifies a tagged object. An object of the application that happens to contain this key is wrapped in
+ * a tagged one.
  */
 const TAG = '$';
 type Tagged =
@@ -90,7 +91,7 @@ function untag(value: unknown, bytes: Uint8Array[]): unknown {
   }
 }
 
-// `Object.fromEntries` creates own properties for all keys, including `__proto__`.
+// Don't assign the properties one by one: assigning to the key `__proto__` would change the object's prototype.
 function untagRecord(value: object, bytes: Uint8Array[]): Record<string, unknown> {
   return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, untag(item, bytes)]));
 }

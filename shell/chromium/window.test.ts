@@ -50,7 +50,7 @@ it("shows the window's background colour until a page draws its own", async () =
 describe('values and their order', () => {
   beforeAll(() => window.page.load('vexel://app/index.html'));
 
-  it('keeps bytes, null, undefined and odd numbers at any depth, both ways', async () => {
+  it('keeps bytes, null, undefined and NaN at any depth, in both directions', async () => {
     const received = vi.fn();
     shell.channels.on('received', (_sender, value) => received(value));
     const value = {
@@ -230,7 +230,7 @@ describe("the user's actions", () => {
         .pages()
         .map((page) => page.url());
     await expect.poll(urls).toEqual(['https://app.vexel.localhost/index.html']);
-    // The test library's drop always includes another movement, but a user may drop the file before that.
+    // A simulated drop always includes a second movement, but a user may drop the file without one.
     const isTaken = await inPage(`(() => {
       const dataTransfer = new DataTransfer();
       dataTransfer.items.add(new File([], 'a.txt'));

@@ -2,8 +2,8 @@
 
 /**
  * Calls `act` after all of the page's listeners have received an event, if none of them has prevented its default
- * action. If the page stops the propagation of the event, it can still prevent `act`, but the browser's default action
- * never happens.
+ * action. If a listener stops the propagation of the event, `act` is still called under this condition, but the
+ * browser's own default action never happens.
  */
 export function afterPage<Type extends keyof WindowEventMap>(
   type: Type,
@@ -12,7 +12,7 @@ export function afterPage<Type extends keyof WindowEventMap>(
 ): void {
   listenPermanently(type, (event) => {
     if (!concerns(event)) return;
-    // Because it is added this late, it runs after the page's own listeners on the window.
+    // Add this listener only now, so that it runs after the page's own listeners on the window.
     const last = (current: WindowEventMap[Type]) => {
       if (current === event && !event.defaultPrevented) act(event);
     };
@@ -30,7 +30,7 @@ export function afterPage<Type extends keyof WindowEventMap>(
         stop();
         window.removeEventListener(type, last);
         preventDefault();
-        // The same listener may still call `preventDefault`.
+        // Wait, because the page's listener may still call `preventDefault`.
         setTimeout(() => {
           if (!prevented) act(event);
           prevented = true;

@@ -24,7 +24,7 @@ export interface PageChannels {
 
 /**
  * Takes the connection to the main process and removes it from the page's global object. Call this once, from the
- * bridge script. In a document inside another one, all channels refuse to work.
+ * bridge script. In a document inside another one, the channels don't work.
  */
 export function createPageChannels(): PageChannels {
   const globals = globalThis as unknown as Record<string, unknown> & Record<symbol, unknown>;

@@ -1,5 +1,5 @@
-// A simple dialog for choosing files and folders, for desktops that have none. While the desktop shows its own dialog,
-// the page is blocked.
+// Shows a simple dialog for choosing files and folders, for desktops that have none. If the desktop has one, blocks the
+// page while that dialog is open.
 import type { OpenDialogOptions } from '../contract';
 import type { FolderView } from '../wire';
 import { CONTROLS, line, make, openModal } from './overlay';
@@ -113,7 +113,7 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
     if (event.key === 'ArrowDown') rows[Math.min(at + 1, rows.length - 1)]?.click();
     else if (event.key === 'ArrowUp') rows[Math.max(at - 1, 0)]?.click();
     else if (event.key === 'Enter') accept();
-    // This always opens the folder, while Enter chooses it if folders can be chosen.
+    // The right arrow key always opens the folder. Enter selects it if the user is asked for a folder.
     else if (event.key === 'ArrowRight' && marked?.isFolder) void go(marked.path);
     else if (event.key === 'Backspace') up.click();
     else return;

@@ -13,11 +13,11 @@ export const isMac = navigator.platform.startsWith('Mac');
  * developer tools.
  */
 const BROWSER_LETTERS = new Set([...'rpsutnwolkedjhfg123456789', 'tab', 'pageup', 'pagedown', 'f4', 'f5']);
-/** These belong to the browser only together with Shift; without it they edit text. */
+/** With Ctrl or Cmd, these keys belong to the browser only if Shift is pressed too. Without Shift, they edit text. */
 const WITH_SHIFT = new Set([...'bcim', 'delete']);
 /** On macOS, the browser's developer tools open with Cmd and Option. */
 const MAC_WITH_OPTION = new Set([...'bcijpu']);
-/** On macOS, these work in every application: hide, minimise, close. */
+/** On macOS, these keys hide, minimise or close the window in every application, so the browser may handle them. */
 const MAC_KEEPS = new Set(['h', 'm', 'w']);
 const BROWSER_KEYS = new Set([
   'f1',
@@ -68,7 +68,7 @@ function matches(shortcut: Shortcut & { view?: number }, event: KeyboardEvent): 
   );
 }
 
-/** Without a port (in a document inside another one), the browser's reactions are only prevented. */
+/** A document inside another one has no port. There, the browser's reactions are prevented, but nothing is reported. */
 export function guardInput(port: Port | undefined): void {
   guardKeys(port);
   guardDrops();
@@ -114,12 +114,13 @@ function guardKeys(port: Port | undefined): void {
   );
 }
 
-/** A file or link that is dropped where nothing accepts it would replace the page. */
+/** Prevents the browser from opening a file or link that is dropped where the page doesn't accept it. */
 function guardDrops(): void {
   const wouldOpen = ({ dataTransfer, target }: DragEvent) =>
     dataTransfer !== null &&
     (dataTransfer.types.includes('Files') || (dataTransfer.types.includes('text/uri-list') && !isEditable(target)));
-  // An element receives its first "dragover" only with the next movement, and the drop may happen before that.
+  // Handle "dragenter" too: an element receives "dragover" only with the next movement, and the drop may happen before
+  // that.
   for (const type of ['dragenter', 'dragover'] as const) {
     afterPage(type, wouldOpen, (event) => {
       event.preventDefault();
@@ -147,7 +148,7 @@ function guardLinks(port: Port): void {
     return null;
   };
 
-  // Navigation by scripts and forms. Documents without their own origin don't receive these events.
+  // This event reports navigation by scripts and forms. Documents without their own origin don't receive it.
   window.navigation?.addEventListener('navigate', (event) => {
     const staysHere =
       event.destination.sameDocument || event.hashChange || ['reload', 'traverse'].includes(event.navigationType);

@@ -45,7 +45,7 @@ export function drawMenu(port: Port): void {
     const panel = document.createElement('div');
     panel.className = 'panel';
     panel.setAttribute('role', 'menu');
-    // The top layer is above every dialog of the page.
+    // A popover is drawn above every dialog of the page.
     panel.popover = 'manual';
     panel.append(...menu.items.map(drawItem));
     const host = createOverlay(panel, STYLES);
@@ -83,7 +83,8 @@ export function drawMenu(port: Port): void {
           if (type === 'pointerdown' || type === 'wheel') close();
           return;
         }
-        // Cancelling `pointerdown` would suppress all mouse events; cancelling `mousedown` keeps the focus in the page.
+        // Cancel `mousedown`, so that the page keeps its focus. Don't cancel `pointerdown`, because that would suppress
+        // all mouse events.
         if (type !== 'wheel' && type !== 'pointerdown') event.preventDefault();
         event.stopImmediatePropagation();
         if (type === 'pointermove') mark(itemAt(event));

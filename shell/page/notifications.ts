@@ -18,8 +18,8 @@ export function showNotifications(port: Port): void {
       notification.onclose = () => report(id, 'close');
       notification.onerror = () => report(id, 'failed', `the browser's permission is "${Notification.permission}"`);
       notification.onclick = () => {
-        // Many desktops let a window come to the front only during the click itself. The main process is notified too
-        // late.
+        // Do this here, because many desktops let a window come to the front only during the click, and the main
+        // process is notified too late.
         window.focus();
         report(id, 'click');
         notification.close();
@@ -29,7 +29,7 @@ export function showNotifications(port: Port): void {
     }
   });
 
-  // If a notification outlives its document, a click on it would open a separate browser window.
+  // Close the notifications with their document. Otherwise, a click on one would open a separate browser window.
   window.addEventListener('pagehide', () => {
     for (const notification of shown.values()) notification.close();
   });

@@ -59,8 +59,8 @@ export function openModal(dialog: HTMLDialogElement, styles: string, onCancel: (
     event.preventDefault();
     onCancel();
   });
-  // The page must not see these: its shortcuts would act, and its own modal dialogs block scrolling and close when the
-  // user presses outside them.
+  // Hide these events from the page. Otherwise, its shortcuts would act, and an open dialog of the page would block
+  // scrolling, or close because the user pressed outside it.
   for (const type of ['keydown', 'wheel', 'touchmove', 'pointerdown']) {
     dialog.addEventListener(type, (event) => event.stopPropagation());
   }

@@ -9,7 +9,9 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-/** Resolves after all callbacks of the promises that have been settled so far; faster than any timer. */
+/**
+ * Resolves in the next task, after the callbacks of all promises that are already settled. This is faster than a timer.
+ */
 function nextTask(): Promise<unknown> {
   const { port1, port2 } = new MessageChannel();
   port2.postMessage(null);
@@ -89,9 +91,10 @@ export class Port {
   }
 
   /**
-   * Processes the messages synchronously, but later ones wait after a reply, and while an ordered message is being
-   * fetched. A reply only settles a promise. If a later push were delivered in the same task, its listeners would run
-   * before the caller of the request, which would then overwrite the newer state with the older one.
+   * Processes the messages synchronously, with two exceptions: while an ordered message is being fetched, later ones
+   * wait, and after a reply, they wait for the next task. A reply only settles a promise. If a later push were
+   * delivered in the same task, its listeners would run before the caller of the request, which would then overwrite
+   * the newer state with the older one.
    */
   private takeAll(): Promise<void> | undefined {
     const processRest = () => (this.taking = this.takeAll());

@@ -25,7 +25,7 @@ shell.app.on('window-all-closed', () => shell.app.quit());
 shell.app.on('before-quit', (event) => {
   event.preventDefault();
   tell('quit');
-  // Simulates a shutdown that takes time and must not be cut short by anything that ends in the meantime.
+  // Simulates a shutdown that takes some time, which must not be cut short when the window or its browser ends.
   setTimeout(() => void shell.app.exit(0), 500);
 });
 shell.schemes.declare([{ scheme: 'vexel', privileges: { standard: true } }]);

@@ -1,11 +1,11 @@
-// Finds the address of a browser that was started with debugging port 0, which makes it choose a free port itself. A
-// port that is chosen before the start could be in use by then.
+// Finds the address of a browser that was started with debugging port 0, so that it chooses a free port itself. A port
+// that the test chooses could be in use by the time the browser starts.
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /**
- * Returns `undefined` until the browser listens. The address of an earlier browser doesn't work, because each one has
- * its own path.
+ * Returns `undefined` until a browser has written its address. This may still be the address of an earlier browser,
+ * which the new one refuses, because each browser has its own path.
  */
 export function debugAddress(profileDir: string): string | undefined {
   const file = join(profileDir, 'DevToolsActivePort');

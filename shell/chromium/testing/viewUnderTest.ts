@@ -1,5 +1,5 @@
-// Lets the shell's tests act as the user of an embedded view: they send the events to the window, and query the view's
-// page for the result.
+// Lets the shell's tests act as the user of an embedded view: the tests send input to the window, and read the result
+// from the view's page.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
@@ -60,7 +60,8 @@ export async function startView(site: string, env: Record<string, string> = {}):
     click: async (selector, button) => page.mouse.click(...(await at(selector)), { button }),
     load: async () => {
       view.load(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-      // The previous page is also complete, so the variable `used` marks it.
+      // The previous page has also finished loading. The variable `used` marks it, so that it isn't mistaken for the
+      // new one.
       await expect.poll(() => inside('document.readyState + typeof used')).toBe('completeundefined');
       await inside('globalThis.used = true');
     },

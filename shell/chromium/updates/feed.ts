@@ -1,5 +1,5 @@
-// Reads the update feed: the metadata of the newest release, and its archive. Every request is limited in time, and in
-// the size that the publisher has signed.
+// Reads the update feed: the metadata of the newest release, and its archive. Every request has a time limit, and no
+// download may be larger than expected.
 import { createHash, type Hash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { mkdir, rename, rm, stat } from 'node:fs/promises';
@@ -40,7 +40,7 @@ async function readSmall(url: string): Promise<Buffer> {
   return buffer(limitBytes(MAX_METADATA_BYTES, parts));
 }
 
-/** Reads the metadata of the feed's newest release and their signature, which the caller has to verify. */
+/** Reads the metadata of the feed's newest release, and the signature, which the caller has to verify. */
 export async function readMetadata(feed: Feed): Promise<[metadata: Uint8Array, signature: string]> {
   const url = `${feed.url}/${metadataFileName(feed.channel)}`;
   const [metadata, signature] = await Promise.all([readSmall(url), readSmall(signatureFileName(url))]);

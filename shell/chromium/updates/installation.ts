@@ -27,7 +27,10 @@ async function makeWorkFolder(installDir: string): Promise<string> {
   }
 }
 
-/** Unpacks a version from the archive that `provide` returns, and adds it to the installation. */
+/**
+ * Unpacks a version and adds it to the installation. `provide` downloads the archive if necessary, and returns its
+ * path.
+ */
 export async function addVersion(
   installDir: string,
   version: string,
@@ -50,12 +53,12 @@ export async function addVersion(
       throw new Error(`The update does not hold version ${version}.`);
     }
     signal.throwIfAborted();
-    // Check again, because the download takes time.
+    // Check again, because another instance may have installed it during the download.
     if (await isInstalled()) return;
-    // Left over from a run that did not install it.
+    // An earlier run may have unpacked this version without installing it.
     await rm(place, { recursive: true, force: true });
     await rename(join(folder, member), place);
-    // Write it to disk now, so that after a power failure no incomplete version is installed.
+    // Write the files to disk now. Otherwise, the installed version could be incomplete after a power failure.
     execFile('sync', ['-f', place], () => {});
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });

@@ -43,7 +43,7 @@ afterEach(async () => {
   await feed.stop();
 });
 
-/** For `expect.poll`: every check happens an hour later. */
+/** For `expect.poll`: advances the clock by an hour before each try, so that the updater checks the feed again. */
 function hourly<T>(look: () => T): () => T {
   return () => {
     vi.advanceTimersByTime(60 * 60 * 1000);

@@ -1,5 +1,5 @@
-// Checks updates from the feed to the installed version, with real archives. Whatever fails on the way, the installed
-// version must stay complete.
+// Checks updates from the feed to the installed version, with real archives. Whatever fails, the installed version must
+// stay complete.
 import {
   appendFileSync,
   existsSync,
@@ -145,7 +145,7 @@ it('lets a listener postpone the download, and the user cancel and restart it', 
   await Promise.all([updater.downloadUpdate(), again!.downloadPromise]);
   expect(heard).not.toContain('error');
   expect(feed.requests().filter((request) => request.includes('tar'))).toHaveLength(2);
-  // On a normal exit, the update is installed only if that is enabled.
+  // Without `quitAndInstall`, the update is installed on exit only if `autoInstallOnAppQuit` is set.
   updater.autoInstallOnAppQuit = false;
   await updater.finish();
   expect(current()).toBe('1.0.0');
@@ -171,7 +171,7 @@ it('continues with what a killed run has left behind', async () => {
   publisher.publish('2.0.0');
   const first = start();
   await checkAndDownload(first);
-  // This run was killed before it could install the update, and an earlier one while it was unpacking.
+  // Simulate that this run was killed before it could install the update, and an earlier run while it was unpacking.
   const { pid } = spawnSync('true');
   mkdirSync(join(installDir, `.unpacking-${pid}/vexel-tavrin`), { recursive: true });
   writeFileSync(join(installDir, 'versions/2.0.0', ENTRY_FILE), 'half');
@@ -230,11 +230,15 @@ it.each<[string, RegExp, () => void]>([
   ],
   ['invalid metadata with a valid signature', /JSON/, () => publisher.write('version: 2.0.0')],
   [
-    'a file name that leads elsewhere',
+    'a file name that leads to another folder',
     /not a plain file name/,
     () => publisher.publish('2.0.0', { file: '../x.tar.gz' }),
   ],
-  ['a version that leads elsewhere', /not a valid version/, () => publisher.publish('2.0.0', { version: '../2.0.0' })],
+  [
+    'a version that leads to another folder',
+    /not a valid version/,
+    () => publisher.publish('2.0.0', { version: '../2.0.0' }),
+  ],
   ['the archive of another version', /2\.0\.0/, () => publisher.publish('1.5.0', { version: '2.0.0' })],
   [
     'an archive without the program',

@@ -67,7 +67,7 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
       const { findNewer } = await import('./feed');
       const release = await findNewer(this.feed, settings.version, settings.publicKey);
       if (!release) {
-        // A previously downloaded version has been installed or is no longer offered.
+        // Delete the last download: its version has been installed or is no longer offered.
         if (!this.staged && !this.download) await rm(this.downloadsDir(), { recursive: true, force: true });
         this.emit('update-not-available', undefined);
         return null;
@@ -95,7 +95,8 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
 
   quitAndInstall(): void {
     if (!this.staged) throw new Error('No update is ready to be installed.');
-    // Quitting a second time would end the application immediately, even if data is still being saved.
+    // Ignore a second call: a second request to quit would end the application immediately, even if data is still being
+    // saved.
     if (this.mustInstall) return;
     this.mustInstall = true;
     this.context.restart();
@@ -117,7 +118,8 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
     const { settings, store } = this.context;
     if (!settings || !this.staged || !(this.mustInstall || this.autoInstallOnAppQuit)) return;
     try {
-      // If this can't be stored, the next start just won't report a failed installation.
+      // If this can't be stored, install the update anyway. A failed installation just isn't reported on the next
+      // start.
       const note = { version: this.staged, over: settings.version };
       await store.set(INSTALL_KEY, note).catch((error: unknown) => this.logger?.warn(error));
       const { linkVersion } = await import('./installation');
@@ -127,7 +129,7 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
     }
   }
 
-  /** Joins a running download. */
+  /** Starts the download, or returns the one that is already running. */
   private startDownload(release: Release): Promise<void> {
     if (!this.download) {
       const abort = new AbortController();

@@ -1,6 +1,6 @@
 // Receives the messages of the shell's own script inside a view's documents, including frames. The script runs in an
-// isolated world that the documents can't access, so a page can't forge the messages. But what they say about the page
-// is still under the page's control.
+// isolated world that the documents can't access, so a page can't forge the messages. But their content comes from the
+// page, so don't trust it.
 import { INSIDE_BINDING, INSIDE_WORLD, type InsideMessage, type InsideMessages } from '../../viewWire';
 import type { Session } from '../connection';
 

@@ -77,7 +77,8 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     });
     this.pickers = new ViewPickers(id, window.page, this.input);
     const toApp = (url: string) => context.addresses.toApp(url);
-    // The answer returns the focus to the page, which may immediately ask for a file.
+    // The user's answer returns the focus to the page. Set this now, because the page may immediately open a file
+    // dialog, which it can do only with the focus.
     this.dialogs = new ViewDialogs(id, window.page, toApp, () => (this.input.hasFocus = true));
     // Create the page now, so that the first document appears sooner.
     this.begin();
@@ -240,7 +241,7 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     this.process.forget();
     this.dialogs.disconnect();
     void this.navigation.end().then(() => {
-      // Nothing is lost if the page had no address yet; the next `load` tries again.
+      // Don't report the loss of a page that had no address yet. The next `load` creates a new one.
       if (this.wanted || this.getUrl()) this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
     });
   }
@@ -253,7 +254,10 @@ export class ChromiumView extends Emitter<ViewEvents> implements View {
     page.catch(() => page === this.page && this.onBrowserEnded());
   }
 
-  /** Runs commands for the page in order, as soon as the page exists. If it is lost, so are they. */
+  /**
+   * Runs a command as soon as the page exists, after all earlier ones. If there is no page, or it can't be created, the
+   * command is dropped.
+   */
   private command(run: (page: Session) => void): void {
     this.page?.then(run).catch(() => {});
   }

@@ -43,7 +43,7 @@ function hashOf(folder: string): string {
   try {
     name = decodeURIComponent(folder);
   } catch {
-    // No file can have this name, but the address still needs its own site.
+    // The name is malformed, so no such file exists. Use it unchanged, because the address still needs a site.
   }
   return createHash('sha256').update(name).digest('hex').slice(0, 32);
 }

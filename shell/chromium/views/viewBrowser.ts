@@ -9,7 +9,7 @@ import { listProcesses } from '../metrics';
 import { ViewDevTools } from './viewDevTools';
 import { ViewRequests, type ViewRequestsContext } from './viewRequests';
 
-/** A browser that isn't ready after this time never will be. */
+/** If the browser isn't ready after this time, starting it has failed. */
 const START_TIMEOUT_MS = 30_000;
 
 export interface ViewBrowserOptions {
@@ -89,7 +89,7 @@ export class ViewBrowser {
       requests.open(browserContextId, startPage),
       browser.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
     ]);
-    // With its own window, each page gets its own process and can be minimised separately.
+    // Create each page in its own window, so that it has its own process and can be minimised separately.
     const page = { url: startPage, browserContextId, newWindow: true };
     const createPage = async () => String((await browser.send('Target.createTarget', page)).targetId);
     const openDevTools = (pageId: string, onEnded: () => void) => this.openDevTools(browser, pageId, onEnded);

@@ -5,8 +5,8 @@ import type { Session } from '../connection';
 import type { OpenViewBrowser, ViewBrowser } from './viewBrowser';
 
 /**
- * Marks clipboard content that the shell has written or already read, because a document is notified of the same change
- * again when it receives the focus.
+ * Marks clipboard content that the shell has written or already read, so that it isn't read a second time. A document
+ * can report the same change again when it receives the focus.
  */
 const KNOWN = 'application/x-vexel-known';
 
@@ -79,8 +79,8 @@ async function edit(page: Session, command: 'copy' | 'paste'): Promise<void> {
 }
 
 /**
- * The browser writes the clipboard asynchronously and then answers only the page that wrote, so paste once before
- * another page can read it.
+ * Copies the page's `clip` to the clipboard. The browser writes the clipboard asynchronously. A paste in this page
+ * waits until that is done, but another page would find nothing. So paste here once before another page does.
  */
 async function put(page: Session): Promise<void> {
   await edit(page, 'copy');

@@ -1,5 +1,6 @@
-// Shows the developer tools of a view in a separate window. They are a page that is included in Chromium and expects a
-// WebSocket. Instead of opening a port, the messages are passed through the two debugging pipes.
+// Shows the developer tools of a view in a separate window. The tools are a page that is included in Chromium, and
+// expect to reach the inspected page through a WebSocket. To avoid opening a port for it, a replacement of `WebSocket`
+// passes the messages through the debugging pipes of both browsers.
 import { startPage, windowArguments } from '../browserArguments';
 import { BrowserProcess, type BrowserOptions } from '../browserProcess';
 import type { Session } from '../connection';
@@ -76,7 +77,7 @@ export class ViewDevTools {
   }
 
   private async relay(page: Session): Promise<void> {
-    // Use a separate connection, so that these messages don't mix with others.
+    // Use a separate session, so that these messages don't mix with those of the shell.
     const line = await this.browser.send('Target.attachToBrowserTarget');
     const port = this.browser.sibling(String(line.sessionId));
     this.port = port;
@@ -90,7 +91,7 @@ export class ViewDevTools {
   }
 }
 
-/** The browser crashes if another page is loaded before its start page has been drawn. */
+/** Waits until the start page has been drawn, because the browser crashes if another page is loaded earlier. */
 async function waitForStartPage(page: Session): Promise<void> {
   const navigated = new Promise((resolve) => page.on('Page.frameNavigated', resolve));
   await page.send('Page.enable');

@@ -4,11 +4,14 @@ import { dialogChannel, type DialogAnswer, type ViewDialog } from '../../viewWir
 import type { Params, Session } from '../connection';
 import type { ChromiumPage } from '../page';
 
-/** If a page asks more questions than this without any other action by the user, it may be asking in a loop. */
+/**
+ * After this many questions without any other action by the user, the page may be asking in a loop, so the next dialog
+ * offers to stop it.
+ */
 const MAX_QUESTIONS = 2;
 /**
- * Delays the automatic answers to a silenced page, so that a page that asks in a loop doesn't keep the application
- * busy.
+ * The delay before each automatic answer, once the user has stopped a page's questions. Without it, a page that asks in
+ * a loop would keep the application busy.
  */
 const SILENT_ANSWER_MS = 100;
 
@@ -64,7 +67,7 @@ export class ViewDialogs {
   }
 
   private onOpening({ type, url, message, defaultPrompt }: Params): void {
-    // If the user reloads or leaves a page, don't ask again.
+    // The user has already decided to reload or leave the page, so don't ask for confirmation.
     if (type === 'beforeunload') this.answer({ accept: true });
     else if (this.isStopped) setTimeout(() => this.answer({ accept: false }), SILENT_ANSWER_MS);
     else {

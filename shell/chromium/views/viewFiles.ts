@@ -5,7 +5,7 @@ import type { Session } from '../connection';
 export type ChooseFiles = (options: OpenDialogOptions) => Promise<string[]>;
 
 export class ViewFiles {
-  /** A page can only open one dialog at a time. */
+  /** While a dialog is open, further requests of the page are ignored. */
   private isOpen = false;
 
   constructor(private readonly choose: ChooseFiles) {}
@@ -16,7 +16,7 @@ export class ViewFiles {
       if (this.isOpen || backendNodeId === undefined) return;
       this.isOpen = true;
       this.fill(session, backendNodeId, mode === 'selectMultiple')
-        // The page may be gone by now.
+        // The page may have been closed while the dialog was open.
         .catch(() => {})
         .finally(() => (this.isOpen = false));
     });

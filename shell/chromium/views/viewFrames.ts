@@ -1,9 +1,10 @@
 // Tracks the frames in a view. Frames of other sites are separate targets, which must be prepared like the page itself.
-// For each frame, this also records the address of its actual document, whatever the document claims.
+// For each frame, this also records the address of its document as the browser reports it, because a document can claim
+// another one.
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Params, Session } from '../connection';
 
-/** A document that has not arrived after this time has become a download or was cancelled. */
+/** If a document hasn't arrived after this time, it has become a download or was cancelled. */
 const ARRIVAL_TIMEOUT_MS = 1000;
 
 interface Frame {
@@ -14,7 +15,7 @@ interface Frame {
 
 export class ViewFrames {
   private readonly frames = new Map<string, Frame>();
-  /** Resolves when the page's next document, which has already been answered, has replaced the current one. */
+  /** Resolves when the document that the page has just received has replaced the current one. */
   arrival: Promise<unknown> = Promise.resolve();
   private onArrival?: () => void;
 
@@ -28,7 +29,7 @@ export class ViewFrames {
 
   async open(session: Session): Promise<void> {
     session.on('Page.frameAttached', ({ frameId, parentFrameId }) => {
-      // A frame that moves to its own session is attached a second time.
+      // When a frame moves to its own session, the browser reports it again. Keep its address.
       if (!this.frames.has(String(frameId))) {
         this.frames.set(String(frameId), { parentId: String(parentFrameId), url: '' });
       }
@@ -54,14 +55,17 @@ export class ViewFrames {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        // Workers wait for the debugger even if they aren't listed here.
+        // Workers wait for the debugger in any case, so list them here to let them continue.
         filter: [{ type: 'iframe' }, { type: 'worker' }],
       }),
       this.prepare(session),
     ]);
   }
 
-  /** The new document may request images and scripts before the browser has reported it. */
+  /**
+   * Called when the page receives its next document. This document may request images and scripts before the browser
+   * reports it, so these requests wait for `arrival`.
+   */
   expectDocument(): void {
     this.arrival = Promise.race([
       new Promise<void>((resolve) => (this.onArrival = resolve)),

@@ -45,7 +45,7 @@ beforeEach(async () => {
   await page.locator('#own').fill('');
 });
 
-it('receives keys and input methods, which the surrounding page does not see', async () => {
+it('receives keys and text from input methods, which the surrounding page does not see', async () => {
   const onGesture = vi.fn();
   const onKey = vi.fn();
   view.on('gesture', onGesture);
@@ -65,7 +65,7 @@ it('receives keys and input methods, which the surrounding page does not see', a
   expect(onGesture).toHaveBeenCalled();
   expect(await page.evaluate('seen')).toEqual([]);
 
-  // The field in the view loses the focus, and receives it again later.
+  // When the user moves to a field of the window, the field in the view loses the focus.
   await page.locator('#own').focus();
   await expect.poll(() => inside('document.activeElement.id')).toBe('');
   await page.keyboard.type('outside');
@@ -91,7 +91,7 @@ it('receives the focus when it is shown, unless the user has moved it elsewhere'
   expect(await own()).toBe('Grace');
 });
 
-it('returns the focus to the window before its first field, and releases pressed keys', async () => {
+it('moves the focus back to the window with Shift+Tab in its first field, and releases keys that are still pressed', async () => {
   await click('#person');
   await inside(`addEventListener('keyup', ({ key }) => heard.push(key))`);
   await page.keyboard.down('ArrowLeft');
@@ -124,8 +124,8 @@ it('shares the clipboard with the window, but only after an action by the user',
   await click('#copy');
   await expect.poll(copied).toBe('from the button');
 
-  // When a frame receives the focus, it is notified of earlier clipboard changes, but the user has copied something
-  // else since.
+  // When a frame receives the focus, it is notified of earlier clipboard changes. They must not replace what the user
+  // has copied since.
   await page.locator('#own').fill('copied since');
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Control+c');
@@ -157,7 +157,7 @@ it('pastes the text that a slow frame of another site has just cut', async () =>
   await expect.poll(() => inside('town.value')).toBe('from the frame');
 });
 
-it('does not pass input on to the next page that the previous one has not handled', async () => {
+it('discards the input that a page has not handled when the next page is loaded', async () => {
   await click('#person');
   await inside(`setTimeout(() => { for (;;); })`);
   for (const key of ['Control+v', 'a']) await page.keyboard.press(key);

@@ -1,4 +1,5 @@
-// Passes the user's input over the image of a view on to its page, and returns what the page copies.
+// Sends the user's input in the image of a view to the view's page, and passes on what the page copies to the window's
+// clipboard.
 import { setTimeout as delay } from 'node:timers/promises';
 import { viewChannel, type Point, type ViewInput as Input } from '../../viewWire';
 import type { Session } from '../connection';
@@ -6,23 +7,32 @@ import type { ChromiumPage } from '../page';
 import type { InsidePort, RunInside } from './insidePort';
 import type { ViewClipboard } from './viewClipboard';
 
-/** After a click or key, the page may copy once within this time. It must not change the user's clipboard by itself. */
+/**
+ * A page must not change the user's clipboard by itself. It may copy only once after each click or key, within this
+ * time.
+ */
 const MAY_COPY_MS = 5000;
 
 const GESTURES: unknown[] = ['mousePressed', 'keyDown', 'rawKeyDown'];
 
-/** If a script in a frame never ends, the rest of the page has to wait no longer than this. */
+/** Waits for the work, but not forever, because a script in one of the page's frames may never end. */
 const untilDone = (work: Promise<unknown>) => Promise.race([work, delay(MAY_COPY_MS, undefined, { ref: false })]);
 
 export class ViewInput {
   /** The last position of the mouse. */
   pointer: Point = { x: 0, y: 0 };
-  /** If the page reacts late, it must not open anything while the user is already working elsewhere. */
+  /**
+   * Whether the user is working in the view. If not, the page must not open a menu, pop-up or file dialog, even as a
+   * late reaction to a click.
+   */
   hasFocus = false;
   private session?: Session;
   /** Resolves when the next key or click may be sent. */
   private ready: Promise<unknown> = Promise.resolve();
-  /** Replaced when a page is gone, so that the next page doesn't receive input that was meant for the previous one. */
+  /**
+   * Identifies the input that is waiting for the page. Replaced when the page is gone, so that the next page doesn't
+   * receive input that was meant for the previous one.
+   */
   private waiting = {};
   /** Resolves when the page has handled all keys. */
   private handled: Promise<unknown> = Promise.resolve();
@@ -31,9 +41,9 @@ export class ViewInput {
   private mayCopyUntil = 0;
   /** Resolves when everything that the page has copied has reached the window's clipboard. */
   private passing: Promise<unknown> = Promise.resolve();
-  /** How often something has been copied to the window's clipboard. */
+  /** How many times the page has copied something to the window's clipboard. */
   private passedOn = 0;
-  /** Set when the pointer enters the view for the first time. */
+  /** Set with the first input in the view. */
   private prepared?: Promise<void>;
 
   constructor(
@@ -61,7 +71,8 @@ export class ViewInput {
   /** Runs one of the standard editing commands. */
   edit(command: string): void {
     this.allowCopying();
-    // Only the window's page can read the window's clipboard; it then sends the content as a paste.
+    // Paste in the window's page first, because only that page can read the window's clipboard. It then sends the
+    // content here.
     if (command === 'paste') this.page.edit(command);
     else this.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
   }
@@ -75,12 +86,11 @@ export class ViewInput {
     } else if (input.type === 'paste') {
       const { passedOn } = this;
       this.wait(async (session) => {
-        // After these answers, everything that earlier keys have copied has been reported, even by frames in other
-        // processes.
+        // Wait until the page has reported everything that earlier keys have copied, even in frames in other processes.
         await this.evaluate(session, '0');
         await untilDone(this.handled);
         await this.passing;
-        // Otherwise, the page has copied something newer, which is already there.
+        // If the page has copied something since the user's paste, that is newer and already in the clipboard.
         if (this.passedOn === passedOn) await this.clipboard.write(input.clip);
       });
       this.send('Input.dispatchKeyEvent', input.event ?? { type: 'rawKeyDown', commands: ['paste'] });
@@ -104,9 +114,7 @@ export class ViewInput {
     this.mayCopyUntil = performance.now() + MAY_COPY_MS;
   }
 
-  /**
-   * Doesn't wait for the answer, which arrives only when the page has handled the event. The browser keeps the order.
-   */
+  /** Doesn't wait for the page to handle the event, because the browser keeps the events in order. */
   private send(method: string, params: Record<string, unknown>): void {
     const { waiting } = this;
     void this.ready.then(() => {
@@ -131,7 +139,10 @@ export class ViewInput {
     }
   }
 
-  /** In its own browser, the page always has the focus. So its active element is blurred instead. */
+  /**
+   * The page itself always has the focus in its own browser. So when the view loses the focus, the page's active
+   * element is blurred, and it is focused again later.
+   */
   private async focus(session: Session, focused: boolean): Promise<void> {
     if (!focused) {
       const expression = '(() => { const field = document.activeElement; field?.blur(); return field; })()';
@@ -149,7 +160,7 @@ export class ViewInput {
     const until = this.mayCopyUntil;
     if (performance.now() > until) return;
     this.mayCopyUntil = 0;
-    // The message is sent at the start of the copy event, which has ended when the page answers.
+    // The page sent its message at the start of the copy event. When it answers this command, the event has ended.
     await untilDone(run('0'));
     const clip = await this.clipboard.readCopied();
     if (!clip) {

@@ -1,5 +1,5 @@
-// Checks what happens to a view if its browser fails. A script replaces the browser, and either starts the real one or
-// exits.
+// Checks what happens to a view if its browser fails. A script takes the place of the browser. It either starts the
+// real one, or exits to simulate a failure.
 import { existsSync } from 'node:fs';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -47,7 +47,8 @@ it('reports once that there is no page, and loads the requested one on the next 
 
   process.kill(Number(await readFile(join(dir, 'pid'), 'utf8')), 'SIGKILL');
   await expect.poll(() => reported).toEqual(['gone', PAGE, 'gone']);
-  // This happens when the user leaves the tab and returns: the second call finds a page that has no address yet.
+  // The application reloads such a view whenever the user opens its tab. If the user leaves the tab and returns, the
+  // second call finds a page that has no address yet.
   view.reload();
   view.reload();
   await expect.poll(() => reported[3]).toBe(PAGE);

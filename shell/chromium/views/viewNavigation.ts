@@ -1,5 +1,5 @@
-// Tracks the address and the history of a view's page, so that queries can be answered immediately. Events are reported
-// in the order in which they happened.
+// Tracks the address and the history of a view's page, so that they can be read without asking the browser. Events are
+// reported in the order in which they happened.
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Params, Session } from '../connection';
 import type { ViewAddresses } from './viewAddresses';
@@ -50,7 +50,7 @@ export class ViewNavigation {
   title = '';
   /** True while there is no document, because the page is new or its process has ended. */
   isEmpty = true;
-  /** Set while the page's process is being killed for the next document. */
+  /** Set while the page's process is being killed, so that the next document can be loaded. */
   private onKilled?: () => void;
   private isLoading = false;
   private hasFailed = false;
@@ -106,7 +106,7 @@ export class ViewNavigation {
       this.wanted.clear();
       const browserUrl = unreachableUrl ?? url + urlFragment;
       const address = (this.url = NEW_TAB.test(browserUrl) ? '' : this.addresses.toApp(browserUrl));
-      // The browser's own error page would show the internal address of the file.
+      // Replace the browser's error page, because it would show the internal address of the file.
       if (unreachableUrl !== undefined && address !== browserUrl) {
         session.tell('Page.setDocumentContent', { frameId: mainFrame, html: MISSING_FILE });
       }
@@ -127,13 +127,13 @@ export class ViewNavigation {
     session.on('Page.frameRequestedNavigation', ({ frameId, url, disposition }) => {
       const address = this.addresses.toApp(String(url));
       if (disposition === 'currentTab') {
-        // Frames in the page may open any document.
+        // Only the page itself needs permission. Frames in it may open any document.
         if (frameId === this.mainFrame) this.wanted.add(withoutFragment(address));
       } else if (disposition !== 'download') this.listener.newWindow(address);
     });
   }
 
-  /** Called before a document is requested. If the page itself wants to open it, the application decides. */
+  /** Whether a document may be requested. If the page itself wants to open it, the application decides. */
   mayNavigate(browserUrl: string): boolean {
     const url = this.addresses.toApp(browserUrl);
     const isRequestedByPage = this.wanted.delete(withoutFragment(url));
@@ -156,17 +156,22 @@ export class ViewNavigation {
     void this.leave('Page.navigateToHistoryEntry', { entryId: entry.id });
   }
 
-  /** Opens another document. An endless script would block it, so the page's process is killed first in that case. */
+  /**
+   * Opens another document. If the page is running an endless script, which would block this, its process is killed
+   * first.
+   */
   private async leave(method: string, params?: Params): Promise<void> {
     const { session } = this;
     if (!session) return;
-    // Otherwise, the check would have to wait for pending requests, and for the answer to a dialog.
+    // Stop loading and close dialogs first. Otherwise, the page could not answer the check below, although its script
+    // isn't endless.
     session.tell('Page.stopLoading');
     session.tell('Page.handleJavaScriptDialog', { accept: false });
     const answer = session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     if (!this.isEmpty && (await Promise.race([answer, delay(HUNG_TIMEOUT_MS, 'late', { ref: false })])) === 'late') {
       if (!this.onKilled) session.tell('Page.crash');
-      // If several documents are requested, only the last one counts.
+      // If another document is requested while the process is being killed, that request replaces `onKilled`, and this
+      // one never continues.
       await new Promise<void>((resolve) => (this.onKilled = resolve));
     }
     session.tell(method, params);
@@ -207,8 +212,8 @@ export class ViewNavigation {
     // A page can change its address many times in a moment, and reading the history takes long, so read it only for the
     // last change.
     const isCurrent = () => session === this.session && visit === this.visits;
-    // A page reports its new document a moment before the browser has recorded it, and while documents are being
-    // replaced, the command fails.
+    // Try several times: a page reports its new document a moment before the browser adds it to the history, and the
+    // command fails while documents are being replaced.
     for (let tries = 0; tries < HISTORY_TRIES && isCurrent(); tries += 1) {
       const history = await session.send('Page.getNavigationHistory').catch(() => undefined);
       const entries = (history?.entries ?? []) as Entry[];
@@ -220,7 +225,7 @@ export class ViewNavigation {
       this.entries = entries;
       this.current = current;
       if (this.hasBegun) return;
-      // The browser's history begins with a blank page, to which the user could go back.
+      // Remove the blank page at the beginning of the history. Otherwise, the user could go back to it.
       this.hasBegun = true;
       await session.send('Page.resetNavigationHistory').catch(() => {});
     }

@@ -20,9 +20,9 @@ export class ViewPickers {
 
   connect(session: Session, inside: InsidePort): void {
     inside.on('picker', (picker, run) => {
-      // The page's own pop-up is already closed.
+      // The user has moved on, which has closed the page's pop-up.
       if (!this.input.hasFocus) return;
-      // Close the invisible pop-up. It handles the key before the page does.
+      // Close the invisible pop-up. The page doesn't receive this key, because the pop-up handles it first.
       session.tell('Input.dispatchKeyEvent', ESCAPE);
       this.choose = (choice) => run(`${INSIDE_CHOOSE}(${JSON.stringify(choice)})`);
       this.show({ ...picker, at: picker.at ?? this.input.pointer });

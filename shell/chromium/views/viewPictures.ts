@@ -1,5 +1,5 @@
-// Provides the images of a view. The window's page fetches one after the other, which takes half the time of sending
-// them as messages, doesn't delay other messages, and lets a busy page skip to the newest image.
+// Provides the images of a view. The window's page fetches them one after the other. This takes half as long as sending
+// them in messages, doesn't delay other messages, and lets a busy page skip to the newest image.
 import { randomUUID } from 'node:crypto';
 import type { Size, Unsubscribe } from '../../contract';
 import type { PictureHead } from '../../viewWire';
@@ -9,7 +9,7 @@ import type { ChromiumPage } from '../page';
 const QUESTIONS_ARRIVE_WITHIN_MS = 60_000;
 
 export class ViewPictures {
-  /** Known only to the window's page. */
+  /** The path under which the window's page fetches the images. It is random, so that no other page can guess it. */
   readonly path = BODY_PATH + randomUUID();
   private count = 0;
   /** The newest image that has not been fetched yet. */
@@ -19,7 +19,7 @@ export class ViewPictures {
 
   constructor(private readonly page: ChromiumPage) {
     page.pictures.set(this.path, () => this.next());
-    // An image sent to the previous page would be lost.
+    // Forget the requests of the previous page, because an image sent to it would be lost.
     this.stopWatching = page.on('navigated', () => (this.asked = []));
   }
 

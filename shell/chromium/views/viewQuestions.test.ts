@@ -45,7 +45,7 @@ it('shows the pop-ups of fields in the window, and applies the choice', async ()
   await click('#fruit');
   await expect.poll(shown).toBe(1);
   await inside(`fruit.prepend(new Option('Came meanwhile'))`);
-  // This skips the disabled option.
+  // The arrow key skips the disabled option.
   await press('ArrowDown', 'Enter');
   await expect.poll(() => inside('[fruit.value, ...heard]')).toEqual(['Plum', 'input fruit', 'change fruit']);
 

@@ -48,7 +48,10 @@ export class ViewRequests {
     private readonly context: ViewRequestsContext,
   ) {}
 
-  /** The page of each view begins with the address `startPage`, which distinguishes it from windows that pages open. */
+  /**
+   * `startPage` is the first address of each view's page. Any page that begins with another address is a window that a
+   * page has opened.
+   */
   async open(browserContextId: string, startPage: string): Promise<void> {
     const { browser, context } = this;
     browser.on('Fetch.requestPaused', (params) => {
@@ -61,8 +64,8 @@ export class ViewRequests {
         this.refuse(paused, 'Failed');
       });
     });
-    // Otherwise, the browser would ask for a name and password in a dialog that nobody can see, and the page would
-    // never load. After the cancellation, the page shows the server's own response.
+    // If a server asks for a name and password, cancel. Otherwise, the browser would show a dialog that nobody can see,
+    // and the page would never load. The page then shows the server's own response.
     browser.on('Fetch.authRequired', ({ requestId }) =>
       browser.tell('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response: 'CancelAuth' } }),
     );
@@ -86,8 +89,8 @@ export class ViewRequests {
     ];
     await Promise.all([
       browser.send('Fetch.enable', { patterns, handleAuthRequests: true }),
-      // Watch only pages: reporting workers keeps the browser so busy that a page which starts many of them would block
-      // all others.
+      // Watch only pages, not workers. The browser is so slow at reporting workers that a page which starts many of
+      // them would block all others.
       browser.send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] }),
     ]);
   }
@@ -117,7 +120,7 @@ export class ViewRequests {
     const frames = [...this.pages.values()].map((one) => one.frames).find((one) => one.has(frameId));
     if (!page) await frames?.arrival;
     const documentUrl = frames?.documentOf(frameId);
-    // Workers that outlive their document no longer belong to any document whose rights could be checked.
+    // Refuse requests of workers whose document is gone, because what they may read depends on the document.
     if (documentUrl === undefined) return this.refuse(paused, 'AccessDenied');
     const view = { documentUrl: addresses.toApp(documentUrl), isNavigation: page !== undefined };
     const { method, headers } = request;

@@ -1,5 +1,5 @@
-// Almost completely suspends the page of a hidden view: its invisible window in the browser is minimised, and the page
-// loses the simulated focus. Just stopping the images would let the page continue at full speed.
+// Suspends the page of a hidden view almost completely, by minimising its window in the views' browser and removing the
+// simulated focus. If only the images were stopped, the page would continue at full speed.
 import type { Session } from '../connection';
 
 interface Connected {

@@ -1,6 +1,6 @@
-// Streams the images of a view into the window. The browser sends nothing more while two images are unacknowledged, and
-// doesn't send the skipped changes later. So each image is acknowledged immediately, and after many images in a row the
-// current one is requested again.
+// Streams the images of a view into the window. While two images are unacknowledged, the browser sends no more, and it
+// never sends the changes that it has skipped. So each image is acknowledged immediately, and after several images in
+// quick succession, the current one is requested again.
 import type { Rectangle, Unsubscribe } from '../../contract';
 import type { ViewPlace } from '../../viewWire';
 import type { Params, Session } from '../connection';
@@ -11,7 +11,7 @@ import { ViewPictures } from './viewPictures';
 const LOSSLESS = { format: 'png' };
 /** For photos and videos, which would be ten times as large as PNG. */
 const SMALL = { format: 'jpeg', quality: 92 };
-/** In bytes per pixel. Dense text needs 0.45, a photo 1.5. */
+/** If a PNG image has more bytes per pixel than this, JPEG is used instead. Dense text needs 0.45, a photo 1.5. */
 const LARGE_PICTURE = 0.75;
 
 /** If two images arrive within this time, a third one may have been skipped. */
@@ -37,7 +37,7 @@ export class ViewScreen {
   ) {
     this.pictures = new ViewPictures(page);
     const placeAgain = () => this.place(this.bounds);
-    // A new page in the window doesn't know the views yet.
+    // Send the position again to a new page in the window, because it doesn't know the views yet.
     this.stopWatching = [page.on('zoom-changed', placeAgain), page.on('navigated', placeAgain)];
   }
 
@@ -67,8 +67,8 @@ export class ViewScreen {
       }
     });
     session.on('Page.loadEventFired', () => (this.format = LOSSLESS));
-    // Don't restart while the page is loading: if an image is requested while documents are being replaced, the browser
-    // may never send one again.
+    // Don't restart the stream while the page is loading. If an image is requested while documents are being replaced,
+    // the browser may never send one again.
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId === mainFrame) this.isLoading = true;
     });

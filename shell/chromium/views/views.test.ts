@@ -95,7 +95,7 @@ beforeEach(() => {
   files.length = 0;
 });
 
-it('reports its address, title and history immediately, and begins without any', async () => {
+it('has no address, title or history at first, and then always reports the current ones', async () => {
   const reported = record(view);
   expect([view.getUrl(), view.getTitle(), view.canGoBack(), view.canGoForward()]).toEqual(['', '', false, false]);
   const states: boolean[][] = [];
@@ -157,7 +157,8 @@ it("serves files according to the view's actual document, with a site for each t
   expect(await run('location.origin')).not.toBe(one);
   await expect(run('String(localStorage.secret)')).resolves.toBe('undefined');
 
-  // A web page can neither use the files' site nor reach the application's own address.
+  // If a web page requests a file, the request is reported with the address of the web page. The application's own
+  // address can't be reached.
   await load(`${web}/a`, 'A');
   files.length = 0;
   await run(`fetch("${String(one)}/one/a.js", { mode: "no-cors" }).catch(() => {})`);

@@ -11,7 +11,10 @@ function tell<Name extends keyof InsideMessages>(name: Name, value: InsideMessag
   binding?.(JSON.stringify({ name, value }));
 }
 
-/** A page can change its title endlessly, and to a text of any length, so the reports are shortened and throttled. */
+/**
+ * Titles are shortened, and changes are throttled, because a page can change its title endlessly, and to a text of any
+ * length.
+ */
 const TITLE_LENGTH = 1000;
 const TITLE_PAUSE_MS = 50;
 
@@ -32,11 +35,12 @@ function watchTitle(): void {
 }
 
 function watchCopying(): void {
-  // Reported immediately, so that a paste that follows waits for it. Events created by the page don't copy anything.
+  // Report this immediately, so that the user's next paste waits for it. Ignore events that the page has created,
+  // because they don't copy anything.
   const report = ({ isTrusted }: Event) => isTrusted && tell('copied', null);
   for (const type of ['copy', 'cut'] as const) window.addEventListener(type, report);
-  // When a document receives the focus, it is notified of earlier clipboard changes. Some of them may come from the
-  // page itself, and the click that gave it the focus must not allow those.
+  // When a document receives the focus, it is notified of earlier clipboard changes. Ignore these: the page may have
+  // made the changes without the user, and the click that gave it the focus must not permit them afterwards.
   let hasJustFocus = false;
   window.addEventListener('focus', () => {
     hasJustFocus = true;
@@ -46,7 +50,8 @@ function watchCopying(): void {
   const onChange = (event: Event) => hasJustFocus || report(event);
   const listen = () => navigator.clipboard?.addEventListener('clipboardchange', onChange);
   if (window === window.top) listen();
-  // Every frame begins with an empty document. If a listener is added there, pasting into the frame never works again.
+  // In a frame, wait for the user's first action. Every frame begins with an empty document, and if this listener is
+  // added to that document, pasting into the frame never works again.
   else
     for (const type of ['pointerdown', 'keydown']) window.addEventListener(type, listen, { once: true, capture: true });
 }
@@ -62,7 +67,10 @@ function refuseHugeAddresses(): void {
   });
 }
 
-/** When Tab moves past the last or first element of the page, a browser moves the focus out of the page. */
+/**
+ * Reports when the Tab key moves past the last or first element of the page, so that the focus can move on to the
+ * window.
+ */
 function watchLeaving(): void {
   window.addEventListener(
     'keydown',

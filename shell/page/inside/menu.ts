@@ -7,7 +7,7 @@ export function watchMenus(tell: (request: InsideMessages['menu']) => void): voi
   window.addEventListener(
     'contextmenu',
     (event) => {
-      // Otherwise, a page could open menus endlessly.
+      // Ignore events that the page has created. Otherwise, it could open menus endlessly.
       if (!event.isTrusted) return;
       const request = { ...describeMenuRequest(event), at: toViewPoint({ x: event.clientX, y: event.clientY }) };
       // Wait until every listener of the page has been able to cancel the event.

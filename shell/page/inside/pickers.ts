@@ -1,18 +1,21 @@
-// Reports the pop-ups of fields: options, dates, times and colours. The view's browser opens them invisibly, so the
-// shell shows the same pop-up in the window instead.
+// Reports the pop-ups of fields: options, dates, times and colours. The view's browser opens them where nobody can see
+// them, so the shell shows the same pop-up in the window.
 import type { Picker, PickerChoice, PickerOption } from '../../viewWire';
 import { toViewPoint } from './place';
 
 type Field = HTMLSelectElement | HTMLInputElement;
 
 const OPEN = ':is(select, input):open';
-/** Only these events, or keys and clicks that follow them, can open a pop-up. */
+/** A pop-up opens with one of these events, or with the `keypress` or `click` that follows it. */
 const GESTURES = ['mousedown', 'keydown'];
 
-/** The styles that the pop-up copies from its field. */
+/** The styles of the field that are also applied to its pop-up. */
 const STYLES = ['font', 'color', 'backgroundColor', 'colorScheme', 'direction'] as const;
 
-/** A longer list would block the window for seconds. The other options can be reached by typing in the closed field. */
+/**
+ * The maximum length of a list, because a longer one would block the window for seconds. To select another option, the
+ * user can type its name while the list is closed.
+ */
 const MAX_OPTIONS = 5000;
 const LABEL_LENGTH = 1000;
 
@@ -24,7 +27,7 @@ let offered: HTMLOptionElement[] = [];
 const isPicked = (element: EventTarget | undefined): element is Field =>
   (element instanceof HTMLSelectElement || element instanceof HTMLInputElement) &&
   element.matches(OPEN) &&
-  // In this case, the page shows the options itself.
+  // With `base-select`, the page itself draws the options.
   getComputedStyle(element).appearance !== 'base-select';
 
 const describeOption = (option: HTMLOptionElement): PickerOption => {
@@ -70,7 +73,7 @@ export function watchPickers(tell: (picker: Picker) => void): void {
     window.addEventListener(
       type,
       (event) => {
-        // Otherwise, a page could open the pop-up of a field endlessly.
+        // Ignore events that the page has created. Otherwise, it could open pop-ups endlessly.
         if (!event.isTrusted) return;
         if (GESTURES.includes(type)) isReported = false;
         const [target] = event.composedPath();
@@ -89,7 +92,8 @@ export function watchPickers(tell: (picker: Picker) => void): void {
 }
 
 export function choose({ event, value }: PickerChoice): void {
-  // The first event (`input`) sets the value. On the second one, keep what the page has made of it.
+  // Set the value only with the first event, `input`. The page may then correct it, and the second event, `change`,
+  // must not undo that.
   if (event === 'input' && field instanceof HTMLSelectElement) {
     const option = offered[Number(value)];
     if (option && Array.from(field.options).includes(option)) option.selected = true;

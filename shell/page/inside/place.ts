@@ -2,8 +2,8 @@
 import type { Point } from '../../viewWire';
 
 /**
- * Returns the position in the view for a point in this document. Unknown if the document is in a frame and the
- * surrounding page has another origin.
+ * Returns the position in the view for a point in this document, or `undefined` if the document is in a frame of a page
+ * with another origin.
  */
 export function toViewPoint({ x, y }: Point): Point | undefined {
   const point = { x, y };

@@ -17,7 +17,7 @@ function isOverText({ clientX: x, clientY: y }: MouseEvent, element: Element): b
 function cursorAt(event: MouseEvent): string {
   const element = event.composedPath()[0];
   if (!(element instanceof Element)) return 'default';
-  // Custom images aren't supported; the fallback keyword is at the end.
+  // Custom images aren't supported. The last value is the keyword for browsers that can't show the image.
   const cursor = getComputedStyle(element).cursor.split(',').at(-1)!.trim();
   return cursor === 'auto' ? (isOverText(event, element) ? 'text' : 'default') : cursor;
 }

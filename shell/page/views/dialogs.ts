@@ -101,13 +101,13 @@ function draw(view: DrawnView, dialog: ViewDialog, answer: (answer: DialogAnswer
     first.focus();
   });
   const host = createOverlay(cover, STYLES, view.host);
-  // Don't take the focus while the user is typing elsewhere in the window, because the next key could answer the
+  // Don't move the focus here while the user is typing elsewhere in the window, because the next key could answer the
   // question.
   if (document.activeElement === view.host || !isEditable(document.activeElement)) {
     first.focus();
     text.select();
   }
-  // The page would receive its keys only after the answer.
+  // Disable the view's input field. The page would receive keys that are typed now only after the question is answered.
   view.field.disabled = true;
   return {
     host,

@@ -4,11 +4,14 @@ import type { ViewPlace } from '../../viewWire';
 export interface DrawnView {
   /** The target of the view's events, as seen by the page. */
   host: HTMLElement;
-  /** Contains the area, and everything that the shell draws over it (the children of the host). */
+  /** Contains the area, and over it the children of the host: everything that the shell draws above the view. */
   frame: HTMLElement;
   area: HTMLElement;
   canvas: HTMLCanvasElement;
-  /** Has the focus while the view has it, because only a text field receives input methods and the clipboard. */
+  /**
+   * An invisible text field that has the focus while the user works in the view. Only a text field receives text from
+   * input methods and the clipboard.
+   */
   field: HTMLTextAreaElement;
   place: ViewPlace;
 }

@@ -8,7 +8,10 @@ import type { DrawnView } from './drawnView';
 
 type KeyEvent = Record<string, unknown>;
 
-/** Zooming and F11 are handled by the window's browser. A command from a menu arrives without a key. */
+/**
+ * Whether the window's browser must handle the event: zooming, F11, and commands from a menu, which arrive without a
+ * key.
+ */
 const isForWindow = (event: KeyboardEvent): boolean =>
   event.keyCode === 0 ||
   ((isMac ? event.metaKey : event.ctrlKey) && !event.altKey && ['+', '=', '-', '_', '0'].includes(event.key)) ||
@@ -65,7 +68,10 @@ export function forwardKeys(
     }
   }
 
-  /** The key event that requested a paste, until the content of the clipboard arrives. */
+  /**
+   * The key event that requested a paste. It is sent together with the clipboard's content, which arrives in a later
+   * event.
+   */
   let pasting: KeyEvent | undefined;
   /** The pressed keys, by their position on the keyboard. They must be released when the view loses the focus. */
   const held = new Map<string, KeyEvent>();
@@ -98,7 +104,7 @@ export function forwardKeys(
     send(view, data ? { type: 'insert', text: data } : { type: 'compose', text: '' });
     view.field.value = '';
   });
-  // Text without a key event, e.g. from a character map.
+  // Pass on text that arrives without a key event, e.g. from a character map.
   own(['input'], (event, view) => {
     const { isComposing, data } = event as InputEvent;
     if (isComposing) return;

@@ -1,5 +1,5 @@
-// On macOS, the system converts keys into editing commands, not the browser. So the keys that are passed on must
-// contain their command.
+// On macOS, the system and not the browser converts keys into editing commands. So each key that is passed on to a view
+// must include its command.
 
 const COMMANDS: Record<string, string> = {
   'Meta+a': 'selectAll',

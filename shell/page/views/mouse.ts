@@ -3,7 +3,9 @@ import type { ViewInput } from '../../viewWire';
 import type { DrawnView } from './drawnView';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'];
-/** Returns the button that is pressed during a move, as given by the lowest bit of `buttons`. */
+/**
+ * Returns the button that is pressed during a move. If there are several, the first of left, right and middle counts.
+ */
 const heldButton = ({ buttons }: MouseEvent) =>
   buttons & 1 ? 'left' : buttons & 2 ? 'right' : buttons & 4 ? 'middle' : 'none';
 
@@ -32,7 +34,7 @@ export function forwardMouse(view: DrawnView, send: (input: ViewInput) => void):
   area.addEventListener('mousedown', (event) => {
     event.preventDefault();
     pressed = true;
-    // The windows of input methods open at the position of this field.
+    // Move the field to the pointer, because the windows of input methods open at the field's position.
     const { x, y } = pointOf(event);
     Object.assign(field.style, { left: `${x / view.place.zoom}px`, top: `${y / view.place.zoom}px` });
     field.focus({ preventScroll: true });
@@ -42,7 +44,7 @@ export function forwardMouse(view: DrawnView, send: (input: ViewInput) => void):
     if (pressed || event.buttons === 0) forward('mouseMoved', event, { button: heldButton(event) });
   });
   area.addEventListener('mouseup', (event) => {
-    // On Linux, the middle button pastes, and the view's own browser does that too.
+    // On Linux, the middle button pastes. The view's browser does this, so the window's browser must not do it too.
     event.preventDefault();
     if (pressed) forward('mouseReleased', event, withButton(event));
     pressed = event.buttons !== 0;
@@ -53,7 +55,7 @@ export function forwardMouse(view: DrawnView, send: (input: ViewInput) => void):
   area.addEventListener(
     'wheel',
     (event) => {
-      // This zooms the window.
+      // With Ctrl, the wheel zooms the window.
       if (event.ctrlKey) return;
       event.preventDefault();
       forward('mouseWheel', event, { deltaX: event.deltaX, deltaY: event.deltaY });

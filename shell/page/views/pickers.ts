@@ -23,7 +23,7 @@ export function drawPickers(port: Port, views: Map<number, DrawnView>): void {
   port.subscribe('#view-picker', (message) => {
     const { id, picker } = message as { id: number; picker?: Picker };
     const view = views.get(id);
-    // If the page was closed, remove the field only if it belongs to that page.
+    // Without a picker, the view has loaded another page. Then remove the field only if it belongs to this view.
     if (picker || view?.host.contains(last ?? null)) last?.remove();
     if (!view || !picker) return;
     const twin = picker.type === 'select' ? makeSelect(picker) : makeInput(picker);
@@ -43,13 +43,14 @@ export function drawPickers(port: Port, views: Map<number, DrawnView>): void {
       });
     }
     last = createOverlay(twin, STYLES, view.host);
-    // This forces a layout. A date picker opens at the position that its field had in the last layout, and this field
+    // Force a layout, because a date picker opens at the position that its field had in the last layout, and this field
     // is new.
     twin.getBoundingClientRect();
     try {
       twin.showPicker();
     } catch {
-      // The browser allows this only for some seconds after a click or key. The field can still be changed with keys.
+      // The browser allows this only for some seconds after a click or key press. The user can still change the field
+      // with the keyboard.
     }
   });
 }

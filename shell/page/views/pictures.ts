@@ -3,7 +3,7 @@ import type { PictureHead } from '../../viewWire';
 import type { Port } from '../port';
 import type { DrawnView } from './drawnView';
 
-/** One image is fetched while another is being drawn. */
+/** Two, so that one image is fetched while another is being drawn. */
 const AT_A_TIME = 2;
 
 export function showPictures(view: DrawnView, port: Port): void {
@@ -13,9 +13,10 @@ export function showPictures(view: DrawnView, port: Port): void {
     for (;;) {
       const { head, bytes } = await port.fetchBody(view.place.pictures);
       const { number, ...size } = head as PictureHead;
-      // Decodes on another thread. An `ImageDecoder` is faster, but a canvas needs 5 ms to draw one of its frames.
+      // This decodes the image on another thread. An `ImageDecoder` would decode faster, but drawing its result would
+      // take 5 ms.
       const image = await createImageBitmap(new Blob(bytes)).catch(() => undefined);
-      // A later image may have been faster.
+      // Skip this image if a later one was ready first.
       if (image && number > last) {
         last = number;
         draw(view.canvas, image, size);
@@ -33,9 +34,9 @@ function draw(
   image: ImageBitmap,
   { width, height }: { width: number; height: number },
 ): void {
-  // After a resize, a few images with the old size still arrive, distorted to the new one.
+  // Skip distorted images: after a resize, a few images still arrive that have the old size but report the new one.
   if (Math.abs((image.width / image.height) * (height / width) - 1) >= 0.01) return;
-  // Setting the size clears the canvas, even if it stays the same.
+  // Set the size only if it has changed, because setting it clears the canvas.
   if (canvas.width !== image.width) canvas.width = image.width;
   if (canvas.height !== image.height) canvas.height = image.height;
   canvas.style.setProperty('--drawn-width', `${width}px`);

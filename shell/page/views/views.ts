@@ -38,8 +38,8 @@ export function drawViews(port: Port): void {
     const place = value as ViewPlace;
     const view = views.get(place.id) ?? (place.bounds && open(place));
     if (!view) return;
-    // Move the view to the end, because elements that the page has added in the meantime would cover it, e.g. after a
-    // sign-in.
+    // Move the view to the end. Otherwise, elements that the page has added while the view was hidden, e.g. after a
+    // sign-in, would cover it.
     if (view.host.hidden && place.bounds) view.host.parentElement?.append(view.host);
     // A hidden view keeps its image, so that it is visible immediately when the view is shown again.
     view.host.hidden = !place.bounds;

@@ -20,7 +20,10 @@ export function createPublisher(feedDir: string) {
     publicKey,
     metadataFile,
     write,
-    /** `claims` replaces the true values in the metadata; `files` is the complete content of the version's folder. */
+    /**
+     * `claims` replaces correct values in the metadata with others; `files` is the complete content of the version's
+     * folder.
+     */
     publish(
       version: string,
       claims: Partial<Release> = {},
