@@ -43,7 +43,10 @@ export interface AppEvents {
   'before-quit': Preventable;
   /** The user has opened the application again while it is running without a window. */
   activate: void;
-  /** Another instance was started and refused the lock; contains its command line and working directory. */
+  /**
+   * Another instance was started, and exits because this one has the lock. Contains its command line and working
+   * directory.
+   */
   'second-instance': { argv: string[]; cwd: string };
   /** The operating system passes on an address of the application's scheme. */
   'open-url': Preventable & { url: string };
@@ -297,8 +300,8 @@ export interface Page extends Emits<PageEvents> {
   /** The id of the page's process, if known. */
   getPid(): number | undefined;
   /**
-   * Takes a snapshot of the page's heap and returns it in chunks. The page is frozen during this, but doesn't count as
-   * unresponsive.
+   * Takes a snapshot of the page's heap and passes it to `onChunk` in parts. The page is frozen during this, but
+   * doesn't count as unresponsive.
    */
   takeHeapSnapshot(onChunk: (chunk: string) => void): Promise<void>;
   /**

@@ -58,11 +58,12 @@ export const viewArguments = (scaleFactor: number): string[] => [
   ...WITHOUT_DISPLAY,
   // Set the pixel ratio here, because frames in a page ignore an emulated one.
   `--force-device-scale-factor=${scaleFactor}`,
-  // The browser's own first window and the menu of its address bar would each need a process.
+  // Don't open a first window, because it would need a process of its own.
   '--no-startup-window',
   // Screen sharing asks for permission in a dialog that nobody can see, and the page receives no input until it is
   // answered.
   '--disable-blink-features=GetDisplayMedia',
-  // Don't restore pages from memory, because the shell's script would not report this, and don't load pages in advance.
+  // Don't restore pages from memory, because the shell's script would not report this. Don't load pages in advance, and
+  // don't start a process for the menu of the address bar.
   '--disable-features=Translate,BackForwardCache,Prerender2,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
 ];

@@ -115,7 +115,10 @@ export class Session {
     return this.connection.send(method, params, this.id);
   }
 
-  /** For commands that can only fail because the browser or page has been closed in the meantime. */
+  /**
+   * Sends a command and ignores its failure. Use this if the command can fail only because the browser or page was
+   * closed.
+   */
   tell(method: string, params: Params = {}): void {
     this.send(method, params).catch(() => {});
   }

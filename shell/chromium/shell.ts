@@ -184,7 +184,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   };
 }
 
-/** Detects that the computer has slept by a jump of the clock between two ticks. */
+/** Notices when the computer has slept, because the clock then jumps between two ticks. */
 class PowerWatch extends Emitter<{ resume: void }> implements Power {
   private static readonly TICK_MS = 5000;
   private static readonly SLEPT_MS = 30_000;

@@ -173,7 +173,7 @@ it('keeps the address of a page that cannot be loaded', async () => {
   await expect
     .poll(() => reported)
     .toEqual(['navigated files://local/one/missing.html', 'navigated http://localhost:9/']);
-  // A certificate warning for that page leads to this address.
+  // The button "Back to safety" on a certificate warning opens this address.
   view.load('chrome://newtab/');
   await expect.poll(() => [reported.at(-1), view.getUrl()]).toEqual(['navigated ', '']);
   view.load('http://newtab.localhost:9/');
