@@ -28,12 +28,12 @@ describe.runIf(process.platform === 'linux')('with the dialog program of a deskt
 
   it('passes unusual names on unchanged, and returns nothing after a cancel', async () => {
     install(
-      `for a in "$@"; do echo "$a" >> "${dir}/asked"; done\n[ -e "${dir}/cancel" ] && exit 1\nprintf '/a file\\n/$(b)\\n'`,
+      `for a in "$@"; do echo "$a" >> "${dir}/asked"; done\n[ -e "${dir}/cancel" ] && exit 1\nprintf '/a file \\n/$(b)\\n'`,
     );
     const dialogs = new DesktopDialogs({ hasDisplay: true, page: () => undefined });
     const title = '"; touch /tmp/x $(id) --help';
     await expect(dialogs.showOpenDialog({ files: true, multiple: true, title, defaultPath: '/tmp' })).resolves.toEqual([
-      '/a file',
+      '/a file ',
       '/$(b)',
     ]);
     const asked = () => readFileSync(join(dir, 'asked'), 'utf8').split('\n');

@@ -67,8 +67,7 @@ export class DesktopDialogs implements Dialogs {
         const output = await runHelper(helper, closing.signal);
         if (!output) continue;
         // A status other than 0 means that the user cancelled.
-        const lines = output.status === 0 ? output.text.split('\n') : [];
-        return lines.map((line) => line.trimEnd()).filter(Boolean);
+        return output.status === 0 ? output.text.split(/\r?\n/).filter(Boolean) : [];
       }
       return undefined;
     } finally {

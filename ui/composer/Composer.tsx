@@ -129,6 +129,7 @@ export function Composer(props: ComposerProps) {
   const editor = useRef<RichEditorHandle>(null);
   useImperativeHandle(editorRef, () => editor.current!);
   const { attachFiles, isAttaching, earlyEnterRef, pendingRefPaths, onRefsInserted } = useAttachFiles(
+    draftKey,
     attachments,
     onAttachFile,
   );

@@ -197,17 +197,26 @@ it('attaches images to the prompt they were dropped on, and sends no other promp
   const drafts = ['shop', 'tools'].map((id) => newSessionDraft(store, id));
   act(() => drafts.forEach(({ id, write }) => write(`For ${id}`)));
   const field = screen.getByRole('textbox');
-  const files = ['a.png', 'b.png'].map((name) => new File([name], name));
-  await act(async () => void fireEvent.drop(field, { dataTransfer: { files, types: ['Files'] } }));
-  const enter = new KeyboardEvent('keydown', { key: 'Enter' });
-  await act(async () => void getNearestEditorFromDOMNode(field)!.dispatchCommand(KEY_ENTER_COMMAND, enter));
+  const dropAndPressEnter = async (...names: string[]) => {
+    const files = names.map((name) => new File([name], name));
+    await act(async () => void fireEvent.drop(field, { dataTransfer: { files, types: ['Files'] } }));
+    const enter = new KeyboardEvent('keydown', { key: 'Enter' });
+    await act(async () => void getNearestEditorFromDOMNode(field)!.dispatchCommand(KEY_ENTER_COMMAND, enter));
+  };
+  const finishNext = async () => {
+    await expect.poll(() => finish.length).toBe(1);
+    await act(async () => finish.pop()!());
+  };
+  await dropAndPressEnter('a.png', 'b.png');
   await pick(/^Project/, 'tools');
-  for (const index of [0, 1]) {
-    await expect.poll(() => finish.length).toBe(index + 1);
-    await act(async () => finish[index]!());
-  }
+  await finishNext();
+  await finishNext();
   await expect.poll(() => drafts.map(({ id }) => store.getState().sessions[id]!.attachments.length)).toEqual([2, 0]);
   expect(submitted).toEqual([]);
+
+  await dropAndPressEnter('c.png');
+  await finishNext();
+  await expect.poll(() => submitted.length).toBe(1);
 });
 
 it('starts from the checked-out commit if the branches are not known', async () => {

@@ -1,5 +1,5 @@
 // Attaches files that were chosen, dropped or pasted, one at a time and each under a unique name.
-import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { ComposerAction } from '@/shared/constants/preferences';
 import { DEFAULT_PASTED_FILE_NAME, type FileAttachment } from '@/shared/types/attachment';
 import { makeUniqueAttachmentPath } from '@/shared/utils/attachments';
@@ -10,10 +10,14 @@ import { makeUniqueAttachmentPath } from '@/shared/utils/attachments';
  */
 export type AttachFile = (file: File, suggestedName: string) => Promise<string | undefined>;
 
-export function useAttachFiles(attachments: readonly FileAttachment[], onAttachFile: AttachFile | undefined) {
-  const latest = useRef({ attachments, onAttachFile });
+export function useAttachFiles(
+  draftKey: string | undefined,
+  attachments: readonly FileAttachment[],
+  onAttachFile: AttachFile | undefined,
+) {
+  const latest = useRef({ draftKey, attachments, onAttachFile });
   useLayoutEffect(() => {
-    latest.current = { attachments, onAttachFile };
+    latest.current = { draftKey, attachments, onAttachFile };
   });
   /**
    * The action of an Enter that was pressed while files were being attached. The prompt is sent once it is complete. If
@@ -22,20 +26,22 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
   const earlyEnterRef = useRef<ComposerAction>(undefined);
   const before = useRef<Promise<unknown>>(Promise.resolve());
   const [running, setRunning] = useState(0);
-  /**
-   * Files that have been attached but aren't mentioned in the prompt yet. They are dropped with the composer, and never
-   * move to another draft.
-   */
-  const [pendingRefPaths, setPendingRefPaths] = useState<readonly string[]>([]);
+  /** Files that have been attached but aren't mentioned in the prompt yet, by their draft. */
+  const [pendingRefs, setPendingRefs] = useState<readonly { draftKey: string | undefined; path: string }[]>([]);
+  const pendingRefPaths = useMemo(
+    () => pendingRefs.filter((ref) => ref.draftKey === draftKey).map(({ path }) => path),
+    [pendingRefs, draftKey],
+  );
   const onRefsInserted = useCallback(
-    (settled: readonly string[]) => setPendingRefPaths((paths) => paths.filter((path) => !settled.includes(path))),
-    [],
+    (settled: readonly string[]) =>
+      setPendingRefs((refs) => refs.filter((ref) => ref.draftKey !== draftKey || !settled.includes(ref.path))),
+    [draftKey],
   );
 
   /** Rejects at the first file that can't be attached. The files before it stay attached. */
   const attachFiles = useCallback((files: readonly File[]): Promise<void> => {
     // The composer may show another draft before all files are attached.
-    const { onAttachFile: attachFile } = latest.current;
+    const { draftKey: draft, onAttachFile: attachFile } = latest.current;
     const attachEach = async () => {
       const given: FileAttachment[] = [];
       for (const file of files) {
@@ -45,7 +51,7 @@ export function useAttachFiles(attachments: readonly FileAttachment[], onAttachF
         ]);
         given.push({ path: name });
         const path = await attachFile?.(file, name);
-        if (path !== undefined) setPendingRefPaths((paths) => [...paths, path]);
+        if (path !== undefined) setPendingRefs((refs) => [...refs, { draftKey: draft, path }]);
       }
     };
     const attachAll = () =>

@@ -145,6 +145,16 @@ it.each<[string, (given: Organization) => unknown, object, string[], number]>([
     [CONSOLE],
     10_000,
   ],
+  [
+    'is polled while the user signs out',
+    (given) => {
+      given.start.mockRejectedValueOnce(failing('http', 500));
+      given.listApps.mockImplementationOnce(async () => (given.flows.abandonSignIns(), []));
+    },
+    { kind: 'unknown', message: 'you signed in or out meanwhile; connect again' },
+    [CONSOLE],
+    5000,
+  ],
   ['is refused', (given) => given.start.mockRejectedValue(failing('auth', 403)), { kind: 'auth' }, [], 0],
   [
     'is abandoned',

@@ -50,6 +50,8 @@ export function createOrgConnectorSignIn({
    * error if there won't be one.
    */
   const pending = new Map<string, (outcome: OAuthCallback | Error) => void>();
+  /** Ends the sign-ins that poll the gateway. */
+  let polling = new AbortController();
 
   async function openBrowser(authorizeUri: string): Promise<void> {
     if (!URL.canParse(authorizeUri) || new URL(authorizeUri).protocol !== 'https:') {
@@ -107,12 +109,15 @@ export function createOrgConnectorSignIn({
   }
 
   async function runPollingSignIn(organizationId: string, oauthAppId: string): Promise<OrgConnectorActionResult> {
+    const { signal } = polling;
     const login = await client.startOAuthLogin(organizationId, oauthAppId, CONSOLE_OAUTH_REDIRECT_URI);
     await openBrowser(login.authorizeUri);
     const deadline = now() + LOGIN_STATE_TTL_MS;
     for (;;) {
-      await sleep(POLL_INTERVAL_MS);
+      await sleep(POLL_INTERVAL_MS, signal).catch(() => {});
+      signal.throwIfAborted();
       const apps = await client.listOAuthApps(organizationId);
+      signal.throwIfAborted();
       const app = apps.find(({ id }) => id === oauthAppId);
       if (app?.callerState === 'CONNECTION_STATE_CONNECTED') return { status: 'ok' };
       if (now() >= deadline) return loginExpired('the browser sign-in did not complete before the login expired');
@@ -146,12 +151,12 @@ export function createOrgConnectorSignIn({
       return wake !== undefined;
     },
 
-    /**
-     * Cancels the sign-ins that are waiting for a callback. A late callback would otherwise connect the user who is
-     * signed in by that time.
-     */
+    /** Cancels all sign-ins. A late one would otherwise connect the user who is signed in by that time. */
     abandon(): void {
-      for (const wake of pending.values()) wake(new Error('you signed in or out meanwhile; connect again'));
+      const reason = new Error('you signed in or out meanwhile; connect again');
+      for (const wake of pending.values()) wake(reason);
+      polling.abort(reason);
+      polling = new AbortController();
     },
   };
 }

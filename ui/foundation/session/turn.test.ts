@@ -24,6 +24,14 @@ it('shows a reply from its first visible character on, above waiting steers', ()
   });
 });
 
+it('removes the heading of a thought, however much of the thought arrives with it', () => {
+  const { emit, session } = testSession();
+  const text = 'The tide is low. '.repeat(10);
+  const think = (messageId: string, token: string) => ({ type: 'thinkToken', messageId, token }) as const;
+  emit(think('t1', `Thinking: ${text}`), think('t2', 'Think'), think('t2', `ing: ${text}`));
+  expect(['t1', 't2'].map((id) => session().thoughts.get(id)?.text)).toEqual([text, text]);
+});
+
 it('puts later turns below a steer that was never acknowledged', () => {
   const { actions, emit, rows, id } = testSession();
   emit({ type: 'streamStart' }, word('One'));

@@ -98,7 +98,7 @@ export function thinkToken(
     thoughts: session.thoughts.with(messageId, {
       ...thought,
       // Only look for a heading while the thought is short. Otherwise each word would cost more than the one before it.
-      text: text.length < 100 ? withoutThoughtHeading(text) : text,
+      text: thought.text.length < 100 ? withoutThoughtHeading(text) : text,
     }),
     scrollSignal: session.scrollSignal + 1,
   };
