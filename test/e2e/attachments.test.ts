@@ -156,6 +156,16 @@ it('keeps the pictures of an unsent prompt after a reload, in a new chat and in 
   expect(await button(page, 'Remove blue.png').count()).toBe(0);
 });
 
+it('attaches a file that the user was still choosing when the session appeared', async () => {
+  const { page } = await startShared();
+  await promptField(page).fill('First');
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), button(page, 'Attach files').click()]);
+  await promptField(page).press('Enter');
+  await turnEnded(page);
+  await chooser.setFiles({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Hi') });
+  await button(page, 'Remove notes.txt').waitFor();
+});
+
 it('sends files that were picked, pasted and dropped, and refuses one that is too large', async () => {
   const app = await startShared();
   const { page } = app;

@@ -39,7 +39,11 @@ export async function send(page: Page, text: string, key = 'Enter'): Promise<voi
 }
 
 /** Waits until no turn is running or about to start. */
-export const turnEnded = (page: Page) => stopButton(page).waitFor({ state: 'detached' });
+export async function turnEnded(page: Page): Promise<void> {
+  // The first prompt creates a session, whose own composer then replaces this one.
+  await page.getByRole('textbox', { name: /^New .* prompt input$/ }).waitFor({ state: 'detached' });
+  await stopButton(page).waitFor({ state: 'detached' });
+}
 
 /** Starts a new chat for each prompt and waits for the reply. The last chat stays on the screen. */
 export async function beginChats(page: Page, ...prompts: string[]): Promise<void> {

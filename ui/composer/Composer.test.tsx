@@ -203,7 +203,7 @@ it('empties the composer of a new chat immediately, and restores the prompt if c
   write(' first words ');
   useChatStore.getState().addAttachment(id, attachments[0]!);
   let fail = (_error: Error) => {};
-  const onSubmit = vi.fn(() => new Promise<void>((_resolve, reject) => (fail = reject)));
+  const onSubmit = vi.fn(() => new Promise<undefined>((_resolve, reject) => (fail = reject)));
   render(
     <ChatModeSessionProvider>
       <EmptyStateComposer mode="chat" onSubmit={onSubmit} />

@@ -41,10 +41,10 @@ export interface EmptyStateComposerProps {
   mode: keyof typeof MODE_COPY;
   /**
    * Creates the session and passes it the first prompt, which may take as long as a checkout. The composer is emptied
-   * immediately; text typed since then belongs to the new session. Rejects if no session was created: the draft then
-   * returns, and the user sees an error.
+   * immediately; text typed since then belongs to the new session. Resolves with the session's id if the session has
+   * replaced the composer. Rejects if no session was created: the draft then returns, and the user sees an error.
    */
-  onSubmit(input: NewSessionInput): Promise<void> | void;
+  onSubmit(input: NewSessionInput): Promise<string | undefined> | void;
 }
 
 export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) {
@@ -89,6 +89,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const cwd = usePrewarmCommandDiscovery(mode, projectId, mode === 'code' ? isWorktree : undefined);
   const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
   const editor = useRef<RichEditorHandle>(null);
+  // The session that has replaced this composer, by the draft that it came from.
+  const successors = useRef(new Map<string, string>());
   const autoModelCard = useAutoModelTooltipOverlay(model, editor);
   // The card would cover what the user types.
   const hasRoomForCard = mode === 'code' && text === '' && !isSubmitting;
@@ -102,7 +104,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       onRemoveAttachment: (path: string) => removeAttachment(draftId, path),
       async stage(file: File, name: string) {
         const attachment = await stageAttachment(file, name);
-        addAttachment(draftId, attachment);
+        addAttachment(successors.current.get(draftId) ?? draftId, attachment);
         return attachment.path;
       },
     };
@@ -119,7 +121,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     try {
       // The session's own composer replaces this one. If its code were still loading, typed text would be lost.
       await fetchParts();
-      await onSubmit({
+      const successor = await onSubmit({
         firstPrompt: sent.draft.trim(),
         permissionMode,
         model,
@@ -131,6 +133,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         isWorktree: !!codeFolder && isWorktree,
         baseRef: codeFolder && (draft?.choices?.branch ?? gitStart?.baseRef ?? CHECKED_OUT),
       });
+      if (successor) successors.current.set(draftId, successor);
     } catch (error) {
       console.error('Failed to submit', loggableError(error));
       moveDraft(sentId, draftId);

@@ -1,6 +1,6 @@
 // The row below a composer's text, with the options for the prompt on the left and the buttons on the right.
 import { ArrowUp, Plus, Square } from 'lucide-react';
-import { memo, useRef, useState, type ReactNode } from 'react';
+import { memo, useEffect, useRef, useState, type ReactNode } from 'react';
 import type { ComposerAction, ComposerGestureBinding } from '@/shared/constants/preferences';
 import type { ModelInfo, PermissionModeInfo } from '@/shared/types/capabilities';
 import type { SessionScope, SessionUsage } from '@/shared/types/session';
@@ -44,6 +44,15 @@ interface ComposerToolbarProps extends ToolbarOptions {
 export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerToolbarProps) {
   const { scope, sessionId, disabled, onFiles, model, permissionMode, contextUsage, showContextGauge } = props;
   const picker = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    const input = picker.current!;
+    // React would miss the files if this composer is replaced while the user is choosing them.
+    input.onchange = () => {
+      onFiles([...(input.files ?? [])]);
+      // Allows the same file to be chosen again.
+      input.value = '';
+    };
+  }, [onFiles]);
   const [isModelMenuOpen, setModelMenuOpen] = useState(false);
   const [isPermissionMenuOpen, setPermissionMenuOpen] = useState(false);
   return (
@@ -55,18 +64,7 @@ export const ComposerToolbar = memo(function ComposerToolbar(props: ComposerTool
         onClick={() => picker.current?.click()}
         className="size-7 p-0"
       />
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        disabled={disabled}
-        onChange={({ target }) => {
-          onFiles([...(target.files ?? [])]);
-          // Allows the same file to be chosen again.
-          target.value = '';
-        }}
-      />
+      <input ref={picker} type="file" multiple hidden disabled={disabled} />
       {permissionMode !== undefined && (
         <PermissionModeSelector
           value={permissionMode}

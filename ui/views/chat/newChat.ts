@@ -24,7 +24,7 @@ async function openTarget(firstPrompt: string): Promise<string> {
   return sessionId;
 }
 
-/** Resolves once the chat has its prompt. Rejects without changing anything if the chat could not be created. */
-export async function handleNewChat(input: NewSessionInput): Promise<void> {
-  seedPromptOnCreate(store, await openTarget(input.firstPrompt), input);
+/** Resolves like `seedPromptOnCreate`. Rejects without changing anything if the chat could not be created. */
+export async function handleNewChat(input: NewSessionInput): Promise<string | undefined> {
+  return seedPromptOnCreate(store, await openTarget(input.firstPrompt), input);
 }

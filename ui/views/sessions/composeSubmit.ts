@@ -19,8 +19,8 @@ import { unfoldProject } from './useSidebarCollapsedSections';
 export const useComposeSubmit = (scope: SessionScope) =>
   useCallback((input: NewSessionInput) => submitNewSession(scope, input), [scope]);
 
-/** Resolves once the session has its prompt. Rejects if the session could not be created. */
-async function submitNewSession(scope: SessionScope, input: NewSessionInput): Promise<void> {
+/** Resolves like `seedPromptOnCreate`. Rejects if the session could not be created. */
+async function submitNewSession(scope: SessionScope, input: NewSessionInput): Promise<string | undefined> {
   const store = streamStoreForScope(scope);
   // Keep the composer until the new session can show the prompt, even if events about the tabs arrive in the meantime.
   store.getState().startComposingNew();
@@ -32,7 +32,7 @@ async function submitNewSession(scope: SessionScope, input: NewSessionInput): Pr
     useSessionUiStore.getState().followProject(projectId);
     unfoldProject(scope, projectId);
   }
-  seedPromptOnCreate(store, id, input, isInTerminal(session));
+  return seedPromptOnCreate(store, id, input, isInTerminal(session));
 }
 
 const createNewSessionFromInput = (
@@ -68,14 +68,15 @@ const textAfter = (prompt: string, text = ''): string | undefined =>
 
 /**
  * Sends the first prompt to a new, empty session and shows it there. An agent in a terminal receives the prompt when it
- * starts, so nothing is sent to it here.
+ * starts, so nothing is sent to it here. Returns the session's id if its own composer has replaced the one for a new
+ * session.
  */
 export function seedPromptOnCreate(
   store: ModeSessionStore,
   sessionId: string,
   input: NewSessionInput,
   hasTerminal = false,
-): void {
+): string | undefined {
   const { firstPrompt, model, permissionMode, attachments, projectId } = input;
   const { scope, sessions, applyEvent, setActiveSession, setDraft, addAttachment, moveDraft } = store.getState();
   // A new conversation is empty, so there is nothing to load.
@@ -103,16 +104,17 @@ export function seedPromptOnCreate(
   // Forget the empty draft. If the prompt never reached the main process, a reload then restores it from the session's
   // record.
   if (!store.getState().sessions[sessionId]?.draft) forgetStoredDraft(sessionId);
-  if (shouldSelectCreatedSession(store.getState(), sessionId, input)) {
-    setActiveSession(sessionId);
-    const composerId = newSessionDraftId(scope, projectId);
-    if (!hasTerminal) {
-      // Text that was typed in this composer in the meantime moves to the session, after any text typed there.
-      moveDraft(sessionId, composerId);
-      moveDraft(composerId, sessionId);
-    }
+  if (!shouldSelectCreatedSession(store.getState(), sessionId, input)) return undefined;
+  setActiveSession(sessionId);
+  const composerId = newSessionDraftId(scope, projectId);
+  if (hasTerminal) {
     // A terminal session has no composer that could receive the text.
-    else if (store.getState().sessions[composerId]?.draft)
+    if (store.getState().sessions[composerId]?.draft)
       showToast('info', 'What you typed meanwhile is kept under "New session".');
+    return undefined;
   }
+  // Text that was typed in this composer in the meantime moves to the session, after any text typed there.
+  moveDraft(sessionId, composerId);
+  moveDraft(composerId, sessionId);
+  return sessionId;
 }
