@@ -2,8 +2,11 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ImportDiscovery } from '@/shared/acp/results';
 import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { showToast } from '@/ui/foundation/toast';
 import { ImportStep } from './ImportStep';
 import { toSkillName } from './selection';
+
+vi.mock('@/ui/foundation/toast');
 
 /** Creates an application for each entry. A skill is given by its name, or by its name and path. */
 const found = (
@@ -213,7 +216,7 @@ it('skips the onboarding step if the agent can’t import, and says so in the di
   expect(screen.getByRole('alert').textContent).toContain('The agent does not support this.');
 });
 
-it('lets the user leave if the agent fails or never answers, and ignores late answers', async () => {
+it('lets the user leave if the agent fails or never answers, and reports an import that fails later', async () => {
   await open(Promise.reject(new Error('No agent')));
   expect(screen.getByRole('alert').textContent).toBe("Couldn't check your other tools: No agent");
   cleanup();
@@ -227,12 +230,17 @@ it('lets the user leave if the agent fails or never answers, and ignores late an
   expect([flow.onComplete.mock.calls.length, flow.phases()]).toEqual([1, ['discovering']]);
   cleanup();
 
-  await select(found({ a: { skills: ['s'] } }));
-  main.importApply.mockReturnValue(new Promise(() => {}));
+  const { unmount } = await select(found({ a: { skills: ['s'] } }));
+  let fail = (_: Error) => {};
+  main.importApply.mockReturnValue(new Promise((_resolve, reject) => (fail = reject)));
   vi.useFakeTimers();
   await click(button('Continue'));
   expect(button('Skip').disabled).toBe(true);
   act(() => void vi.advanceTimersByTime(10_000));
   expect(button('Skip').disabled).toBe(false);
   vi.useRealTimers();
+  unmount();
+  fail(new Error('Disk full'));
+  await settle();
+  expect(showToast).toHaveBeenCalledExactlyOnceWith('error', 'The import failed. Disk full');
 });

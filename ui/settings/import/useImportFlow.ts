@@ -5,6 +5,7 @@ import type { ImportApplyResult, ImportDiscovery } from '@/shared/acp/results';
 import { errorMessage, isIpcError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { useHarnessMcpStore } from '@/ui/foundation/stores/harnessMcpStore';
+import { showToast } from '@/ui/foundation/toast';
 import { isImported, reconcileApplyResult } from './applyResult';
 import {
   type AlreadySetUp,
@@ -47,7 +48,7 @@ export function useImportFlow({ onComplete, onPhaseChange, emptyDiscoveryBehavio
     [installedSkillNames, servers],
   );
   const included = useMemo(() => discovery && filterDiscovery(discovery, sources), [discovery, sources]);
-  /** Set once the user has left, so that late answers are ignored. */
+  /** Set once the user has left. After that, only the failure of an import is reported. */
   const isOver = useRef(false);
 
   function enter(next: ImportPhase): void {
@@ -117,6 +118,7 @@ export function useImportFlow({ onComplete, onPhaseChange, emptyDiscoveryBehavio
       setResult(reconcileApplyResult(selection, answer));
       enter('outcome');
     } catch (thrown) {
+      if (isOver.current) return showToast('error', `The import failed. ${errorMessage(thrown)}`);
       setError(errorMessage(thrown));
       setPhase('selecting');
     }
