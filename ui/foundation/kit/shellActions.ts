@@ -37,8 +37,13 @@ export const openWithSystem = (path: string): Promise<void> =>
 export const openConfig = (): Promise<void> =>
   runShellAction(() => ipc.openConfig(), 'Failed to open the configuration file.');
 
-export const openInBrowser = (url: string): Promise<void> =>
-  runShellAction(() => ipc.openUrl(url), 'Failed to open the browser.');
+const BROWSER_FAILED = 'Failed to open the browser.';
+
+export const openInBrowser = (url: string): Promise<void> => runShellAction(() => ipc.openUrl(url), BROWSER_FAILED);
+
+/** Opens an HTML file in the session's folder. */
+export const openPreviewInBrowser = (sessionId: string, path: string): Promise<void> =>
+  runShellAction(() => ipc.htmlPreviewOpenExternally(sessionId, path), BROWSER_FAILED);
 
 export const revealInFileManager = (path: string): Promise<void> =>
   runShellAction(() => ipc.showItemInFolder(path), 'Failed to open the file manager.');

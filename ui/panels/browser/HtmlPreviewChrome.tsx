@@ -4,7 +4,7 @@ import { buildCopyPaths, toAbsolutePath } from '@/shared/utils/filePaths';
 import { ipc } from '@/ui/foundation/ipc';
 import { Button } from '@/ui/foundation/kit/Button';
 import { PathText } from '@/ui/foundation/kit/PathText';
-import { revealInFileManager } from '@/ui/foundation/kit/shellActions';
+import { openPreviewInBrowser, revealInFileManager } from '@/ui/foundation/kit/shellActions';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { FileActionsMenu } from '../viewer/FileActionsMenu';
 import { selectWrapForFile, useFilePreferencesStore } from '../viewer/filePreferences';
@@ -54,7 +54,7 @@ export function HtmlPreviewChrome({
         }
         copyPaths={buildCopyPaths(cwd, absolutePath)}
         onRevealInFileManager={() => cwd && void revealInFileManager(absolutePath)}
-        onOpenExternal={() => void ipc.htmlPreviewOpenExternally(sessionId, sourcePath)}
+        onOpenExternal={() => void openPreviewInBrowser(sessionId, sourcePath)}
         openExternalLabel="Open in external browser"
         onShowDevTools={() => void ipc.browserOpenDevTools()}
       />

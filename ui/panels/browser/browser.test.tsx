@@ -1,5 +1,6 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { toast } from 'sonner';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import { buildVexelFileUrl } from '@/shared/constants/schemes';
@@ -26,6 +27,7 @@ beforeEach(() => {
   calls = stubBridge({
     browserGetNavState: () => view,
     fsReadFile: () => ({ content: '', size: 0, truncated: false }),
+    htmlPreviewOpenExternally: () => Promise.reject(new Error('There is no browser.')),
   });
   const operations = globalThis.vexel;
   const onMessage = (listener: (event: MainEvent) => void) => {
@@ -188,7 +190,7 @@ it('previews a file until the view leaves it, and again when the file is reopene
   expect(called('browserLoadURL')).toEqual([[PREVIEW], [PREVIEW]]);
 });
 
-it("shows a previewed file's source instead of the view", async () => {
+it("shows a previewed file's source instead of the view, and says if no browser can open the file", async () => {
   store.getState().openHtmlPreviewTab(SESSION, 'site/a b.html');
   view.url = PREVIEW;
   await show();
@@ -199,6 +201,8 @@ it("shows a previewed file's source instead of the view", async () => {
   screen.getByText('Wrap lines');
   fireEvent.click(screen.getByText('Open in external browser'));
   expect(called('htmlPreviewOpenExternally')).toEqual([[SESSION, 'site/a b.html']]);
+  const notice = expect.objectContaining({ title: 'Failed to open the browser.' });
+  await waitFor(() => expect(toast.getToasts()).toContainEqual(notice));
   fireEvent.click(screen.getByRole('button', { name: 'Show browser' }));
   expect(placing().at(-1)).toBe('browserSetBounds');
 });
