@@ -9,13 +9,14 @@ import {
 } from '@/ui/foundation/kit/DropdownMenu';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 
-export const BrowserActionsMenu = () => (
+/** `hasPage` is false until the tab has loaded its first page. */
+export const BrowserActionsMenu = ({ hasPage }: { hasPage: boolean }) => (
   <DropdownMenu>
     <DropdownMenuTrigger asChild>
       <IconButton label="Browser actions" icon={<MoreHorizontal />} size="sm" withTooltip={false} />
     </DropdownMenuTrigger>
     <DropdownMenuContent align="end">
-      <DropdownMenuItem onSelect={() => void ipc.browserOpenDevTools()}>
+      <DropdownMenuItem disabled={!hasPage} onSelect={() => void ipc.browserOpenDevTools()}>
         <Code />
         Open developer tools
       </DropdownMenuItem>

@@ -48,7 +48,7 @@ export function BrowserPanel({ sessionId, cwd, tab, picked }: BrowserPanelProps)
         {sourcePath === undefined || previewUrl === undefined ? (
           <>
             <BrowserUrlField nav={nav} remembered={tab.url} awaited={tab.url ? undefined : picked} onSubmit={load} />
-            <BrowserActionsMenu />
+            <BrowserActionsMenu hasPage={!!nav?.url} />
           </>
         ) : (
           <HtmlPreviewChrome

@@ -122,6 +122,18 @@ it('loads the typed address, and does not change the field while the user is edi
   expect([urlField().value, tab().title]).toEqual([`${SITE}cart`, '']);
 });
 
+it('offers developer tools only once there is a page', async () => {
+  const viewId = openTab();
+  await show();
+  fireEvent.keyDown(screen.getByRole('button', { name: 'Browser actions' }), { key: 'Enter' });
+  const item = screen.getByRole('menuitem', { name: 'Open developer tools' });
+  fireEvent.click(item);
+  expect(called('browserOpenDevTools')).toEqual([]);
+  emit(at(SITE, viewId));
+  fireEvent.click(item);
+  expect(called('browserOpenDevTools')).toHaveLength(1);
+});
+
 it.each<[string, BrowserNavState['url'], string[]]>([
   ["loads the tab's last page in a new view", '', [SITE]],
   ['keeps the page of an existing view', `${SITE}cart`, []],
