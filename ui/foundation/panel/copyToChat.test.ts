@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { SessionMeta } from '@/shared/types/session';
 import { route } from '../eventDispatcher';
 import { useChatStore } from '../session/sessionStore';
+import { useSessionDataStore } from '../stores/sessionDataStore';
 import { showToast } from '../toast';
 import { copyPreviewToChat, registerCopyToChatTarget } from './copyToChat';
 import { useChatWorkPanelStore } from './workPanelStores';
@@ -45,6 +47,16 @@ it('says why a file could not be attached, and leaves the draft unchanged', asyn
   await copyPreviewToChat(target, { selectionText: 'a' });
   expect(showToast).toHaveBeenCalledExactlyOnceWith('error', 'Copy to chat failed for docs/a.md: It is a folder.');
   expect([draft(), isDrawerOpen()]).toEqual(['Look:', true]);
+});
+
+it('says where to find the file if the agent runs in its terminal, which hides the composer', async () => {
+  const session = { id: 's', scope: 'code', codeMode: 'cli' } as SessionMeta;
+  useSessionDataStore.setState({ sessions: [session] });
+  await copyPreviewToChat(target, {});
+  expect(showToast).toHaveBeenLastCalledWith(
+    'info',
+    'Added to the prompt in the Chat UI. Click "Switch to UI" to see it.',
+  );
 });
 
 it('ignores a preview that no longer exists', () => {

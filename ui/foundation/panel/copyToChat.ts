@@ -2,10 +2,12 @@
 // preview registers itself under an id, which the window's context menu reports.
 import type { MainEventOf } from '@/bridge/events';
 import { toAbsolutePath } from '@/shared/utils/filePaths';
+import { isInTerminal } from '@/shared/utils/sessions';
 import { errorMessage, loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 import type { ModeSessionStore } from '../session/sessionStore';
 import { streamStoreOwningSessionId } from '../session/sessionStores';
+import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { showToast } from '../toast';
 import { allWorkPanelStores } from './workPanelStores';
 
@@ -55,6 +57,10 @@ export async function copyPreviewToChat(
   }
   if (quoted && store) insertPreviewQuote(store, sessionId, quoted);
   for (const panel of allWorkPanelStores) panel.getState().setFilesDrawerOpen(sessionId, false);
+  const session = findSessionByAnyId(sessionId);
+  // The composer is hidden while the agent runs in its terminal.
+  if (session && isInTerminal(session))
+    showToast('info', 'Added to the prompt in the Chat UI. Click "Switch to UI" to see it.');
 }
 
 /** Inserts the quote below what the user has typed so far. */
