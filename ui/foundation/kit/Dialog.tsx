@@ -49,6 +49,8 @@ function keepFocusInDialog(): void {
   open[open.length - 1]?.focus({ preventScroll: true });
 }
 
+const COMPOSER = '[contenteditable="true"]';
+
 /** If the first press of a double click opened the dialog, the second press follows within this time. */
 const DOUBLE_CLICK_MS = 500;
 
@@ -98,14 +100,16 @@ export function DialogContent({
           const opener = openedFrom.current;
           // If the opener was deleted with its row, the focus moves to the first button of the list.
           let target = opener?.isConnected ? opener : listAround.current?.querySelector('button');
-          // The dialog opened together with the page, before anything had the focus.
-          if (opener === document.body) target = document.querySelector('[contenteditable="true"]');
+          // The dialog opened together with the page, before anything had the focus. Or it was opened from a composer
+          // that has been replaced since, for example by that of a new session.
+          const isComposerNew = opener === document.body || (!opener?.isConnected && opener?.matches(COMPOSER));
+          if (isComposerNew) target = document.querySelector(COMPOSER);
           // If the user has moved the focus, leave it there. The exception is a dialog beneath that has the focus
           // itself: nothing inside it could take the focus, so the opener receives it.
           if (!document.activeElement?.matches('[role="dialog"]')) keepNewFocus(event);
           if (!event.defaultPrevented && target instanceof HTMLElement) {
             target.focus({ preventScroll: true });
-            if (opener === document.body) document.getSelection()?.collapse(target, target.childNodes.length);
+            if (isComposerNew) document.getSelection()?.collapse(target, target.childNodes.length);
           }
           // The dialog beneath only traps the focus again after this event.
           queueMicrotask(keepFocusInDialog);

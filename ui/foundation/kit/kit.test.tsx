@@ -159,6 +159,28 @@ it.each([false, true])(
   },
 );
 
+it('moves the focus to the new composer if another one was replaced while the dialog was open', async () => {
+  const view = (composer: string, open: boolean) => (
+    <>
+      <div key={composer} contentEditable suppressContentEditableWarning tabIndex={0}>
+        {composer}
+      </div>
+      <Dialog open={open}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Title</DialogTitle>
+          <button>Inside</button>
+        </DialogContent>
+      </Dialog>
+    </>
+  );
+  const { rerender } = render(view('Old', false));
+  screen.getByText('Old').focus();
+  rerender(view('Old', true));
+  rerender(view('New', true));
+  rerender(view('New', false));
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByText('New')));
+});
+
 it('keeps the focus in a dialog if the button that opened another dialog above it is gone', async () => {
   const view = (servers: string[], asking: boolean) => (
     <>
