@@ -11,6 +11,7 @@ import { CodeModeSessionProvider, useSessionStore } from '@/ui/foundation/sessio
 import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionStore';
 import { newSessionDraft, stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
+import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useComposeSubmit } from './composeSubmit';
@@ -27,6 +28,8 @@ const project = (id: string, fields: Partial<Project> = {}): Project => ({
   ...fields,
 });
 const created = { id: 'new', scope: 'code', projectId: 'a', codeMode: 'chat' } as SessionMeta;
+
+const LATER_CHOICES = { model: 'heron', permissionMode: 'plan' } as const;
 
 /** A reply that stays pending until the test settles it. */
 function held<T>() {
@@ -66,6 +69,7 @@ afterEach(() => {
   // Drafts are kept outside the page's state, so delete them too.
   for (const id of ['new', ...Object.keys(store.getState().sessions)]) store.getState().setDraft(id, '');
   store.setState(INITIAL, true);
+  useSessionConfigStore.setState(INITIAL_SESSION_CONFIG_STORE_STATE);
   cleanup();
 });
 
@@ -135,6 +139,36 @@ it('creates one session for a prompt, and keeps the composer until the session c
   expect(store.getState().sessions.new).toMatchObject({ draft: 'and more', timelineHydrated: true });
   expect([words(), screen.queryByRole('textbox')]).toEqual([['Fix it \nnow'], null]);
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'a' });
+});
+
+it.each([
+  [
+    'in the composer',
+    () => store.getState().choose(newSessionDraft(store, 'a').id, LATER_CHOICES),
+    // The session was created with the earlier model.
+    [['heron', 'new']],
+  ],
+  [
+    'in the unfinished session',
+    () => {
+      store.getState().setActiveSession('new');
+      useSessionConfigStore.getState().hydrateSession('new', { ...LATER_CHOICES, modelId: LATER_CHOICES.model });
+    },
+    [],
+  ],
+])('applies what the user chooses %s during its creation', async (_, chooseLater, changedModels) => {
+  show();
+  await choose(/^A/);
+  write('Fix it');
+  await pressSend();
+  act(chooseLater);
+  await creation.resolve(created);
+  expect(callsOf('send')).toEqual([
+    [{ text: 'Fix it' }, expect.objectContaining({ permissionMode: 'plan', modelId: 'heron' }), 'new'],
+  ]);
+  expect(callsOf('setModel')).toEqual(changedModels);
+  const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
+  expect([modelBySession.new, permissionModeBySession.new]).toEqual(['heron', 'plan']);
 });
 
 it('keeps text typed after the prompt for the next session if the agent works in a terminal, which has no composer', async () => {

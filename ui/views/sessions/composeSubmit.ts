@@ -12,6 +12,7 @@ import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { showToast } from '@/ui/foundation/toast';
+import { changeModel } from '@/ui/timeline/composer/nextTurn';
 import { sendPrompt } from '@/ui/timeline/composer/sendPrompt';
 import { unfoldProject } from './useSidebarCollapsedSections';
 
@@ -32,7 +33,11 @@ async function submitNewSession(scope: SessionScope, input: NewSessionInput): Pr
     useSessionUiStore.getState().followProject(projectId);
     unfoldProject(scope, projectId);
   }
-  return seedPromptOnCreate(store, id, input, isInTerminal(session));
+  // The user may have opened the unfinished session and chosen another model or permission mode there.
+  const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
+  const { [id]: model = input.model } = modelBySession;
+  const { [id]: permissionMode = input.permissionMode } = permissionModeBySession;
+  return seedPromptOnCreate(store, id, { ...input, model, permissionMode }, isInTerminal(session));
 }
 
 const createNewSessionFromInput = (
@@ -77,14 +82,23 @@ export function seedPromptOnCreate(
   input: NewSessionInput,
   hasTerminal = false,
 ): string | undefined {
-  const { firstPrompt, model, permissionMode, attachments, projectId } = input;
-  const { scope, sessions, applyEvent, setActiveSession, setDraft, addAttachment, moveDraft } = store.getState();
+  const { firstPrompt, attachments, projectId } = input;
+  const { scope, sessions, isComposingNew, applyEvent, setActiveSession, setDraft, addAttachment, moveDraft } =
+    store.getState();
+  const composerId = newSessionDraftId(scope, projectId);
+  const isSelected = shouldSelectCreatedSession(store.getState(), sessionId, input);
+  // If the composer for a new session is still on screen, the session takes over what the user has chosen there in the
+  // meantime. An empty chat shows that composer too.
+  const choices = isSelected && (isComposingNew || scope === 'chat') ? sessions[composerId]?.choices : undefined;
+  const { model = input.model, permissionMode = input.permissionMode } = choices ?? {};
   // A new conversation is empty, so there is nothing to load.
   if (!sessions[sessionId]?.timelineHydrated)
     applyEvent({ type: 'loadMessages', sessionId, messages: [], context: { permissionMode, modelHistory: [] } });
   const config = useSessionConfigStore.getState();
   config.setSessionModel(sessionId, model);
   config.setSessionPermissionMode(sessionId, permissionMode);
+  // The session was stored with the earlier model, which would otherwise replace the one that is sent with the prompt.
+  if (model !== input.model) changeModel({ sessionId, scope, defaults: { model, permissionMode } }, model);
 
   const context = { scope, permissionMode, modelId: model, cwd: '' };
   // Until the prompt is sent, the main process keeps it as the session's draft. If the user opens the session while it
@@ -104,9 +118,8 @@ export function seedPromptOnCreate(
   // Forget the empty draft. If the prompt never reached the main process, a reload then restores it from the session's
   // record.
   if (!store.getState().sessions[sessionId]?.draft) forgetStoredDraft(sessionId);
-  if (!shouldSelectCreatedSession(store.getState(), sessionId, input)) return undefined;
+  if (!isSelected) return undefined;
   setActiveSession(sessionId);
-  const composerId = newSessionDraftId(scope, projectId);
   if (hasTerminal) {
     // A terminal session has no composer that could receive the text.
     if (store.getState().sessions[composerId]?.draft)
