@@ -6,6 +6,8 @@ export interface RepoInfo {
   branch: string;
   /** The folder's location in its repository, such as "packages/app/". Empty for the top-level folder. */
   prefix: string;
+  /** For the user: why git can't open the folder's repository. Missing if it can, and for a folder without one. */
+  problem?: string;
 }
 
 /** `index` and `working` are the letters of git's short status. Untracked files have "?" in both. */

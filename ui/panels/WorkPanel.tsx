@@ -96,8 +96,9 @@ export function WorkPanel({ session, sessionId, storageKeyPrefix }: WorkPanelPro
   const paneKeys = usePaneKeys(tabKey, tabs.instances);
   const { picked, onPick } = usePickedTab(tabKey);
   const { cwd } = useWorktreeCwd(session);
-  const { isRepo } = useGitStatus(cwd, changesTab);
-  useSeededTabs(tabKey, isRemote, isRepo);
+  const { isRepo, problem } = useGitStatus(cwd, changesTab);
+  // If git can't open the repository, the Changes tab says why.
+  useSeededTabs(tabKey, isRemote, problem !== undefined || isRepo);
   const [body, setBody] = useState<HTMLElement | null>(null);
   const dockFits = useDockFits(body);
 

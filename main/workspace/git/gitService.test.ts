@@ -1,6 +1,7 @@
 import fs from 'node:fs';
 import path from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { type LogRecord, registerLogSink } from '@/main/core/logging';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { GIT_DIFF_SCOPES } from '@/shared/types/git';
 import { GitService } from './gitService';
@@ -261,9 +262,38 @@ it('returns an empty answer without a repository, a commit or git', async () => 
 
   expect(await service.isRepo(root())).toBe(true);
   vi.stubEnv('PATH', dir());
-  expect(await ask(root())).toEqual(nothing);
+  const problem = 'This folder is a git repository, but git is not installed.';
+  expect(await ask(root())).toEqual([{ isRepo: false, branch: '', prefix: '', problem }, ...nothing.slice(1)]);
+  expect((await service.repoInfo(dir())).problem).toBeUndefined();
   expect(await service.fetchAll(root())).toEqual({ ok: false, stderr: expect.stringContaining('ENOENT') });
 });
+
+it.each<[string, damage: () => void, reason: RegExp]>([
+  // Git has this variable for its own tests.
+  ['belongs to another user', () => vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1'), /git config .*safe\.directory/],
+  ['has an empty HEAD', () => write('.git/HEAD', ''), /^Git can't open this repository: ./],
+  ['has an empty branch', () => write('.git/refs/heads/main', ''), /^Git can't open this repository: ./],
+  ['has lost its main repository', () => fs.renameSync(root(), path.join(dir(), 'moved')), /worktrees/],
+])(
+  "says why git can't open a repository that %s, and logs the reason once without paths",
+  async (_what, damage, reason) => {
+    const logged: LogRecord[] = [];
+    const stopLogging = registerLogSink((record) => logged.push(record));
+    onTestFinished(stopLogging);
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    write('packages/web/a.txt', 'one\n');
+    await commit('first');
+    const worktree = path.join(dir(), 'worktree');
+    await git('worktree', 'add', '--quiet', '--detach', worktree);
+    damage();
+    const folder = path.join(fs.existsSync(root()) ? root() : worktree, 'packages/web');
+    const asked = new GitService();
+    const { isRepo, problem } = await asked.repoInfo(folder);
+    expect([isRepo, problem]).toEqual([false, expect.stringMatching(reason)]);
+    await asked.repoInfo(folder);
+    expect(logged).toMatchObject([{ level: 'warn', message: expect.not.stringContaining(dir()) }]);
+  },
+);
 
 it('lists the branches, their upstreams and how far they have diverged, and fast-forwards', async () => {
   write('a.txt', 'one\n');

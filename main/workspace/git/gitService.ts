@@ -1,6 +1,7 @@
 // Answers the application's questions about a local repository, and fetches, pulls and checks out. If git can't answer
 // a question, the result is empty, so that callers may ask about any folder. Only a diff that fails halfway throws.
 import { errorMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
 import { FreshRuns } from '@/main/core/sharedRuns';
 import {
   type BranchesInfo,
@@ -27,7 +28,10 @@ import {
 } from './gitOutput';
 import { gitFailure, type GitRunOptions, type GitRunResult, runGit } from './runGit';
 import { withoutOwnFilters } from './ownFilters';
+import { readRepoInfo } from './repoInfo';
 import { countUntrackedLines } from './untrackedLines';
+
+const log = createLogger('git');
 
 const NETWORK_OPTIONS: GitRunOptions = { timeoutMs: 120_000 };
 
@@ -63,6 +67,8 @@ interface OriginInfo {
 export class GitService {
   private readonly fileTexts = new FileTexts((cwd) => this.optionsFor(cwd));
   private readonly diffs = new FreshRuns<string>();
+  /** The page asks again every few seconds. */
+  private readonly loggedProblems = new Set<string>();
 
   /**
    * A repository can configure programs that git runs when it compares files or fetches what a partial clone lacks.
@@ -76,9 +82,13 @@ export class GitService {
   }
 
   async repoInfo(cwd: string): Promise<RepoInfo> {
-    const answer = await ask(cwd, 'rev-parse', '--is-inside-work-tree', '--abbrev-ref', 'HEAD', '--show-prefix');
-    const [isInside, branch = '', prefix = ''] = answer?.split('\n') ?? [];
-    return { isRepo: isInside === 'true', branch, prefix };
+    const info = await readRepoInfo(cwd);
+    const { problem } = info;
+    if (problem && !this.loggedProblems.has(problem)) {
+      this.loggedProblems.add(problem);
+      log.warn(`Changes and worktrees are not available. ${problem}`);
+    }
+    return info;
   }
 
   async status(cwd: string): Promise<GitFileStatus[]> {

@@ -1,6 +1,6 @@
 // Hooks for the git state of a folder. Their results are cached while they are shown, and read again when the folder
 // changes.
-import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { keepPreviousData, queryOptions, useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import {
   FALLBACK_MERGE_BASE,
@@ -8,10 +8,12 @@ import {
   type GitDiffScope,
   type GitFileStatus,
   MAX_UNTRACKED_PATHS,
+  type RepoInfo,
   type UntrackedLineCounts,
 } from '@/shared/types/git';
 import { ipc } from '@/ui/foundation/ipc';
 import type { FileDiffModel } from '../diff/lineDiff';
+import { invalidateRepoCache } from './invalidateRepoCache';
 import { gitKeys } from './queryKeys';
 import { useReload } from './useReload';
 import { useRepoWatcher } from './useRepoWatcher';
@@ -22,31 +24,43 @@ const NO_FILES: readonly GitFileStatus[] = [];
 const NO_DIFF: readonly FileDiffModel[] = [];
 const NO_COUNTS: UntrackedLineCounts = {};
 
+/** For what no event reports: that a folder has become a repository, or that git can now open it. */
+export const REPO_POLL_INTERVAL_MS = 3000;
+
+export const repoInfoQuery = (cwd: Folder) =>
+  queryOptions({
+    queryKey: gitKeys.repoInfo(cwd),
+    async queryFn({ client, queryKey }) {
+      const last = client.getQueryData<RepoInfo>(queryKey);
+      const info = await ipc.gitRepoInfo(cwd!);
+      if (last && last.isRepo !== info.isRepo) invalidateRepoCache(client, cwd!);
+      return info;
+    },
+    refetchInterval: ({ state }) => state.data?.problem !== undefined && REPO_POLL_INTERVAL_MS,
+  });
+
 export function useGitStatus(cwd: Folder, enabled = true) {
   const isRequested = !!cwd && enabled;
-  useRepoWatcher(cwd, { repoState: true, files: true, active: enabled });
   const status = useQuery({
     queryKey: gitKeys.status(cwd),
     queryFn: () => ipc.gitStatus(cwd!),
     enabled: isRequested,
     placeholderData: keepPreviousData,
   });
-  const info = useQuery({
-    queryKey: gitKeys.repoInfo(cwd),
-    queryFn: () => ipc.gitRepoInfo(cwd!),
-    enabled: isRequested,
-    placeholderData: keepPreviousData,
-  });
+  const info = useQuery({ ...repoInfoQuery(cwd), enabled: isRequested, placeholderData: keepPreviousData });
   const reload = useReload(gitKeys.status(cwd), gitKeys.repoInfo(cwd));
 
   const files = (cwd && !status.isError && status.data) || NO_FILES;
   const known = cwd && !info.isError && !info.isPlaceholderData ? info.data : undefined;
   const branch = known?.isRepo ? known.branch : null;
   const isRepo = known?.isRepo ?? null;
+  const problem = known?.problem;
+  // The watch of a folder without a repository would not notice a later one.
+  useRepoWatcher(cwd, { repoState: isRepo === true, files: true, active: enabled });
   const loading = !!cwd && (status.isPending || info.isPending);
   return useMemo(
-    () => ({ files, isRepo, branch, isDetached: branch === null ? null : branch === 'HEAD', loading, reload }),
-    [files, isRepo, branch, loading, reload],
+    () => ({ files, isRepo, problem, branch, isDetached: branch === null ? null : branch === 'HEAD', loading, reload }),
+    [files, isRepo, problem, branch, loading, reload],
   );
 }
 

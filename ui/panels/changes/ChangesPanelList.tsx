@@ -7,7 +7,7 @@ import { LineCountBadges } from '../widgets/LineCountBadges';
 import { useChangesFiles } from './changedFiles';
 import { ChangesFileLabel, splitPath } from './ChangesFileLabel';
 import { useGrowingList } from './useGrowingList';
-import { GapNotice, NOT_A_REPOSITORY } from './notices';
+import { GapNotice, NoRepositoryNotice } from './notices';
 
 export interface ChangesPanelListProps {
   sessionId: string;
@@ -17,7 +17,6 @@ export interface ChangesPanelListProps {
 /** The message to show instead of the files, or null if there are any. */
 export function resolveChangesPanelState(loading: boolean, isRepo: boolean | null, files: number): string | null {
   if (loading || isRepo === null) return 'Loading…';
-  if (!isRepo) return NOT_A_REPOSITORY;
   return files === 0 ? 'No changes in this scope.' : null;
 }
 
@@ -26,12 +25,13 @@ export const ChangesPanelList = (props: ChangesPanelListProps) => <FolderChanges
 function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
   const scope = useWorkPanelExplorerStore((state) => selectChangeScope(state, sessionId));
   const navigateToChange = useWorkPanelExplorerStore((state) => state.navigateToChange);
-  const { fileTree, gap, isRepo, loading } = useChangesFiles(cwd, scope, true);
+  const { fileTree, gap, isRepo, problem, loading } = useChangesFiles(cwd, scope, true);
   const files = useMemo(() => fileTree.toSorted((a, b) => a.path.localeCompare(b.path)), [fileTree]);
   const { rendered, end } = useGrowingList(files.length);
   const paths = useMemo(() => files.slice(0, rendered).map(({ path }) => path), [files, rendered]);
   const { stop, listProps } = useRowFocus(paths);
 
+  if (!loading && isRepo === false) return <NoRepositoryNotice problem={problem} />;
   const message = resolveChangesPanelState(loading, isRepo, files.length);
   return (
     <div className="flex min-h-0 flex-1 flex-col">

@@ -46,6 +46,8 @@ const diffOf = (...paths: string[]): string => paths.map(change).join('');
 interface Folder {
   diff: string | Promise<string> | Error;
   isRepo: boolean;
+  /** Why git can't open the repository. */
+  problem?: string;
   untracked?: string;
   /** A file that differs from git's text only in its line endings. */
   crlf?: string;
@@ -61,7 +63,7 @@ function show(given: Partial<Folder>) {
     getConfig: () => ({}),
     gitStatus: () => (folder.untracked ? [{ path: folder.untracked, index: '?', working: '?' }] : []),
     gitUntrackedLineCounts: () => ({}),
-    gitRepoInfo: () => ({ isRepo: folder.isRepo, branch: folder.isRepo ? 'main' : '' }),
+    gitRepoInfo: () => ({ isRepo: folder.isRepo, branch: folder.isRepo ? 'main' : '', problem: folder.problem }),
     gitDiff() {
       if (folder.diff instanceof Error) throw folder.diff;
       return folder.diff;
@@ -85,6 +87,7 @@ function show(given: Partial<Folder>) {
   );
   return {
     calls,
+    folder,
     /** Changes the content of the folder. */
     async update(next: Partial<Folder>) {
       Object.assign(folder, next);
@@ -98,6 +101,7 @@ const CUT = 'The diff is too large: some changed files are not listed.';
 it.each<[what: string, folder: Partial<Folder>, said: string[]]>([
   ['nothing has changed', {}, ['No changes in this view.', 'No changes in this scope.']],
   ['the folder is not a repository', { isRepo: false }, ['Not a git repository.', 'Not a git repository.']],
+  ["git can't open the repository", { isRepo: false, problem: 'No git' }, ['No git', 'No git']],
   ['git is still running', { diff: new Promise(() => {}) }, ['Loading…', 'Loading…']],
   [
     'git fails',
@@ -109,6 +113,19 @@ it.each<[what: string, folder: Partial<Folder>, said: string[]]>([
   show(folder);
   const sentences = () => [...document.querySelectorAll('p, [data-slot=pane-notice]')].map((p) => p.textContent);
   await expect.poll(sentences).toEqual(said);
+});
+
+it('shows the changes, and watches for commits, as soon as git can open the repository', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  const { calls, folder } = show({ isRepo: false, problem: 'No git' });
+  const watched = () => calls.filter(([name]) => name === 'watchRepoState');
+  await screen.findAllByText('No git');
+  expect(watched()).toEqual([]);
+  Object.assign(folder, { isRepo: true, problem: undefined, diff: diffOf('a.ts') });
+  await act(() => vi.advanceTimersByTimeAsync(3000));
+  vi.useRealTimers();
+  await screen.findByText('text of a.ts');
+  expect(watched()).toEqual([['watchRepoState', '/w']]);
 });
 
 const files = () =>

@@ -9,7 +9,7 @@ import { useConfig } from '@/ui/foundation/useConfig';
 import { useChangesFiles } from './changedFiles';
 import { ChangesDiffList } from './ChangesDiffList';
 import { ChangesHeaderMeta, LayoutButtons, ScopeSelect } from './ChangesHeader';
-import { GapNotice, NOT_A_REPOSITORY } from './notices';
+import { GapNotice, NoRepositoryNotice } from './notices';
 import { useRowExpansionController } from './useRowExpansionController';
 
 export interface ChangesViewProps {
@@ -38,7 +38,11 @@ export function ChangesView(props: ChangesViewProps) {
 function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewProps & { cwd: string }) {
   const scope = useWorkPanelExplorerStore((state) => selectChangeScope(state, sessionId));
   const setChangeScope = useWorkPanelExplorerStore((state) => state.setChangeScope);
-  const { fileTree, listedScope, gap, isRepo, branch, isDetached, loading } = useChangesFiles(cwd, scope, active);
+  const { fileTree, listedScope, gap, isRepo, problem, branch, isDetached, loading } = useChangesFiles(
+    cwd,
+    scope,
+    active,
+  );
   const commits = useCommitCount(session, cwd, isRepo);
   const { sideBySide, toggleSideBySide } = useDiffSideBySide(sessionId);
   const { isExpanded, allRowsCollapsed, applyBulkCommand, onExpansionChange } = useRowExpansionController();
@@ -51,7 +55,7 @@ function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewPr
     [fileTree],
   );
 
-  if (!loading && isRepo === false) return <PaneNotice>{NOT_A_REPOSITORY}</PaneNotice>;
+  if (!loading && isRepo === false) return <NoRepositoryNotice problem={problem} />;
 
   const allCollapsed = allRowsCollapsed(paths);
   return (

@@ -25,7 +25,7 @@ export const isUntrackedModel = ({ lines, additions }: FileDiffModel): boolean =
  * first.
  */
 export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean) {
-  const { files, isRepo, branch, isDetached, loading: isStatusLoading } = useGitStatus(cwd, active);
+  const { files, isRepo, problem, branch, isDetached, loading: isStatusLoading } = useGitStatus(cwd, active);
   const { diff, diffScope, isCut, failure, loading: isDiffLoading } = useGitDiff(cwd, scope, undefined, active);
   const untracked = useMemo(() => untrackedPaths(files), [files]);
   const { counts } = useUntrackedLineCounts(cwd, untracked, active);
@@ -48,6 +48,7 @@ export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean
     /** Why files may be missing in the list. */
     gap: failure === undefined ? isCut && CUT_DIFF : `Git could not compare the files: ${failure}`,
     isRepo,
+    problem,
     branch,
     isDetached,
     loading: isStatusLoading || isDiffLoading,

@@ -1,6 +1,10 @@
 // The messages in lists of changed files that are empty or incomplete.
+import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 
-export const NOT_A_REPOSITORY = 'Not a git repository.';
+/** `problem` says why git can't open the repository, if there is one. */
+export const NoRepositoryNotice = ({ problem }: { problem: string | undefined }) => (
+  <PaneNotice className="whitespace-pre-wrap select-text">{problem ?? 'Not a git repository.'}</PaneNotice>
+);
 
 export const GapNotice = ({ message }: { message: string }) => (
   <p className="shrink-0 border-b px-3 py-1.5 text-xs text-pretty wrap-anywhere text-attention">{message}</p>

@@ -1,0 +1,61 @@
+// Finds out whether a folder is in a git repository. If git can't open the repository, this says why.
+import fs from 'node:fs/promises';
+import path from 'node:path';
+import { errorMessage, isEnoent } from '@/main/core/errors';
+import { requireResponsive } from '@/main/core/responsiveFolder';
+import type { RepoInfo } from '@/shared/types/git';
+import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { QUERY, QUERY_OPTIONS } from './askGit';
+import { gitFailure, runGit, runGitStrict } from './runGit';
+
+const NO_REPOSITORY: RepoInfo = { isRepo: false, branch: '', prefix: '' };
+
+export async function readRepoInfo(cwd: string): Promise<RepoInfo> {
+  if (!cwd) return NO_REPOSITORY;
+  const query = ['rev-parse', '--is-inside-work-tree', '--abbrev-ref', 'HEAD', '--show-prefix'];
+  try {
+    const result = await runGit(cwd, [...QUERY, ...query], QUERY_OPTIONS);
+    const [isInside, branch = '', prefix = ''] = result.stdout.split('\n');
+    if (result.exitCode === 0) return { isRepo: isInside === 'true', branch, prefix };
+    if (!isInside) throw new Error(gitFailure(result, 'rev-parse'));
+    // Git has opened the repository, but found no commit. That is normal in a new one. If the branch is damaged, this
+    // fails too.
+    await runGitStrict(cwd, [...QUERY, 'symbolic-ref', 'HEAD'], QUERY_OPTIONS);
+    return NO_REPOSITORY;
+  } catch (error) {
+    const problem = await findProblem(cwd, error);
+    return problem === undefined ? NO_REPOSITORY : { ...NO_REPOSITORY, problem };
+  }
+}
+
+/**
+ * Git fails in the same way without a repository and with one that it can't open. Only its message is different, and
+ * that depends on the user's language. So this looks for the repository itself.
+ */
+async function findProblem(cwd: string, failure: unknown): Promise<string | undefined> {
+  try {
+    await requireResponsive(cwd);
+  } catch (error) {
+    return errorMessage(error);
+  }
+  if (!(await isInCheckout(cwd))) return undefined;
+  if (isEnoent(failure)) return 'This folder is a git repository, but git is not installed.';
+  // Git may suggest a command that contains the folder's name.
+  return `Git can't open this repository: ${showDirectionMarks(errorMessage(failure))}`;
+}
+
+/** Whether the folder or one above it contains `.git`. Like git, this ignores what is on another drive. */
+async function isInCheckout(cwd: string): Promise<boolean> {
+  try {
+    const start = await fs.realpath(cwd);
+    const { dev } = await fs.stat(start);
+    for (let folder = start; ; folder = path.dirname(folder)) {
+      const found = await fs.lstat(path.join(folder, '.git')).catch(() => undefined);
+      if (found?.dev === dev) return true;
+      if (folder === path.dirname(folder)) return false;
+    }
+  } catch {
+    // The folder itself doesn't exist.
+    return false;
+  }
+}
