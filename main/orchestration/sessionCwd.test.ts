@@ -78,6 +78,14 @@ it('reports why a folder cannot be used', async () => {
   });
 });
 
+it("works in a repository that git can't open only if the session needs neither a worktree nor a branch", async () => {
+  write('.git/HEAD', '');
+  await expect(resolver.resolve(session({}))).rejects.toMatchObject({ code: 'GIT_WORKTREE' });
+  await expect(resolver.resolve(session({ isWorktree: false }))).rejects.toMatchObject({ code: 'GIT_WORKTREE' });
+  const folder = { cwd: root(), isWorktree: false };
+  expect(await resolver.resolve(session({ isWorktree: false, baseRef: '' }))).toEqual(folder);
+});
+
 describe("in the user's checkout", () => {
   const checkOut = (baseRef: string) => resolver.resolve(session({ isWorktree: false, baseRef }));
   /** Returns the branch that is checked out, and the title of its last commit. */

@@ -25,8 +25,10 @@ export type CwdKind =
   | { kind: 'home' }
   /** There is no project folder to work in, so the session gets a private one. */
   | { kind: 'fallback' }
-  /** The project's own folder. For "checkout", the session's branch is checked out in it. */
-  | { kind: 'folder' | 'checkout'; project: Project }
+  /** The project's own folder, without git. `problem` says why git can't open its repository, if it has one. */
+  | { kind: 'folder'; project: Project; problem: string | undefined }
+  /** The project's own folder, in which the session's branch is checked out. */
+  | { kind: 'checkout'; project: Project }
   /** A separate checkout next to the user's own. */
   | { kind: 'worktree'; project: Project };
 
@@ -38,7 +40,7 @@ export interface SessionFolder {
 export interface SessionCwdResolverDeps {
   projectStore: Pick<ProjectStore, 'listProjects'>;
   worktreeService: Pick<WorktreeService, 'ensureTaskWorktree'>;
-  gitService: Pick<GitService, 'branches' | 'checkout' | 'fastForwardBranch' | 'isRemoteTrackingRef' | 'isRepo'>;
+  gitService: Pick<GitService, 'branches' | 'checkout' | 'fastForwardBranch' | 'isRemoteTrackingRef' | 'repoInfo'>;
   /** Returns the private folder of a session. */
   scratchDir(sessionId: string): string;
   homeDir?(): string;
@@ -55,7 +57,8 @@ export class SessionCwdResolver {
     // The page uses the id of the default project before its record exists.
     if (project ? project.isDefault : projectId === HOME_PROJECT_ID) return { kind: 'home' };
     if (!project?.folderPath.trim()) return { kind: 'fallback' };
-    if (!(await this.deps.gitService.isRepo(project.folderPath))) return { kind: 'folder', project };
+    const { isRepo, problem } = await this.deps.gitService.repoInfo(project.folderPath);
+    if (!isRepo) return { kind: 'folder', project, problem };
     return { kind: isWorktree === false ? 'checkout' : 'worktree', project };
   }
 
@@ -80,6 +83,9 @@ export class SessionCwdResolver {
       }
       case 'folder':
         await requireFolder(choice.project);
+        // If the user expects a worktree or another branch, the agent must not change what is checked out here.
+        if (choice.problem && (session.isWorktree !== false || session.baseRef))
+          throw new GitWorktreeError(choice.problem);
         return { cwd: choice.project.folderPath, isWorktree: false };
       case 'checkout':
         return this.resolveCheckoutCwd(session, choice.project);

@@ -75,6 +75,25 @@ async function beginSession(page: Page, prompt: string): Promise<void> {
   await replyTo(page, prompt).waitFor();
 }
 
+it("says why a session gets no worktree if git can't open the repository, and notices when it can", async () => {
+  const { root, write, commit } = repository;
+  write('a.txt', 'old\n');
+  await commit('old');
+  write('a.txt', 'new\n');
+  write('.git/HEAD', '');
+  const { page, sessions } = await startShared();
+  await beginProject(page, root());
+  await page.getByText(/^No worktree: Git can't open this repository/).waitFor();
+  await beginSession(page, 'First');
+  expect(sessions()).toMatchObject([{ cwd: root(), isWorktree: false }]);
+  await page.getByText(/^Git can't open this repository/).waitFor();
+
+  write('.git/HEAD', 'ref: refs/heads/main\n');
+  await button(page, 'Collapse all files').waitFor();
+  await button(page, 'New session').click();
+  await button(page, 'Branch: main').waitFor();
+});
+
 it("runs a shell in the session's folder that continues while hidden, and restarts it on a key press", async () => {
   const { page } = await startShared();
   const folder = path.join(dir(), 'shop');

@@ -20,7 +20,7 @@ import { useShownDraft, projectIdsWithDraft } from './composeDraft';
 import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
-import { CHECKED_OUT, useGitStart } from './launch/branches';
+import { CHECKED_OUT, useGitStart, useRepoProblem } from './launch/branches';
 import { launchEnvironment } from './launch/environment';
 import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
 import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
@@ -79,6 +79,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const { model = defaults.model, permissionMode = defaults.permissionMode, isWorktree = true } = draft?.choices ?? {};
   const codeFolder = mode === 'code' ? project?.folderPath : undefined;
   const gitStart = useGitStart(codeFolder, draft?.choices);
+  const repoProblem = useRepoProblem(codeFolder);
   const environment =
     launchEnvironment(mode, remoteWorkspace, draft?.choices?.environment) ?? LOCAL_SESSION_ENVIRONMENT;
   const paths = {
@@ -118,6 +119,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     const { moveDraft, discardDraft } = store.getState();
     moveDraft(draftId, sentId);
     const sent = store.getState().sessions[sentId]!;
+    // If git can't open the repository, the controls have said that the session works in the folder as it is.
+    const repoFolder = repoProblem === undefined ? codeFolder : undefined;
     try {
       // The session's own composer replaces this one. If its code were still loading, typed text would be lost.
       await fetchParts();
@@ -130,8 +133,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         projectId,
         // The main process looks for a repository itself. What the page knows may be missing or outdated, and the
         // session would then work in the user's own checkout.
-        isWorktree: !!codeFolder && isWorktree,
-        baseRef: codeFolder && (draft?.choices?.branch ?? gitStart?.baseRef ?? CHECKED_OUT),
+        isWorktree: !!repoFolder && isWorktree,
+        baseRef: repoFolder && (draft?.choices?.branch ?? gitStart?.baseRef ?? CHECKED_OUT),
       });
       if (successor) successors.current.set(draftId, successor);
     } catch (error) {

@@ -172,6 +172,14 @@ it('hides branch and worktree without a repository, but requests a worktree in c
   await shownBranch('main');
 });
 
+it("says why there will be no worktree if git can't open the repository, and requests none", async () => {
+  answers!.gitRepoInfo = () => ({ isRepo: false, branch: '', prefix: '', problem: 'Dubious ownership' });
+  await show();
+  await screen.findByText('No worktree: Dubious ownership');
+  store.getState().choose(newSessionDraft(store, 'shop').id, { branch: 'fix' });
+  expect(await send('shop')).toEqual({ isWorktree: false, baseRef: undefined });
+});
+
 it('gives file paths relative to the folder in which the agent will work in a larger repository', async () => {
   answers!.gitRepoInfo = () => ({ isRepo: true, branch: 'main', prefix: 'packages/shop/' });
   answers!.getPathForFile = () => '/shop/notes.txt';

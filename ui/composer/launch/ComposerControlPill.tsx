@@ -15,7 +15,8 @@ interface ComposerControlPillProps {
 export const ComposerControlPill = ({ children, tooltip, tooltipLabel }: ComposerControlPillProps) => (
   <div className="flex h-7 min-w-0 items-center rounded-full border bg-surface text-muted-foreground">
     {children}
-    <Tooltip content={tooltip} delayDuration={TOOLTIP_DELAY_MS}>
+    {/* The explanation may contain a command to copy. */}
+    <Tooltip content={tooltip} contentClassName="whitespace-pre-wrap select-text" delayDuration={TOOLTIP_DELAY_MS}>
       <span
         role="img"
         aria-label={tooltipLabel}

@@ -1,5 +1,5 @@
 // The row above the composer of a new session that shows where the session will work.
-import { House } from 'lucide-react';
+import { House, TriangleAlert } from 'lucide-react';
 import { memo } from 'react';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
 import type { SessionScope } from '@/shared/types/session';
@@ -15,7 +15,13 @@ import { DEFAULT_PROJECT_NAME } from '@/ui/foundation/stores/projectStore';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { SelectorFrame, useDropdownOpenState } from '../selectors/SelectorFrame';
-import { buildMechanicsMessage, buildRemoteMechanicsMessage, useGitStart, type GitStart } from './branches';
+import {
+  buildMechanicsMessage,
+  buildRemoteMechanicsMessage,
+  useGitStart,
+  useRepoProblem,
+  type GitStart,
+} from './branches';
 import { BranchSelector } from './BranchSelector';
 import { ComposerControlPill } from './ComposerControlPill';
 import { launchEnvironment } from './environment';
@@ -28,7 +34,9 @@ export const EmptyStateProjectControls = memo(function EmptyStateProjectControls
   const draftId = newSessionDraftId(mode, projectId);
   const choices = useSessionStore(({ sessions }) => sessions[draftId]?.choices);
   const { choose } = useSessionStoreRef().getState();
-  const start = useGitStart(mode === 'code' ? folderPath : undefined, choices);
+  const codeFolder = mode === 'code' ? folderPath : undefined;
+  const start = useGitStart(codeFolder, choices);
+  const problem = useRepoProblem(codeFolder);
   const environment = launchEnvironment(mode, useConfig().remoteWorkspace, choices?.environment);
   const isRemote = environment?.kind === 'remote';
   return (
@@ -39,16 +47,29 @@ export const EmptyStateProjectControls = memo(function EmptyStateProjectControls
           selectedProjectId={projectId}
           onSelect={pick}
           // Keeps one long name from taking all the room of another.
-          className={start && 'max-w-2/5 shrink-0'}
+          className={(start || problem) && 'max-w-2/5 shrink-0'}
         />
         {environment && (
           <EnvironmentToggle value={environment.kind} onChange={(kind) => choose(draftId, { environment: kind })} />
         )}
         {start && <ComposerLaunchControls key={draftId} {...start} draftId={draftId} isRemote={isRemote} />}
+        {problem && !isRemote && <NoWorktreeNotice problem={problem} />}
       </div>
     </div>
   );
 });
+
+const NoWorktreeNotice = ({ problem }: { problem: string }) => (
+  <ComposerControlPill
+    tooltipLabel="Why there is no worktree"
+    tooltip={`Without a worktree, the agent works directly in your project folder.\n\n${problem}`}
+  >
+    <TriangleAlert aria-hidden className="ml-2.5 size-3.5 shrink-0 text-attention" />
+    <span {...USER_CONTENT} title={problem} className="truncate px-1.5">
+      {`No worktree: ${problem}`}
+    </span>
+  </ComposerControlPill>
+);
 
 interface LaunchControlsProps extends GitStart {
   draftId: string;

@@ -2,6 +2,7 @@
 import { useQuery } from '@tanstack/react-query';
 import type { BranchDrift, BranchesInfo, RepoInfo } from '@/shared/types/git';
 import { localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
+import { REPO_POLL_INTERVAL_MS, repoInfoQuery } from '@/ui/components/workspace/gitQueries';
 import { gitKeys } from '@/ui/components/workspace/queryKeys';
 import { useRepoWatcher } from '@/ui/components/workspace/useRepoWatcher';
 import { ipc } from '@/ui/foundation/ipc';
@@ -69,22 +70,26 @@ export function buildMechanicsMessage(options: readonly BranchOption[], baseRef:
     : `${label} is checked out in your project folder, and fast-forwarded to the latest remote version when cleanly possible. Unpushed local commits are kept.`;
 }
 
-/** No event reports that a missing folder exists again, or that a folder has become a repository. */
-const POLL_INTERVAL_MS = 3000;
-
-/** Also undefined while it isn't known yet whether there is a repository. */
-export function useRepoInfo(cwd: string | undefined): RepoInfo | undefined {
+function useGitAnswer(cwd: string | undefined): RepoInfo | undefined {
   const { data, isError } = useQuery(
     {
-      queryKey: gitKeys.repoInfo(cwd),
-      queryFn: () => ipc.gitRepoInfo(cwd!),
+      ...repoInfoQuery(cwd),
       enabled: cwd !== undefined,
-      refetchInterval: ({ state }) => !state.data?.isRepo && POLL_INTERVAL_MS,
+      refetchInterval: ({ state }) => !state.data?.isRepo && REPO_POLL_INTERVAL_MS,
     },
     queryClient,
   );
-  return !isError && data?.isRepo ? data : undefined;
+  return isError ? undefined : data;
 }
+
+/** Also undefined while it isn't known yet whether there is a repository. */
+export function useRepoInfo(cwd: string | undefined): RepoInfo | undefined {
+  const info = useGitAnswer(cwd);
+  return info?.isRepo ? info : undefined;
+}
+
+/** Why the folder's repository can't be used. */
+export const useRepoProblem = (cwd: string | undefined): string | undefined => useGitAnswer(cwd)?.problem;
 
 const NO_OPTIONS: readonly BranchOption[] = [];
 
