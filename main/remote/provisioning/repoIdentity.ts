@@ -6,7 +6,7 @@ export class ProjectRepoRefusal extends Error {
   override name = 'ProjectRepoRefusal';
 
   constructor(
-    readonly kind: 'no-folder' | 'not-a-repo' | 'no-origin' | 'no-default-branch' | 'mismatch',
+    readonly kind: 'no-folder' | 'unreadable' | 'not-a-repo' | 'no-origin' | 'no-default-branch' | 'mismatch',
     message: string,
   ) {
     super(message);

@@ -108,6 +108,11 @@ it.each<[string, () => unknown, object]>([
     { name: 'RemoteSessionError', message: "The project folder '/work/shop' is not there. Put it back, then retry." },
   ],
   [
+    "a repository that git can't open",
+    () => deps.gitService.getOriginInfo.mockResolvedValueOnce({ ...NO_REPOSITORY, problem: 'Dubious ownership' }),
+    { name: 'RemoteSessionError', message: 'Dubious ownership' },
+  ],
+  [
     'no API key',
     () => deps.workspaces.exchangeWorkspaceToken.mockRejectedValueOnce(new NorvexApiError('missing-api-key', 'none')),
     { code: 'REMOTE_WORKSPACES_NOT_CONFIGURED', message: expect.stringContaining('No Norvex API key') },

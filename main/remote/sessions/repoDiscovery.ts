@@ -13,7 +13,8 @@ export class RepoDiscoveryService {
   constructor(private readonly gitService: Pick<GitService, 'getOriginInfo'>) {}
 
   async discover(localRoot: string): Promise<ProjectRepo> {
-    const { isRepo, originUrl, defaultBranch } = await this.gitService.getOriginInfo(localRoot);
+    const { isRepo, problem, originUrl, defaultBranch } = await this.gitService.getOriginInfo(localRoot);
+    if (problem) throw new ProjectRepoRefusal('unreadable', problem);
     // The folder may be on a disk that isn't connected. Don't treat that as a project without a repository, because the
     // session would keep that setting.
     if (!isRepo && !(await folderExists(localRoot))) {

@@ -58,8 +58,7 @@ interface UnpushedInfo {
   hasUpstream: boolean;
 }
 
-interface OriginInfo {
-  isRepo: boolean;
+interface OriginInfo extends Pick<RepoInfo, 'isRepo' | 'problem'> {
   originUrl: string | null;
   defaultBranch: string | null;
 }
@@ -211,11 +210,14 @@ export class GitService {
   }
 
   async getOriginInfo(cwd: string): Promise<OriginInfo> {
-    const isRepo = await this.isRepo(cwd);
-    const originUrl = isRepo ? await askLine(cwd, 'remote', 'get-url', 'origin') : null;
+    if (!(await this.isRepo(cwd))) {
+      const { problem } = await this.repoInfo(cwd);
+      return { isRepo: false, problem, originUrl: null, defaultBranch: null };
+    }
+    const originUrl = await askLine(cwd, 'remote', 'get-url', 'origin');
     const head = originUrl && (await askLine(cwd, 'symbolic-ref', `${ORIGIN_REF_PREFIX}HEAD`));
     const defaultBranch = head?.startsWith(ORIGIN_REF_PREFIX) ? head.slice(ORIGIN_REF_PREFIX.length) : null;
-    return { isRepo, originUrl, defaultBranch };
+    return { isRepo: true, originUrl, defaultBranch };
   }
 
   fetchAll(cwd: string): Promise<GitMutationResult> {
