@@ -3,7 +3,7 @@ import { SESSION_UPDATE } from '@/shared/acp/protocol';
 import { asking } from './scenes/asking';
 import { design } from './scenes/design';
 import { diagrams } from './scenes/diagrams';
-import { files } from './scenes/files';
+import { canChangeFiles, files } from './scenes/files';
 import { mcp } from './scenes/mcp';
 import type { Scenes } from './scenes/scene';
 import { runChild } from './scenes/subagents';
@@ -65,19 +65,31 @@ export function chooseScene(turn: Turn, scripted: string | Step[] | null | undef
   // Attachments follow the text on separate lines.
   if (script) return fromSteps((script.split('\n')[0] ?? '').split(';').map((line) => line.trim()));
   if (/^[a-z ]+( \d+)*$/.test(text) && names.includes(text.replace(/( \d+)+$/, ''))) return findScene(text);
+  // The first code session in the demo ends with this offer.
+  if (/\b(go on|yes|ok)\b/i.test(text) && canChangeFiles(turn.session.cwd)) return findScene('change files');
   return reply;
 }
+
+const SUGGESTIONS = `This application is for working with an AI agent. Here, a script plays the agent, so I can’t really answer you. But the files, changes and terminals are real. Write one of these, and see what happens:
+
+- \`write site\` writes a small web page that you can open
+- \`todos\` works through a list
+- \`question\` asks you something
+- \`permission\` asks before it runs a command
+
+\`help\` lists everything else.
+`;
 
 async function reply(turn: Turn): Promise<void> {
   const words = turn.text.trim();
   const quoted = words.length > 120 ? `${words.slice(0, 120)}…` : words;
   const pictures = turn.prompt.filter(({ type }) => type === 'image').length;
-  await turn.think('They want an answer, and I have only a script. I say so, and show what I can do.');
+  await turn.think('I only have a script. I say so, and suggest what to try.');
   await turn.say(
     [
       quoted ? `You wrote: “${quoted.replace(/\s+/g, ' ')}”.` : 'You sent no words.',
       ...(pictures ? [`I see ${pictures === 1 ? 'a picture' : `${pictures} pictures`} too.`] : []),
-      '\n\nI stand in for the real agent, so I cannot work on that, but I can show you how a session looks. Try one of these:\n\n- `tools` reads and edits a file\n- `permission` asks before it runs a command\n- `todos` works off a list\n- `long` gives a long answer\n- `help` lists everything else\n',
+      `\n\n${SUGGESTIONS}`,
     ].join(' '),
   );
 }

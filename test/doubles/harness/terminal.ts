@@ -59,7 +59,7 @@ export class TerminalInterface {
 
   async start(): Promise<void> {
     const { resume, model, mode, systemPrompt, prompt } = this.options;
-    write(`${ENTER_FULL_SCREEN}${bold('Scripted agent')}  ${dim('help lists scenes · Ctrl+C stops or ends')}\n`);
+    write(`${ENTER_FULL_SCREEN}${bold('Scripted agent')}\n${dim('Say hello. Ctrl+C stops a reply, or quits.')}\n`);
     try {
       await this.#open(resume, systemPrompt);
       if (model) await this.#setOption(MODEL_OPTION_ID, model);
