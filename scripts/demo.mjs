@@ -12,7 +12,6 @@ import { homedir } from 'node:os';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { tsImport } from 'tsx/esm/api';
-import { provideDemoData } from './demoData.mjs';
 import { buildApplication, IS_RUNNING, run } from './freshBuild.mjs';
 
 // A full disk or a read-only folder isn't a fault of this script, so its stack trace would not help.
@@ -106,6 +105,7 @@ env.VEXEL_TEST_CONNECTOR_ORIGIN = mcpOrigin;
 env.VEXEL_TEST_CRASH_DSN = `${ingestOrigin.replace('//', '//public@')}/1`;
 env.VEXEL_TEST_ANALYTICS_HOST = ingestOrigin;
 
+const { provideDemoData } = await tsImport('./demoData.ts', import.meta.url);
 const { MCP_DOUBLE_TOKEN, REFERENCE_SERVER } = await tsImport('../test/doubles/mcp/facts.ts', import.meta.url);
 const { provideConnectorResources } = await tsImport('../test/doubles/connectors/resources.ts', import.meta.url);
 const { changeAccount, ORGANIZATIONS } = await tsImport('../test/doubles/harness/accountFile.ts', import.meta.url);
@@ -116,7 +116,12 @@ env.VEXEL_TEST_CONNECTOR_RESOURCES = provideConnectorResources(
   `${root}.demo/resources`,
   `${root}dist/doubles/connectors.js`,
 );
-provideDemoData({ home, dataDir: `${env.VEXEL_USER_DATA_DIR}/app-data`, referenceServer: REFERENCE_SERVER, mcpOrigin });
+provideDemoData({
+  home,
+  dataDir: `${env.VEXEL_USER_DATA_DIR}/app-data`,
+  referenceServer: REFERENCE_SERVER,
+  mcpOrigin,
+});
 // A packaged build only sends reports to the address that it was built with, and the demo builds it without one.
 if (!isPackaged && !isQuiet) console.log(`Reports from the application are stored in ${root}.demo/reports`);
 if (!isQuiet)

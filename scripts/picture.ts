@@ -6,7 +6,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { launch } from '@/test/e2e/application';
 import { button, send, storedSessions, turnEnded } from '@/test/e2e/conversation';
-import { provideDemoData } from './demoData.mjs';
+import { provideDemoData } from './demoData';
 
 const SIZE = { width: 1280, height: 800 };
 const PROMPT = 'Take gift cards off the cart’s total';

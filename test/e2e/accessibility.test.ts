@@ -5,7 +5,7 @@ import path from 'node:path';
 import type { AxeResults } from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { provideDemoData } from '@/scripts/demoData.mjs';
+import { provideDemoData } from '@/scripts/demoData';
 import { useChats } from './conversation';
 import { walkFirstRun, walkScreens } from './screens';
 

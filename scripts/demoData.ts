@@ -12,13 +12,19 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { demoLogs } from './demoLogs.mjs';
-import { demoOldSessions } from './demoOldSessions.mjs';
+import { errorMessage } from '@/main/core/errors';
+import { createPathTable, harnessSessionsDir, type PathTable, resolveBaseDirs } from '@/shared/constants/paths';
+import type { Project } from '@/shared/types/project';
+import { earlierConversations, type LoggedConversation, logOf } from './demoLogs';
+import { demoOldSessions } from './demoOldSessions';
+
+/** The text of each file, by its path. */
+type Files = Record<string, string>;
 
 const SAMPLES = fileURLToPath(new URL('../test/fixtures/samples', import.meta.url));
 
 /** Creates more rows than a table shows at once. */
-function berths(count) {
+function berths(count: number): string {
   const rows = Array.from({ length: count }, (_, index) => {
     const fee = ((index * 7919) % 90_000) / 10 + 40;
     return `B${index + 1},"$${fee.toLocaleString('en-US', { minimumFractionDigits: 2 })}",${index % 3 ? 'taken' : 'free'}`;
@@ -59,7 +65,8 @@ flowchart LR
   'node_modules/left-out/index.js': '',
 };
 
-const skill = (name, description) => `---\nname: ${name}\ndescription: ${description}\n---\n\n${description}.\n`;
+const skill = (name: string, description: string) =>
+  `---\nname: ${name}\ndescription: ${description}\n---\n\n${description}.\n`;
 
 /** Skills to add in the settings. One of the team's skills contains a link, and the last two files aren't valid. */
 const SKILL_FILES = {
@@ -74,7 +81,7 @@ const SKILL_FILES = {
 };
 
 /** A project with all types of changes. `/script change files` makes more. */
-const PROJECT_FILES = {
+const PROJECT_FILES: Files = {
   '.gitignore': 'node_modules/\n.env\n',
   // The agent ignores this file until the user trusts the project.
   '.vexel/skills/price-check/SKILL.md':
@@ -103,22 +110,30 @@ const DEPENDENCIES = { 'node_modules/rounding/index.js': 'export default Math.ro
 
 const REMOTE = 'git@example.invalid:team/shop.git';
 
-const project = (id, name, folderPath) => ({ id, name, repository: '', folderPath, createdAt: 0, updatedAt: 0 });
+const project = (id: string, name: string, folderPath: string): Project => ({
+  id,
+  name,
+  repository: '',
+  folderPath,
+  createdAt: 0,
+  updatedAt: 0,
+});
 
 /** Creates a repository with one commit, and a folder that can be its origin. Returns functions for further changes. */
-function beginProject(folder, origin, files) {
-  const git = (...args) =>
+function beginProject(folder: string, origin: string, files: Files) {
+  const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=Demo', '-c', 'user.email=demo@example.invalid', ...args], {
       cwd: folder,
       stdio: 'ignore',
     });
-  const write = (changed) => {
+  const write = (changed: Files) => {
     for (const [name, text] of Object.entries(changed)) {
       mkdirSync(dirname(join(folder, name)), { recursive: true });
       writeFileSync(join(folder, name), text);
     }
   };
   write(files);
+  rmSync(origin, { recursive: true, force: true });
   git('init', '--initial-branch=main');
   git('add', '.');
   git('commit', '--no-gpg-sign', '--message=The beginning');
@@ -127,7 +142,7 @@ function beginProject(folder, origin, files) {
 }
 
 /** The origin is a local folder, which the double of the remote workspaces can clone too. */
-function makeRemoteProject(folder, origin) {
+function makeRemoteProject(folder: string, origin: string): void {
   const { git, write } = beginProject(folder, origin, { 'README.md': '# Tides\n\nWhen the water is high.\n' });
   git('remote', 'add', 'origin', origin);
   git('checkout', '-b', 'feature');
@@ -142,7 +157,7 @@ function makeRemoteProject(folder, origin) {
 }
 
 /** Creates a branch with its own commit, staged changes and unstaged changes. */
-function makeProject(folder, origin) {
+function makeProject(folder: string, origin: string): void {
   const { git, write } = beginProject(folder, origin, PROJECT_FILES);
   git('remote', 'add', 'origin', REMOTE);
   git('config', `url.${origin}.insteadOf`, REMOTE);
@@ -150,7 +165,7 @@ function makeProject(folder, origin) {
   git('remote', 'set-head', 'origin', 'main');
   git('branch', '--set-upstream-to=origin/main', 'main');
 
-  const commit = (file, line, message) => {
+  const commit = (file: string, line: string, message: string) => {
     write({ [file]: `${PROJECT_FILES[file]}\n${line}\n` });
     git('commit', '--no-gpg-sign', '--all', `--message=${message}`);
   };
@@ -172,16 +187,25 @@ function makeProject(folder, origin) {
   });
 }
 
-/** Creates the project under a temporary name, so that an interrupted start never leaves an incomplete project. */
-function provideProject(make, folder, origin) {
+/** Creates the folder under a temporary name, so that an interrupted start never leaves an incomplete one. */
+function provideFolder(folder: string, fill: (folder: string) => void): void {
   if (existsSync(folder)) return;
   const unfinished = `${folder}.unfinished`;
-  for (const left of [unfinished, origin]) rmSync(left, { recursive: true, force: true });
-  make(unfinished, origin);
+  rmSync(unfinished, { recursive: true, force: true });
+  fill(unfinished);
   renameSync(unfinished, folder);
 }
 
-function provideSkills(folder) {
+function provideProjects(home: string, paths: PathTable): void {
+  if (existsSync(paths.projectsFile())) return;
+  const [shop, tides] = [join(home, 'shop'), join(home, 'tides')];
+  provideFolder(shop, (folder) => makeProject(folder, join(home, '../shop.git')));
+  provideFolder(tides, (folder) => makeRemoteProject(folder, join(home, '../tides.git')));
+  const projects = [project('shop', 'Shop', shop), project('tides', 'Tides', tides)];
+  provideJson(paths.projectsFile(), { version: 2, projects });
+}
+
+function provideSkills(folder: string): void {
   for (const [name, text] of Object.entries(SKILL_FILES)) provide(join(folder, name), text);
   const link = join(folder, 'team/linked/to the notes');
   try {
@@ -191,13 +215,18 @@ function provideSkills(folder) {
   }
 }
 
+interface OlderServers {
+  referenceServer?: { command: string; args: string[] };
+  mcpOrigin?: string;
+}
+
 /** The connectors file of older versions. The settings offer to import its servers. */
-const olderConnectors = ({ referenceServer, mcpOrigin }) => ({
+const olderConnectors = ({ referenceServer, mcpOrigin }: OlderServers) => ({
   'older-local': { type: 'mcp-stdio', ...referenceServer, env: { OLD_SECRET: 'never-imported' }, color: 'green' },
   'older-remote': { type: 'mcp-http', url: `${mcpOrigin}/open`, headers: { 'X-Team': 'never-imported' } },
 });
 
-function provide(file, content) {
+function provide(file: string, content: string | Buffer): void {
   if (existsSync(file)) return;
   mkdirSync(dirname(file), { recursive: true });
   // On a full disk, writing creates an empty file, which the next start would keep.
@@ -205,30 +234,29 @@ function provide(file, content) {
   renameSync(`${file}.unfinished`, file);
 }
 
-export function provideDemoData({ home, dataDir, ...servers }) {
+const provideJson = (file: string, content: unknown) => provide(file, JSON.stringify(content, null, 2));
+
+/** Fills a home and a data folder for the demo. Existing files are not changed. */
+export function provideDemoData({ home, dataDir, ...servers }: { home: string; dataDir: string } & OlderServers): void {
+  const paths = createPathTable(() => resolveBaseDirs(home, { VEXEL_DESKTOP_CONFIG_DIR: dataDir }));
+  const provideLog = (conversation: LoggedConversation) => {
+    const { name, text } = logOf(conversation);
+    provide(join(harnessSessionsDir(paths.harnessConfigDir()), name), text);
+  };
+  try {
+    provideProjects(home, paths);
+  } catch (error) {
+    console.warn(`The demo has no project, because git failed: ${errorMessage(error)}`);
+  }
   for (const [name, text] of Object.entries(HOME_FILES)) provide(join(home, name), text);
   for (const name of readdirSync(SAMPLES)) provide(join(home, 'harbour', name), readFileSync(join(SAMPLES, name)));
   // Skips the onboarding, so that a conversation can start immediately.
-  const onboarding = { tavrinOnboardingSeenAt: '2026-01-01T00:00:00.000Z' };
-  provide(join(home, '.config/vexel/config.json'), JSON.stringify({ onboarding }));
+  provideJson(paths.cliConfigFile(), { onboarding: { tavrinOnboardingSeenAt: '2026-01-01T00:00:00.000Z' } });
   provideSkills(join(home, 'skills to add'));
-  for (const { name, text } of demoLogs(home)) provide(join(home, '.config/vexel/harness/sessions', name), text);
+  earlierConversations(home).forEach(provideLog);
+  provideJson(paths.legacyConnectorsFile(), olderConnectors(servers));
   // The application migrates these files only once, so files that are added later would stay there.
-  if (!existsSync(join(dataDir, 'sessions'))) {
-    const files = demoOldSessions(readFileSync(join(SAMPLES, 'gradient.png')));
-    for (const [name, content] of Object.entries(files)) provide(join(dataDir, name), JSON.stringify(content));
-  }
-  const projects = join(dataDir, 'projects.json');
-  if (!existsSync(projects)) {
-    try {
-      const [shop, tides] = [join(home, 'shop'), join(home, 'tides')];
-      provideProject(makeProject, shop, join(home, '../shop.git'));
-      provideProject(makeRemoteProject, tides, join(home, '../tides.git'));
-      const rows = [project('shop', 'Shop', shop), project('tides', 'Tides', tides)];
-      provide(projects, JSON.stringify({ version: 2, projects: rows }, null, 2));
-    } catch (error) {
-      console.warn(`The demo has no project: ${error.message}`);
-    }
-  }
-  provide(join(dataDir, 'tavrin/connectors.json'), JSON.stringify(olderConnectors(servers), null, 2));
+  if (existsSync(paths.sessionsDir())) return;
+  const files = demoOldSessions(readFileSync(join(SAMPLES, 'gradient.png')));
+  for (const [name, content] of Object.entries(files)) provideJson(join(dataDir, name), content);
 }

@@ -2,10 +2,10 @@
 
 const DAY_MS = 86_400_000;
 
-const daysAgo = (days) => new Date(Date.now() - days * DAY_MS).toISOString();
+export const daysAgo = (days: number) => new Date(Date.now() - days * DAY_MS).toISOString();
 
 /** Returns the names of files in the data folder, and their contents. `picture` is the content of a PNG file. */
-export function demoOldSessions(picture) {
+export function demoOldSessions(picture: Buffer): Record<string, unknown> {
   const attachment = { path: 'dusk.png', mimeType: 'image/png', data: picture.toString('base64') };
   return {
     'conversations/demo-dusk.json': {
