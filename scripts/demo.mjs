@@ -116,7 +116,7 @@ env.VEXEL_TEST_CONNECTOR_RESOURCES = provideConnectorResources(
   `${root}.demo/resources`,
   `${root}dist/doubles/connectors.js`,
 );
-provideDemoData({
+await provideDemoData({
   home,
   dataDir: `${env.VEXEL_USER_DATA_DIR}/app-data`,
   referenceServer: REFERENCE_SERVER,
@@ -158,6 +158,7 @@ if (isPackaged) {
   command = [(await installOlderVersion(dir, feedUrl)).launcher];
 }
 
+if (isQuiet) console.log('The window opens now. Say "hello" in it. Ctrl+C closes it.');
 const app = spawn(command[0], command.slice(1), { stdio: ['inherit', isQuiet ? 'ignore' : 'inherit', 'inherit'], env });
 let isEnding = false;
 for (const signal of ['SIGINT', 'SIGTERM'])

@@ -13,10 +13,25 @@ import {
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { errorMessage } from '@/main/core/errors';
+import { GitService } from '@/main/workspace/git/gitService';
+import { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { createPathTable, harnessSessionsDir, type PathTable, resolveBaseDirs } from '@/shared/constants/paths';
+import type { DesktopConfigPatch } from '@/shared/types/config';
 import type { Project } from '@/shared/types/project';
+import type { UiState } from '@/shared/types/uiState';
 import { earlierConversations, type LoggedConversation, logOf } from './demoLogs';
-import { demoOldSessions } from './demoOldSessions';
+import { oldChats, oldTasks } from './demoOldSessions';
+import {
+  chatSessions,
+  codeSessions,
+  CRANE_FIGURES,
+  CRANES_PAGE,
+  CRANES_SESSION,
+  DELIVERY,
+  type DemoSession,
+  textsOf,
+  WORKTREE,
+} from './demoSessions';
 
 /** The text of each file, by its path. */
 type Files = Record<string, string>;
@@ -40,6 +55,7 @@ const HOME_FILES = {
   'src/loader.ts': "import { retries } from './config';\n\nexport const attempts = retries + 1;\n",
   'budget.csv': 'item,amount\nseeds,12\ntimber,340\n',
   'harbour/berths.csv': berths(2500),
+  [CRANE_FIGURES.path]: CRANE_FIGURES.text,
   'harbour/summary.md': `# The harbour
 
 What the [full report](report.docx) says, in short. Start with the [reading list](../notes/reading%20list.txt#top),
@@ -83,9 +99,6 @@ const SKILL_FILES = {
 /** A project with all types of changes. `/script change files` makes more. */
 const PROJECT_FILES: Files = {
   '.gitignore': 'node_modules/\n.env\n',
-  // The agent ignores this file until the user trusts the project.
-  '.vexel/skills/price-check/SKILL.md':
-    '---\nname: price-check\ndescription: Compares the prices with those of last week\n---\n\nRead `docs/notes.md` first.\n',
   'README.md': '# Shop\n\nWhat the cart costs, and why.\n',
   'src/cart.ts': `import { round } from './money';
 
@@ -99,6 +112,7 @@ export function total(cart: Cart): number {
   return sum;
 }
 `,
+  [DELIVERY.path]: DELIVERY.text,
   'src/money.ts': 'export const round = (cents: number): number => Math.round(cents);\n',
   'src/legacy/receipt.ts': 'export const receipt = (total: number): string => `Total: ${total}`;\n',
   'docs/notes.md': '# Notes\n\n- Prices are in cents.\n- Nobody rounds twice.\n',
@@ -143,7 +157,11 @@ function beginProject(folder: string, origin: string, files: Files) {
 
 /** The origin is a local folder, which the double of the remote workspaces can clone too. */
 function makeRemoteProject(folder: string, origin: string): void {
-  const { git, write } = beginProject(folder, origin, { 'README.md': '# Tides\n\nWhen the water is high.\n' });
+  const { git, write } = beginProject(folder, origin, {
+    'README.md': '# Tides\n\nWhen the water is high.\n',
+    // The agent ignores this file until the user trusts the project.
+    '.vexel/skills/next-tide/SKILL.md': skill('next-tide', 'Says when the water is high again'),
+  });
   git('remote', 'add', 'origin', origin);
   git('checkout', '-b', 'feature');
   write({ 'moon.md': 'The moon pulls.\n' });
@@ -182,7 +200,7 @@ function makeProject(folder: string, origin: string): void {
   git('add', '--all');
   write({
     'README.md': `${PROJECT_FILES['README.md']}\nGift cards are on their way.\n`,
-    'mein Büro.txt': 'Schreibtisch\nLampe\n',
+    'docs/prices at the café.txt': 'espresso 220\ntea 180\n',
     ...DEPENDENCIES,
   });
 }
@@ -215,6 +233,40 @@ function provideSkills(folder: string): void {
   }
 }
 
+/** Creates the sessions in the project "Shop", and the git worktree of one of them. */
+async function shopSessions(home: string, paths: PathTable): Promise<DemoSession[]> {
+  const shop = join(home, 'shop');
+  const worktrees = new WorktreeService({ worktreesRoot: paths.worktreesDir(), gitService: new GitService() });
+  const { worktreePath } = await worktrees.ensureTaskWorktree({ ...WORKTREE, repoPath: shop });
+  return codeSessions('shop', shop, worktreePath);
+}
+
+/** Makes the changes that the agent reports in the session. */
+function makeChanges({ cwd, messages }: DemoSession): void {
+  for (const message of messages)
+    if (message.role === 'tool')
+      for (const { path, newText } of message.diffs ?? []) writeFileSync(join(cwd, path), newText);
+}
+
+/** Opens one session in each mode. */
+function provideFirstScreen(paths: PathTable, chats: DemoSession[]): void {
+  const page = { id: 'page', kind: 'file', path: CRANES_PAGE.path } as const;
+  provideJson(paths.uiStateFile(), {
+    chatWorkPanelTabs: { [CRANES_SESSION]: { instances: [page], activeTabId: page.id, collapsed: false } },
+    // These notices would cover the conversation.
+    codeAutoModelTooltipDismissed: true,
+    memoryNoticeShown: true,
+  } satisfies Partial<UiState>);
+  // Two columns would be too narrow for code.
+  provideJson(paths.configFile(), {
+    preferences: { code: { defaultDiffView: 'inline' } },
+  } satisfies DesktopConfigPatch);
+  provideJson(join(paths.dataDir(), '../state.json'), {
+    'vexel.openTabs': { chat: chats.map(({ id }) => id), code: [WORKTREE.taskId] },
+    'vexel.activeTab': { chat: CRANES_SESSION, code: WORKTREE.taskId },
+  });
+}
+
 interface OlderServers {
   referenceServer?: { command: string; args: string[] };
   mcpOrigin?: string;
@@ -236,15 +288,22 @@ function provide(file: string, content: string | Buffer): void {
 
 const provideJson = (file: string, content: unknown) => provide(file, JSON.stringify(content, null, 2));
 
-/** Fills a home and a data folder for the demo. Existing files are not changed. */
-export function provideDemoData({ home, dataDir, ...servers }: { home: string; dataDir: string } & OlderServers): void {
+/** Fills the folders of a new demo. In an existing one, it only adds what is missing, except sessions. */
+export async function provideDemoData({
+  home,
+  dataDir,
+  ...servers
+}: { home: string; dataDir: string } & OlderServers): Promise<void> {
   const paths = createPathTable(() => resolveBaseDirs(home, { VEXEL_DESKTOP_CONFIG_DIR: dataDir }));
   const provideLog = (conversation: LoggedConversation) => {
     const { name, text } = logOf(conversation);
     provide(join(harnessSessionsDir(paths.harnessConfigDir()), name), text);
   };
+  const isNew = !existsSync(paths.sessionsDir());
+  let inShop: DemoSession[] = [];
   try {
     provideProjects(home, paths);
+    if (isNew) inShop = await shopSessions(home, paths);
   } catch (error) {
     console.warn(`The demo has no project, because git failed: ${errorMessage(error)}`);
   }
@@ -255,8 +314,21 @@ export function provideDemoData({ home, dataDir, ...servers }: { home: string; d
   provideSkills(join(home, 'skills to add'));
   earlierConversations(home).forEach(provideLog);
   provideJson(paths.legacyConnectorsFile(), olderConnectors(servers));
-  // The application migrates these files only once, so files that are added later would stay there.
-  if (existsSync(paths.sessionsDir())) return;
-  const files = demoOldSessions(readFileSync(join(SAMPLES, 'gradient.png')));
-  for (const [name, content] of Object.entries(files)) provideJson(join(dataDir, name), content);
+  if (!isNew) return;
+
+  const oldSessions = {
+    ...oldChats(readFileSync(join(SAMPLES, 'gradient.png'))),
+    ...(inShop.length > 0 && oldTasks()),
+  };
+  for (const [name, content] of Object.entries(oldSessions)) provideJson(join(dataDir, name), content);
+  const chats = chatSessions(home);
+  for (const session of [...chats, ...inShop]) {
+    makeChanges(session);
+    provideLog({ ...session, id: session.acpSessionId, messages: textsOf(session) });
+  }
+  provideFirstScreen(paths, chats);
+  // This folder marks the demo as complete.
+  provideFolder(paths.sessionsDir(), (folder) => {
+    for (const session of [...chats, ...inShop]) provideJson(join(folder, `${session.id}.json`), session);
+  });
 }

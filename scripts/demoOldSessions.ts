@@ -4,8 +4,8 @@ const DAY_MS = 86_400_000;
 
 export const daysAgo = (days: number) => new Date(Date.now() - days * DAY_MS).toISOString();
 
-/** Returns the names of files in the data folder, and their contents. `picture` is the content of a PNG file. */
-export function demoOldSessions(picture: Buffer): Record<string, unknown> {
+/** The content of each file, by its name in the data folder. `picture` is the content of a PNG file. */
+export function oldChats(picture: Buffer): Record<string, unknown> {
   const attachment = { path: 'dusk.png', mimeType: 'image/png', data: picture.toString('base64') };
   return {
     'conversations/demo-dusk.json': {
@@ -22,6 +22,12 @@ export function demoOldSessions(picture: Buffer): Record<string, unknown> {
         },
       ],
     },
+  };
+}
+
+/** The same for the tasks of the project "Shop". They are archived, because each one opens an empty terminal. */
+export function oldTasks(): Record<string, unknown> {
+  return {
     'conversations/demo-coupons.json': {
       conversationId: 'demo-coupons',
       title: 'Coupons',
@@ -38,15 +44,15 @@ export function demoOldSessions(picture: Buffer): Record<string, unknown> {
         conversationId: 'demo-coupons',
         title: 'Take coupons off the total',
         projectId: 'shop',
-        status: 'review',
-        reviewReason: 'needs-input',
-        reviewSince: Date.now() - 380 * DAY_MS,
+        status: 'closed',
+        archived: true,
       },
       {
         conversationId: 'demo-receipts',
         title: 'Print receipts in two languages',
         projectId: 'shop',
         status: 'backlog',
+        archived: true,
         createdAt: daysAgo(379),
         updatedAt: daysAgo(379),
       },

@@ -5,24 +5,16 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { launch } from '@/test/e2e/application';
-import { button, send, storedSessions, turnEnded } from '@/test/e2e/conversation';
+import { allowChanges, button, send, storedSessions, turnEnded } from '@/test/e2e/conversation';
 import { provideDemoData } from './demoData';
 
 const SIZE = { width: 1280, height: 800 };
 const PROMPT = 'Take gift cards off the cart’s total';
 const SPEAKERS = { user: 'You:   ', assistant: 'Agent: ', tool: '       ' };
 
-async function allow(page: Page, ...files: string[]): Promise<void> {
-  for (const file of files) {
-    await page.getByText(`"src/${file}.ts"`).waitFor();
-    await button(page, 'Allow once').click();
-  }
-}
-
 async function takePicture(page: Page, file: string): Promise<void> {
   await page.getByText('giftCardValue(cart)').last().waitFor();
   await page.getByText('"src/money.ts"').waitFor();
-  await button(page, 'Switch to inline view').click();
   await page.mouse.move(0, 0);
   const browser = await page.context().newCDPSession(page);
   await browser.send('Emulation.setDeviceMetricsOverride', { ...SIZE, deviceScaleFactor: 2, mobile: false });
@@ -37,7 +29,7 @@ const dir = mkdtempSync(path.join(tmpdir(), 'vexel-'));
 process.on('exit', () => rmSync(dir, { recursive: true, force: true }));
 const dataDir = path.join(dir, 'data/app-data');
 mkdirSync(dataDir, { recursive: true });
-provideDemoData({ home: path.join(dir, 'home'), dataDir });
+await provideDemoData({ home: path.join(dir, 'home'), dataDir });
 const script = JSON.stringify({ delayMs: 0, prompts: ['change files'] });
 const launched = launch({ dir, env: { VEXEL_SCRIPT: script, VEXEL_E2E: undefined } });
 const quit = () => launched.then((app) => app.quit()).catch(() => {});
@@ -49,9 +41,9 @@ try {
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
   await button(page, 'New session in Shop').click();
   await send(page, PROMPT);
-  await allow(page, 'cart', 'giftCards');
+  await allowChanges(page, 'src/cart.ts', 'src/giftCards.ts');
   await takePicture(page, process.argv[2]!);
-  await allow(page, 'money', 'legacy/receipt');
+  await allowChanges(page, 'src/money.ts', 'src/legacy/receipt.ts');
   await turnEnded(page);
   await quit();
   for (const { role, content } of storedSessions(app).find(({ title }) => title === PROMPT)!.messages)

@@ -14,8 +14,9 @@ if (plan === 'application') {
 } else if (plan === 'running') {
   console.log(IS_RUNNING);
 } else if (plan === 'demo') {
-  const realAgent = 'To use the real one, install vexel or name its program in VEXEL_CLI_PATH.';
-  console.log(`No agent was found on this machine, so a scripted one answers. ${realAgent}`);
+  console.log(`No agent was found on this machine, so this is a demo in which a script plays the agent.
+It doesn't change your own files. For the real agent, install "vexel" or set VEXEL_CLI_PATH to its program.
+`);
   process.argv.push('--quiet');
   await import('./demo.mjs');
 } else {

@@ -57,7 +57,7 @@ async function faultsByScreen(page: Page, walk: AsyncGenerator<string>): Promise
 }
 
 it('finds nothing that makes a screen inaccessible', { timeout: 300_000 }, async () => {
-  provideDemoData({ home: path.join(dir(), 'home'), dataDir: path.join(dir(), 'data/app-data') });
+  await provideDemoData({ home: path.join(dir(), 'home'), dataDir: path.join(dir(), 'data/app-data') });
   const { page } = await start({ delayMs: 0 });
   expect(await faultsByScreen(page, walkScreens(page))).toEqual({});
 });

@@ -45,6 +45,15 @@ export async function turnEnded(page: Page): Promise<void> {
   await stopButton(page).waitFor({ state: 'detached' });
 }
 
+/** Allows the agent to change these files, one after the other. */
+export async function allowChanges(page: Page, ...files: string[]): Promise<void> {
+  for (const file of files) {
+    // The next request replaces the one that was answered.
+    await page.getByText(`"${file}"`).waitFor();
+    await button(page, 'Allow once').click();
+  }
+}
+
 /** Starts a new chat for each prompt and waits for the reply. The last chat stays on the screen. */
 export async function beginChats(page: Page, ...prompts: string[]): Promise<void> {
   for (const prompt of prompts) {

@@ -1,7 +1,7 @@
 // Opens the screens and dialogs of the application one after the other, with the demo's data. The accessibility tests
 // check each of them, and scripts take screenshots.
 import type { Page } from 'playwright-core';
-import { button, promptField, send, turnEnded } from './conversation';
+import { allowChanges, button, promptField, send, turnEnded } from './conversation';
 import { pane } from './workPanel';
 
 const switchMode = (page: Page, mode: string) => page.getByRole('tab', { name: mode, exact: true }).click();
@@ -79,14 +79,13 @@ async function* codeScreens(page: Page): AsyncGenerator<string> {
   await dialog(page).waitFor();
   yield 'new project';
   await closeDialog(page);
-  await button(page, 'New session in Shop').click();
+  // The user doesn't trust this project yet.
+  await button(page, 'New session in Tides').click();
+  await button(page, 'Trust Tides').waitFor();
   yield 'new code session';
+  await button(page, 'New session in Shop').click();
   await send(page, '/script change files');
-  for (const file of ['cart', 'giftCards', 'money']) {
-    await page.getByText(`"src/${file}.ts"`).waitFor();
-    await button(page, 'Allow once').click();
-  }
-  // The next request replaces the one that was answered.
+  await allowChanges(page, 'src/cart.ts', 'src/giftCards.ts', 'src/money.ts');
   await page.getByText('"src/legacy/receipt.ts"').waitFor();
   yield 'changes';
   for (const choice of ['Rename project', 'Delete project']) {
