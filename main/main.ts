@@ -23,6 +23,7 @@ import {
   isOrgConnectorCallbackUrl,
   queueOrgConnectorCallbackUrl,
 } from './core/schemes/callbackUrls';
+import { leaveStartFolder } from './core/startFolder';
 import { createWindow, getCurrentWindow, showCurrentWindow } from './core/window/mainWindow';
 import { createEmitter, holdNotices } from './ipc/emitter';
 
@@ -131,6 +132,7 @@ async function main(): Promise<void> {
     log: (level, message, properties = {}) => shellLog[level](properties, message),
   });
   try {
+    leaveStartFolder();
     const movedUserData = applyUserDataOverride();
     if (movedUserData) shell.app.setUserDataDir(movedUserData);
     if (!(await shell.app.requestSingleInstanceLock())) return await shell.app.exit(0);

@@ -78,7 +78,7 @@ const env = {
 };
 
 const { passToRunningInstance } = await tsImport('../shell/chromium/instanceLock.ts', import.meta.url);
-if (await passToRunningInstance(env.VEXEL_USER_DATA_DIR, { argv: process.argv, cwd: process.cwd() })) {
+if (await passToRunningInstance(env.VEXEL_USER_DATA_DIR, process.argv)) {
   console.log(IS_RUNNING);
   process.exit();
 }

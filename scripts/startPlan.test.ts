@@ -56,7 +56,7 @@ it.each<[plan: string, machine: string, prepare: () => unknown]>([
     'where the application is already running',
     () => {
       vi.stubEnv('VEXEL_CLI_PATH', path.join(dir(), 'vexel'));
-      return running.take(path.join(dir(), 'data'), { argv: [], cwd: dir() });
+      return running.take(path.join(dir(), 'data'), []);
     },
   ],
   ['picture', 'without a display', () => vi.stubEnv('DISPLAY', '')],

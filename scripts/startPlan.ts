@@ -28,7 +28,6 @@ async function choose(): Promise<'application' | 'demo' | 'picture'> {
 }
 
 const choice = await choose();
-const isRunning =
-  choice === 'application' && (await passToRunningInstance(userDataDir, { argv: process.argv, cwd: process.cwd() }));
+const isRunning = choice === 'application' && (await passToRunningInstance(userDataDir, process.argv));
 export const startPlan = isRunning ? 'running' : choice;
 console.log(startPlan);

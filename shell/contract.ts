@@ -43,11 +43,8 @@ export interface AppEvents {
   'before-quit': Preventable;
   /** The user has opened the application again while it is running without a window. */
   activate: void;
-  /**
-   * Another instance was started, and exits because this one has the lock. Contains its command line and working
-   * directory.
-   */
-  'second-instance': { argv: string[]; cwd: string };
+  /** Another instance was started, and exits because this one has the lock. Contains its command line. */
+  'second-instance': { argv: string[] };
   /** The operating system passes on an address of the application's scheme. */
   'open-url': Preventable & { url: string };
   /** The last window was closed. Never emitted after a quit was requested. */

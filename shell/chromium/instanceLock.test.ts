@@ -35,7 +35,7 @@ it.each<[trouble: string, userDataDir: string, prepare: (userDataDir: string) =>
     prepare(userDataDir);
     const onSecond = vi.fn();
     const [first, second] = [1, 2].map(() => new InstanceLock(onSecond, () => false));
-    const commandLine = { argv: ['vexel://oauth/callback'], cwd: '/' };
+    const commandLine = ['vexel://oauth/callback'];
     expect(await first!.take(userDataDir, commandLine)).toBe(true);
     expect(await second!.take(userDataDir, commandLine)).toBe(false);
     expect(onSecond).toHaveBeenCalledExactlyOnceWith(commandLine);

@@ -7,11 +7,6 @@ import { homedir, tmpdir, userInfo } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
-export interface CommandLine {
-  argv: string[];
-  cwd: string;
-}
-
 /** A running instance that takes longer to answer is busy, but still counts as running. */
 const ANSWER_TIMEOUT_MS = 3000;
 /** A guard file that is older than this was left behind by a crash, because replacing a socket takes only a moment. */
@@ -25,7 +20,7 @@ export class InstanceLock {
   private guard?: string;
 
   constructor(
-    private readonly onSecond: (commandLine: CommandLine) => void,
+    private readonly onSecond: (argv: string[]) => void,
     private readonly isEnding: () => boolean,
   ) {}
 
@@ -33,12 +28,12 @@ export class InstanceLock {
    * If another instance is running, sends it the command line and returns false. If the other instance is exiting,
    * waits for its end and takes the lock.
    */
-  async take(userDataDir: string, commandLine: CommandLine): Promise<boolean> {
+  async take(userDataDir: string, argv: string[]): Promise<boolean> {
     mkdirSync(userDataDir, { recursive: true, mode: 0o700 });
     restrict(userDataDir, 0o700);
     const path = socketPath(userDataDir);
     for (;;) {
-      if (await isTakenBy(path, commandLine)) return false;
+      if (await isTakenBy(path, argv)) return false;
       if (await this.claim(path)) return true;
     }
   }
@@ -85,8 +80,8 @@ export class InstanceLock {
       socket.on('end', () => {
         if (this.isEnding()) return void socket.end('ending');
         socket.end('taken');
-        const commandLine = readCommandLine(text);
-        if (commandLine) this.onSecond(commandLine);
+        const argv = readCommandLine(text);
+        if (argv) this.onSecond(argv);
       });
     });
     this.server = server;
@@ -110,11 +105,10 @@ function restrict(path: string, mode: number): void {
   }
 }
 
-function readCommandLine(text: string): CommandLine | undefined {
+function readCommandLine(text: string): string[] | undefined {
   try {
-    const { argv, cwd } = JSON.parse(text) as Partial<CommandLine>;
-    const isList = Array.isArray(argv) && argv.every((argument) => typeof argument === 'string');
-    if (isList && typeof cwd === 'string') return { argv, cwd };
+    const { argv } = JSON.parse(text) as { argv?: unknown };
+    if (Array.isArray(argv) && argv.every((argument) => typeof argument === 'string')) return argv;
   } catch {
     // Not a message from another instance of the application.
   }
@@ -125,12 +119,12 @@ function readCommandLine(text: string): CommandLine | undefined {
  * Sends the command line to the running instance, without taking the lock. Scripts call this before they build and
  * start the application. Returns false if no instance is running.
  */
-export const passToRunningInstance = async (userDataDir: string, commandLine: CommandLine): Promise<boolean> =>
-  existsSync(userDataDir) && isTakenBy(socketPath(userDataDir), commandLine);
+export const passToRunningInstance = async (userDataDir: string, argv: string[]): Promise<boolean> =>
+  existsSync(userDataDir) && isTakenBy(socketPath(userDataDir), argv);
 
-async function isTakenBy(path: string, commandLine: CommandLine): Promise<boolean> {
+async function isTakenBy(path: string, argv: string[]): Promise<boolean> {
   for (;;) {
-    const answer = await ask(path, JSON.stringify(commandLine));
+    const answer = await ask(path, JSON.stringify({ argv }));
     if (answer !== 'ending') return answer === 'taken';
     await delay(50);
   }

@@ -89,7 +89,7 @@ it('passes a second start on to the first, and starts again after one that was k
   const second = start({}, 'vexel://oauth/callback?code=1');
   await expect(second.exited).resolves.toBe(0);
   expect(second.said).toEqual([['refused']]);
-  await expect.poll(() => first.said).toContainEqual(['second', 'vexel://oauth/callback?code=1', process.cwd()]);
+  await expect.poll(() => first.said).toContainEqual(['second', 'vexel://oauth/callback?code=1']);
 
   // The killed instance leaves its socket behind, and a frozen browser that still uses the profile.
   process.kill(first.browser, 'SIGSTOP');
@@ -118,7 +118,7 @@ it('restarts with another program, which keeps running after this one has exited
   const successor = join(dir, "the successor's launcher");
   const record = `${successor}.txt`;
   const command = [process.execPath, program, userDataDir, bridge].map((word) => `'${word}'`).join(' ');
-  writeFileSync(successor, `#!/bin/sh\ncd '${process.cwd()}'\necho $$ > "$0.pid"\nexec ${command} > "$0.txt"\n`, {
+  writeFileSync(successor, `#!/bin/sh\necho $$ > "$0.pid"\nexec ${command} > "$0.txt"\n`, {
     mode: 0o700,
   });
   // The successor isn't a child process of this test, so it is ended by the id that it has stored.

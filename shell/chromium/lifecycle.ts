@@ -42,8 +42,8 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   private lastRequest = -Infinity;
   private successor?: [program: string, ...args: string[]];
   private readonly lock = new InstanceLock(
-    (commandLine) => {
-      this.emit('second-instance', commandLine);
+    (argv) => {
+      this.emit('second-instance', { argv });
       if (!this.context.hasWindow()) this.emit('activate', undefined);
     },
     () => this.quitting || this.exiting,
@@ -64,7 +64,7 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
   }
 
   async requestSingleInstanceLock(): Promise<boolean> {
-    if (!(await this.lock.take(this.userDataDir, { argv: process.argv, cwd: process.cwd() }))) return false;
+    if (!(await this.lock.take(this.userDataDir, process.argv))) return false;
     if (!this.context.isReplaced()) return true;
     // While this instance waited for an earlier one to exit, that one installed an update. Start the new version
     // instead.
@@ -127,8 +127,7 @@ export class ShellLifecycle extends Emitter<AppEvents> implements AppLifecycle {
 
   private startSuccessor(): void {
     const [program, ...args] = this.successor!;
-    // The current working directory may no longer exist.
-    spawn(program, args, { cwd: homedir(), detached: true, stdio: 'ignore' }).once('error', () => {});
+    spawn(program, args, { detached: true, stdio: 'ignore' }).once('error', () => {});
   }
 
   private onSignal(): void {

@@ -26,6 +26,8 @@ export interface LaunchOptions {
   firstRun?: boolean;
   /** The maximum number of open files. */
   maxOpenFiles?: number;
+  /** Starts it from a folder that no longer exists. */
+  inDeletedFolder?: boolean;
   /** A folder that exists but never responds. */
   deadFolder?: string;
   /** The X display on which an ordinary user opens the window. */
@@ -74,7 +76,7 @@ function packagedEnv(dir: string) {
 }
 
 export function startProcess(options: LaunchOptions) {
-  const { dir, env, args = [], firstRun, maxOpenFiles, deadFolder, display, program } = options;
+  const { dir, env, args = [], firstRun, maxOpenFiles, inDeletedFolder, deadFolder, display, program } = options;
   const home = path.join(dir, 'home');
   const userData = path.join(dir, 'data');
   const dataDir = path.join(userData, 'app-data');
@@ -88,6 +90,7 @@ export function startProcess(options: LaunchOptions) {
   }
   const command = [...(program ? [program] : [process.execPath, path.join(root, 'dist/main/main.js')]), ...args];
   if (maxOpenFiles) command.unshift('sh', '-c', `ulimit -n ${maxOpenFiles} && exec "$0" "$@"`);
+  if (inDeletedFolder) command.unshift('sh', '-c', 'cd "$(mktemp -d)" && rmdir "$PWD" && exec "$0" "$@"');
   if (deadFolder) command.unshift(...withDeadFolder(deadFolder));
   if (display) command.unshift(...AS_ORDINARY_USER);
   const child = spawn(command[0]!, command.slice(1), {

@@ -5,7 +5,7 @@ import { expect, it } from 'vitest';
 import { EXT_AUTH_STATUS_METHOD } from '@/shared/acp/vendor';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { leftovers, SCRIPTED_AGENT } from './application';
-import { button, messages, promptField, send, stopButton, turnEnded, useChats } from './conversation';
+import { button, messages, promptField, replyTo, send, stopButton, turnEnded, useChats } from './conversation';
 
 const { dir, start, startShared } = useChats();
 
@@ -100,6 +100,12 @@ it('asks again after the page has crashed, and shows that the call is still runn
   gate.open();
   await page.getByText('The command has run.').waitFor();
   await turnEnded(page);
+});
+
+it('works after a start from a folder that was deleted', async () => {
+  const { page } = await start({}, { inDeletedFolder: true });
+  await send(page, 'Hello');
+  await replyTo(page, 'Hello').waitFor();
 });
 
 it('exits during a reply although the agent does not, and keeps the text so far', async () => {

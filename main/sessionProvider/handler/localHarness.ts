@@ -110,7 +110,7 @@ export class LocalHarness {
       },
     };
     const options = { userSkillsDir: host.paths.tavrinSkillsDir() };
-    // One process serves every project, so it runs in the application's own folder.
+    // One process serves every project, so it runs in the application's working directory.
     const provider: LocalSessionProvider =
       this.deps.createProvider?.(config, callbacks) ??
       new AcpSessionProvider(config, process.cwd(), callbacks, host.runtime.isPackaged, options);

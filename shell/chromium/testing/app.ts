@@ -20,7 +20,7 @@ if (!(await shell.app.requestSingleInstanceLock())) {
   tell('refused');
   await shell.app.exit(0);
 }
-shell.app.on('second-instance', ({ argv, cwd }) => tell('second', argv.at(-1), cwd));
+shell.app.on('second-instance', ({ argv }) => tell('second', argv.at(-1)));
 shell.app.on('window-all-closed', () => shell.app.quit());
 shell.app.on('before-quit', (event) => {
   event.preventDefault();
