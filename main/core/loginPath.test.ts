@@ -27,7 +27,10 @@ it('uses the PATH that the login shell prints last', async () => {
   expect(getNativePath()).toBe('/usr/bin:/bin');
 });
 
-it('builds PATH from existing folders if the login shell fails', async () => {
+it.each([
+  ['fails', 'exit 1'],
+  ['is replaced by another one after it has printed something else', 'echo "Settings:/etc/passwd"'],
+])('builds PATH from existing folders if the login shell %s', async (_what, interactive) => {
   const made = [
     '.local/share/fnm/node-versions/v1/installation/bin',
     '.nvm/versions/node/v2/bin',
@@ -36,8 +39,8 @@ it('builds PATH from existing folders if the login shell fails', async () => {
   ];
   for (const name of made) fs.mkdirSync(path.join(dir(), name), { recursive: true });
   const [fnm, nvm, cargo, extra] = made.map((name) => path.join(dir(), name));
-  // The shell fails in interactive mode (-i), but works otherwise.
-  shell(`[ "$2" = -i ] && exit 1; echo "/usr/bin:${extra}:/missing"`);
+  // Only the interactive shell (-i) has this problem.
+  shell(`if [ "$2" = -i ]; then ${interactive}; exit; fi; echo "/usr/bin:${extra}:/missing"`);
   vi.stubEnv('FNM_DIR', '');
   vi.stubEnv('NVM_DIR', '');
   await initPath();
