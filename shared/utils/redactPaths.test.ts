@@ -21,11 +21,14 @@ it.each([
 it.each([
   ["open '/Users/Zoë Öl/Kunde (Ä)/geheim plan.txt'", "open '<path>'"],
   ['Cannot read /home/ann/Meine Übung/plan.txt now', 'Cannot read <path> now'],
+  ["copy '/home/ann/Ann's plans' to '/home/l'été/x' isn't done", "copy '<path>' to '<path>' isn't done"],
   ['at /home/ann/node_modules/@acme/shop/a.js:3:4', 'at <path>:3:4'],
   ['/home/日本/秘密.txt, /home/é; moved /a to /b', '<path>, <path>; moved <path> to <path>'],
   ['no https://ann:key@host/x.git?token=key today', 'no https://host/x.git today'],
 ])('removes every part of names and keys from %s', (text, expected) => {
   expect(redactText(text)).toBe(expected);
+  // The page has already applied `redactPaths` to its reports.
+  expect(redactText(redactPaths(text))).toBe(expected);
   expect(redactText(expected)).toBe(expected);
 });
 

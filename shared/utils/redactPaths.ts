@@ -32,12 +32,18 @@ const QUOTED_PATH_REST = /(["'`])<path>[^\n"'`<>:]+\1/g;
 /** Matches the credentials and the query of a web address. Both may contain keys. */
 const ADDRESS_SECRETS = /\b(https?|wss?|ssh|git):\/\/(?:[^\s/?#@"'<>]*@)?([^\s?#"'<>]*)(?:[?#][^\s"'<>]*)?/gi;
 
+/** Matches an apostrophe inside a word, or between a removed path and its rest. All others may be quotes. */
+const APOSTROPHE = /(?<=[\w>\u0080-\uffff])'(?=[\w\u0080-\uffff])/g;
+/** Replaces apostrophes for a moment, because the patterns above stop at quotes. Texts don't contain this character. */
+const APOSTROPHE_MARK = '\ue000';
+
 /** For text that leaves this computer: removes paths, what is left of them, and keys in web addresses. */
 export const redactText = (text: string): string =>
-  redactPaths(text)
+  redactPaths(text.replace(APOSTROPHE, APOSTROPHE_MARK))
     .replace(PATH_REST, '<path>')
     .replace(QUOTED_PATH_REST, '$1<path>$1')
-    .replace(ADDRESS_SECRETS, '$1://$2');
+    .replace(ADDRESS_SECRETS, '$1://$2')
+    .replaceAll(APOSTROPHE_MARK, "'");
 
 /** Applies `redactPaths` to every string in a list or record, in place. */
 export function redactDeep(value: unknown): void {
