@@ -3,6 +3,9 @@ import { fileURLToPath } from 'node:url';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
+// With "production", which the developer may have set, React and Vite omit what the tests need.
+process.env.NODE_ENV = 'test';
+
 const alias = { '@': fileURLToPath(new URL('.', import.meta.url)).replace(/\/$/, '') };
 
 /** The slowest files start first. Otherwise the run might have to wait for one of them at the end. */
