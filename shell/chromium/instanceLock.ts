@@ -123,8 +123,11 @@ export const passToRunningInstance = async (userDataDir: string, argv: string[])
   existsSync(userDataDir) && isTakenBy(socketPath(userDataDir), argv);
 
 async function isTakenBy(path: string, argv: string[]): Promise<boolean> {
+  // Until it is restarted, an updated application runs an earlier version, and the first ones ignore a message without
+  // `cwd`.
+  const message = JSON.stringify({ argv, cwd: '' });
   for (;;) {
-    const answer = await ask(path, JSON.stringify({ argv }));
+    const answer = await ask(path, message);
     if (answer !== 'ending') return answer === 'taken';
     await delay(50);
   }
