@@ -18,6 +18,18 @@ const WITH_MOUSE =
 
 const WITHOUT_DISPLAY = ['--headless=new', '--disable-gpu', WITH_MOUSE];
 
+const UNUSED_FEATURES = [
+  'Translate',
+  // Don't restore pages from memory, because the shell's script would not report this.
+  'BackForwardCache',
+  // Don't ask Google for models that predict what the user does, or for the time.
+  'OptimizationHints',
+  'NetworkTimeServiceQuerying',
+];
+
+/** If Chromium receives this argument several times, it only obeys the last one. */
+const disableFeatures = (...others: string[]): string => `--disable-features=${[...UNUSED_FEATURES, ...others].join()}`;
+
 /**
  * The address of the page that a new window shows first. The title bar shows everything after the colon until the page
  * has a title. This isn't a web address, because the browser would request it before the shell can answer, and briefly
@@ -45,8 +57,8 @@ export const windowArguments = (options: WindowArguments): string[] => [
   '--hide-crash-restore-bubble',
   // Write the page's storage to disk after a second, instead of up to a minute, so that drafts survive a crash.
   '--enable-aggressive-domstorage-flushing',
-  // Don't restore pages from memory. With a development server, also let sandboxed documents connect to this machine.
-  `--disable-features=Translate,BackForwardCache${options.hasDevServer ? ',LocalNetworkAccessChecks' : ''}`,
+  // With a development server, let sandboxed documents connect to this machine.
+  disableFeatures(...(options.hasDevServer ? ['LocalNetworkAccessChecks'] : [])),
   // Without the first feature, sandboxed documents would share a process, so that an endless script in one would block
   // all others. The second one lets a page forbid its frames to take the focus, and with it the user's input.
   '--enable-features=IsolateSandboxedIframes:grouping/per-document,BlockingFocusWithoutUserActivation',
@@ -63,7 +75,6 @@ export const viewArguments = (scaleFactor: number): string[] => [
   // Screen sharing asks for permission in a dialog that nobody can see, and the page receives no input until it is
   // answered.
   '--disable-blink-features=GetDisplayMedia',
-  // Don't restore pages from memory, because the shell's script would not report this. Don't load pages in advance, and
-  // don't start a process for the menu of the address bar.
-  '--disable-features=Translate,BackForwardCache,Prerender2,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+  // Don't load pages in advance, and don't start a process for the menu of the address bar.
+  disableFeatures('Prerender2', 'WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'),
 ];

@@ -21,6 +21,9 @@ export interface BrowserOptions {
   args: string[];
 }
 
+/** Replaces the addresses of services that can't be turned off. Chromium refuses to connect to this port. */
+const NOWHERE = 'http://127.0.0.1:9';
+
 const SHARED_ARGUMENTS = [
   '--remote-debugging-pipe',
   // As root, Chromium can't use its sandbox, and --test-type hides the warning about this.
@@ -32,6 +35,8 @@ const SHARED_ARGUMENTS = [
   '--disable-component-update',
   '--disable-sync',
   '--disable-quic',
+  `--gaia-url=${NOWHERE}`,
+  `--component-updater=url-source=${NOWHERE}`,
   // The browser stores no passwords, so it doesn't need to ask the user to unlock a keyring.
   '--password-store=basic',
   '--use-mock-keychain',
@@ -117,7 +122,7 @@ export function endWithApplication(child: ChildProcess): void {
 
 /**
  * Sets preferences for which Chromium has no arguments, so that it doesn't offer to save passwords or addresses, or to
- * translate pages.
+ * translate pages, and doesn't contact Google's name servers when it can't find a site.
  */
 function prepareProfile(profileDir: string): void {
   const dir = join(profileDir, 'Default');
@@ -125,6 +130,7 @@ function prepareProfile(profileDir: string): void {
     credentials_enable_service: false,
     autofill: { profile_enabled: false, credit_card_enabled: false },
     translate: { enabled: false },
+    alternate_error_pages: { enabled: false },
   };
   mkdirSync(dir, { recursive: true, mode: 0o700 });
   const file = join(dir, 'Preferences');
