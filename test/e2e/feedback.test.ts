@@ -8,7 +8,7 @@ import { type IngestDouble, startIngest } from '@/test/doubles/ingest/start';
 import { beginChats, button, messages, promptField, send, turnEnded, useChats } from './conversation';
 import { hasFocus } from './keyboard';
 
-const { dir, start } = useChats();
+const { dir, start, startShared } = useChats();
 
 let service: IngestDouble;
 beforeEach(async () => {
@@ -89,8 +89,9 @@ it('sends a bug report with the logs and a part of the window, but without anyth
   }
 });
 
-it('says that a bug report was not sent if there is no service, and keeps its text even after a reload', async () => {
-  const { page } = await start();
+it('says that a bug report was not sent if the service fails, and keeps its text even after a reload', async () => {
+  service.setScript({ status: 500 });
+  const { page } = await start({}, { env: service.env });
   await send(page, '/bug it froze');
   await sendReport(page);
   await failure(page).waitFor();
@@ -105,6 +106,20 @@ it('says that a bug report was not sent if there is no service, and keeps its te
   await button(page, 'Close').click();
   await expect.poll(() => promptField(page).evaluate((field) => field === document.activeElement)).toBe(true);
   expect(await messages(page).count()).toBe(0);
+});
+
+it('says before anything is written that there is no service, and keeps the text of a command', async () => {
+  const { page } = await startShared();
+  const notice = page.getByRole('dialog', { name: "This copy can't send feedback" });
+  await button(page, 'Send feedback').click();
+  await notice.waitFor();
+  expect(await notice.getByRole('textbox').count()).toBe(0);
+  await page.keyboard.press('Escape');
+  await notice.waitFor({ state: 'detached' });
+  await send(page, '/bug it froze');
+  await notice.waitFor();
+  await page.reload();
+  expect(await notice.getByRole('textbox').inputValue()).toBe('it froze');
 });
 
 it('sends a rating once, keeps the text if the agent refuses it, and shows the rating after a restart', async () => {

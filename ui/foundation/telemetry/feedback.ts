@@ -19,6 +19,6 @@ export interface Feedback {
  */
 export async function sendFeedback({ attachments, ...feedback }: Feedback): Promise<void> {
   const client = await crashClient();
-  if (!client) throw new Error('This build has no address for feedback.');
+  if (!client) throw new Error('The crash-report client could not be loaded.');
   await client.deliverFeedback(feedback, attachments);
 }

@@ -1,13 +1,15 @@
 // The dialog for feedback and bug reports. It stays mounted while it is closed, so that a report that is still being
 // sent or has failed is there again when the dialog reopens, together with anything written in the meantime.
 import { CircleCheck } from 'lucide-react';
-import { lazy, Suspense, useEffect, useRef, useState } from 'react';
+import { lazy, Suspense, use, useEffect, useRef, useState } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Dialog, DialogContent, DialogFooter, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { CLOSES_IMMEDIATELY } from '@/ui/foundation/kit/menuClasses';
 import { keepStored, readStored } from '@/ui/foundation/storedRecord';
+import { telemetrySettings } from '@/ui/foundation/telemetry/telemetrySettings';
 import { BugReportForm } from './BugReportForm';
+import { CannotSend } from './CannotSend';
 import {
   REPORT_TYPE_COPY,
   type ReportDraft,
@@ -30,6 +32,7 @@ interface BugReportDialogProps {
 const EMPTY: ReportDraft = { message: '', reportType: 'feedback', includeLogs: true };
 
 export function BugReportDialog({ open, onOpenChange, initialMessage, initialReportType }: BugReportDialogProps) {
+  const canSend = use(telemetrySettings()).crashReports;
   // Restores an unsent draft after a reload, including the choice about session logs.
   const [draft, setDraft] = useState(() => readStored(UNSENT_REPORT_KEY, reportDraftSchema) ?? EMPTY);
   const [submitState, setSubmitState] = useState<'idle' | 'submitting' | 'success' | 'error'>('idle');
@@ -96,6 +99,7 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
   const holdsWork = !isReceived && (isEditing || draft.message.trim() !== '' || screenshot.attached !== undefined);
 
   function renderScreen() {
+    if (!canSend) return <CannotSend message={draft.message} messageRef={messageField} onClose={close} />;
     if (isReceived) return <BugReportSuccess reportType={draft.reportType} onClose={close} />;
     if (isEditing && screenshot.raw) {
       return (
@@ -134,7 +138,7 @@ export function BugReportDialog({ open, onOpenChange, initialMessage, initialRep
   return (
     <Dialog open={open && !isCapturing} onOpenChange={(next) => next || close()}>
       <DialogContent
-        className={cn(CLOSES_IMMEDIATELY, isReceived ? 'max-w-104' : isEditing ? 'max-w-160' : 'max-w-200')}
+        className={cn(CLOSES_IMMEDIATELY, isReceived || !canSend ? 'max-w-104' : isEditing ? 'max-w-160' : 'max-w-200')}
         preventCloseOnBackdropClick={holdsWork}
         onEscapeKeyDown={(event) => holdsWork && event.preventDefault()}
         onOpenAutoFocus={(event) => {

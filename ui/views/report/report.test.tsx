@@ -18,6 +18,7 @@ beforeEach(() => {
   service.send.mockReset().mockResolvedValue();
   const answer = (data: unknown) => vi.fn(async () => ({ ok: true, data }));
   globalThis.vexel = {
+    getTelemetrySettings: answer({ crashReports: true, analytics: null }),
     readSessionJson: answer('{"id":"s1","title":"secret"}'),
     readHarnessSessionJsonl: answer(null),
     readLogDirFiles: answer([
@@ -47,6 +48,8 @@ function Host() {
   );
 }
 
+/** The dialog first asks whether reports can be sent. */
+const mount = () => act(async () => void render(<Host />));
 const report = (message?: string) =>
   act(async () =>
     useUiStore.getState().openBugReport(message === undefined ? undefined : { message, reportType: 'bug' }),
@@ -64,7 +67,7 @@ async function addScreenshot() {
 }
 
 it('keeps text and screenshot until the report is received', async () => {
-  render(<Host />);
+  await mount();
   await report('it froze');
   await addScreenshot();
   expect(field().value).toBe('it froze');
@@ -107,7 +110,7 @@ it('redacts a long log completely, in pieces', async () => {
 });
 
 it('keeps everything that is written while a report is being sent', async () => {
-  render(<Host />);
+  await mount();
   await report('first');
   let received = () => {};
   service.send.mockReturnValueOnce(new Promise((resolve) => (received = resolve)));
@@ -125,7 +128,7 @@ it('keeps everything that is written while a report is being sent', async () => 
 });
 
 it('opens with the text it is given, not with the text from before it was closed', async () => {
-  render(<Host />);
+  await mount();
   await report();
   write('half a thought');
   await click('Close');
@@ -139,7 +142,7 @@ it('opens with the text it is given, not with the text from before it was closed
 
 it('says so if the window can’t be captured, and keeps the text', async () => {
   vi.mocked(globalThis.vexel.captureWindowScreenshot).mockResolvedValue({ ok: true, data: null });
-  render(<Host />);
+  await mount();
   await report('it froze');
   await click('Add screenshot');
   await screen.findByText('Could not capture the window. Try again.');
@@ -153,7 +156,7 @@ it.each([
   const raw = JSON.stringify({ id: '' }, null, 2);
   const data = JSON.stringify({ id: 'x'.repeat(length - raw.length) });
   vi.mocked(globalThis.vexel.readSessionJson).mockResolvedValue({ ok: true, data });
-  render(<Host />);
+  await mount();
   await report();
   await screen.findByText(/^One file listing every step/);
   await click('Session file #1');
