@@ -12,8 +12,11 @@ export const withDeadFolder = (folder: string): string[] => [
   ...['sh', '-c', MOUNT_SCRIPT, folder],
 ];
 
-/** Some systems don't allow a test to mount anything. */
+/**
+ * Some systems don't allow a test to mount anything. The shell runs no command here, because it would search the PATH
+ * for it. If the project is below the temporary folder, its `node_modules/.bin` is in the PATH and never responds.
+ */
 export function canMount(): boolean {
   const [program = '', ...args] = withDeadFolder(tmpdir());
-  return spawnSync(program, [...args, 'true']).status === 0;
+  return spawnSync(program, args).status === 0;
 }
