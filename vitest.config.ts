@@ -32,6 +32,8 @@ const UI_IN_PROCESSES = [
 export default defineConfig({
   resolve: { alias },
   test: {
+    // Some tests compare git's messages, which would otherwise be in the developer's language.
+    env: { LC_ALL: 'C.UTF-8', LANGUAGE: 'en' },
     // Output of the code under test is shown only for failed tests.
     silent: 'passed-only',
     // These timeouts only end tests that hang. They are far longer than a busy machine needs, so that no
