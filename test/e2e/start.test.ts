@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { CONFIG_SCHEMA_VERSION } from '@/shared/types/config';
 import { startIngest } from '@/test/doubles/ingest/start';
 import { useTempDir } from '../support/tempDir';
 import { type Application, leftovers, SCRIPTED_AGENT, startProcess } from './application';
@@ -102,6 +103,16 @@ test('starts without the libraries that are needed later, and loads those for re
 
 test('reports a missing agent or a broken configuration, and continues after the repair', async () => {
   const agent = path.join(dir(), 'vexel');
+  const file = path.join(dir(), 'data/app-data/config.json');
+  const original = JSON.stringify({
+    configVersion: CONFIG_SCHEMA_VERSION,
+    preferences: { analytics: { deviceId: 'known' } },
+    welcomeProbeShown: true,
+  });
+  // The application would otherwise create this file, and search for the agent again shortly after that. If it found
+  // the agent, "Retry" would disappear before the click.
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, original);
   const app = await launch({ dir: dir(), env: { VEXEL_CLI_PATH: agent } });
   await heading(app, 'Vexel CLI not found').waitFor();
   await app.page.getByText(`${agent} does not exist`).waitFor();
@@ -110,8 +121,6 @@ test('reports a missing agent or a broken configuration, and continues after the
   await app.page.getByRole('button', { name: 'Retry' }).click();
   await application(app).waitFor();
 
-  const file = path.join(app.dataDir, 'config.json');
-  const original = readFileSync(file, 'utf8');
   writeFileSync(file, JSON.stringify({ ...JSON.parse(original), debug: true }));
   await expect
     .poll(() => app.page.evaluate(() => globalThis.vexel.getConfig()))
