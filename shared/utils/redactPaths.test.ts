@@ -24,6 +24,8 @@ it.each([
   ["copy '/home/ann/Ann's plans' to '/home/l'été/x' isn't done", "copy '<path>' to '<path>' isn't done"],
   ['at /home/ann/node_modules/@acme/shop/a.js:3:4', 'at <path>:3:4'],
   ['/home/日本/秘密.txt, /home/é; moved /a to /b', '<path>, <path>; moved <path> to <path>'],
+  ["at file:///home/ann/Ada's%20shop/a.js now", 'at <path> now'],
+  ["can't open '/home/ann/Ada's shop/Zoë's plan.txt' or '/b'", "can't open '<path>' or '<path>'"],
   ['no https://ann:key@host/x.git?token=key today', 'no https://host/x.git today'],
 ])('removes every part of names and keys from %s', (text, expected) => {
   expect(redactText(text)).toBe(expected);
