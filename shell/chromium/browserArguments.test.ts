@@ -29,7 +29,7 @@ it('contacts only the sites that the user opens', async () => {
     '--enable-features=OptimizationTargetPrediction:fetch_startup_delay_ms/0',
   ];
   const program = join(dir(), 'browser');
-  writeFileSync(program, `#!/bin/sh\nexec '${findBrowser()}' "$@" ${args.join(' ')}`, { mode: 0o700 });
+  writeFileSync(program, `#!/bin/sh\nexec "${findBrowser()}" "$@" ${args.join(' ')}`, { mode: 0o700 });
   const { shell, window, end } = await startShell({ VEXEL_BROWSER_PATH: program });
   onTestFinished(end);
 

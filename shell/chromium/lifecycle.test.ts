@@ -117,10 +117,8 @@ it('starts after a power failure, even if the computer has been renamed since', 
 it('restarts with another program, which keeps running after this one has exited', async () => {
   const successor = join(dir, "the successor's launcher");
   const record = `${successor}.txt`;
-  const command = [process.execPath, program, userDataDir, bridge].map((word) => `'${word}'`).join(' ');
-  writeFileSync(successor, `#!/bin/sh\necho $$ > "$0.pid"\nexec ${command} > "$0.txt"\n`, {
-    mode: 0o700,
-  });
+  const command = [process.execPath, program, userDataDir, bridge].map((word) => `"${word}"`).join(' ');
+  writeFileSync(successor, `#!/bin/sh\necho $$ > "$0.pid"\nexec ${command} > "$0.txt"\n`, { mode: 0o700 });
   // The successor isn't a child process of this test, so it is ended by the id that it has stored.
   const end = (signal: string) => spawnSync('sh', ['-c', `kill -${signal} $(cat "$0")`, `${successor}.pid`]);
   onTestFinished(() => void end('KILL'));

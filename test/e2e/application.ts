@@ -70,7 +70,7 @@ function packagedEnv(dir: string) {
   const window = '--headless=new --disable-gpu --remote-debugging-port="$VEXEL_DEBUG_PORT"';
   provide(
     browser,
-    `#!/bin/sh\ncase "$*" in *--headless*) ;; *) set -- ${window} "$@" ;; esac\nexec '${findBrowser()}' "$@"\n`,
+    `#!/bin/sh\ncase "$*" in *--headless*) ;; *) set -- ${window} "$@" ;; esac\nexec "${findBrowser()}" "$@"\n`,
   );
   return { DISPLAY: ':none', VEXEL_BROWSER_PATH: browser };
 }

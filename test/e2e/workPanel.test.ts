@@ -101,7 +101,7 @@ it('opens a path in a reply at its line, sends lines to the agent, and restores 
 it('provides the text of diffs and terminals to a screen reader, even in high contrast mode', async () => {
   // The option makes the browser behave as if a screen reader were running.
   const browser = path.join(dir(), 'read-browser');
-  writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' --force-renderer-accessibility "$@"\n`, { mode: 0o700 });
+  writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" --force-renderer-accessibility "$@"\n`, { mode: 0o700 });
   const { page } = await start({}, { env: { VEXEL_BROWSER_PATH: browser } });
   await page.emulateMedia({ forcedColors: 'active' });
   await beginSession(page, 'Hello');

@@ -367,7 +367,7 @@ it('never returns a diff that was read before the request', async () => {
   // This git holds back each diff until the test allows it to continue.
   const [hasRead, mayAnswer] = [path.join(dir(), 'hasRead'), path.join(dir(), 'mayAnswer')];
   const hold = `text=$(git "$@"); echo >> '${hasRead}'; until [ -e '${mayAnswer}' ]; do sleep 0.01; done; echo "$text"`;
-  const script = `PATH='${process.env.PATH}'\ncase "$*" in *' diff '*) ${hold} ;; *) exec git "$@" ;; esac`;
+  const script = `PATH=\${PATH#*:}\ncase "$*" in *' diff '*) ${hold} ;; *) exec git "$@" ;; esac`;
   write('../bin/git', `#!/bin/sh\n${script}\n`, 0o755);
   vi.stubEnv('PATH', `${dir()}/bin:${process.env.PATH}`);
 

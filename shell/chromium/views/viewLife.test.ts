@@ -21,7 +21,7 @@ beforeAll(async () => {
   const program = join(dir, 'browser');
   const script = `#!/bin/sh
     case "$*" in *data/views*) echo $$ > '${dir}/pid'; [ -e '${dir}/broken' ] && exit 1;; esac
-    exec '${findBrowser()}' "$@"`;
+    exec "${findBrowser()}" "$@"`;
   await writeFile(program, script, { mode: 0o700 });
   await writeFile(join(dir, 'broken'), '');
   test = await startShell({ VEXEL_BROWSER_PATH: program });
