@@ -18,6 +18,9 @@ const WITH_MOUSE =
 
 const WITHOUT_DISPLAY = ['--headless=new', '--disable-gpu', WITH_MOUSE];
 
+/** If XDG_SESSION_TYPE isn't set, Chromium tries only X. */
+const ON_DISPLAY = process.env.WAYLAND_DISPLAY && !process.env.DISPLAY ? ['--ozone-platform=wayland'] : [];
+
 const UNUSED_FEATURES = [
   'Translate',
   // Don't restore pages from memory, because the shell's script would not report this.
@@ -49,7 +52,7 @@ export const windowArguments = (options: WindowArguments): string[] => [
   `--app=${options.startPage}`,
   `--window-size=${options.size.width},${options.size.height}`,
   ...(options.position ? [`--window-position=${options.position.x},${options.position.y}`] : []),
-  ...(options.headless ? WITHOUT_DISPLAY : []),
+  ...(options.headless ? WITHOUT_DISPLAY : ON_DISPLAY),
   // Keep painting replies while other windows cover this one.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
