@@ -3,6 +3,7 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -13,6 +14,16 @@ const run = promisify(execFile);
 
 /** How long a browser may take to exit before it is killed. */
 const GRACE_MS = 2000;
+
+/** How many lines of the browser's error output to keep. The last one alone rarely contains the cause. */
+const KEPT_LINES = 3;
+/**
+ * Lines that never contain the cause: Chromium works without the D-Bus services that it misses, and its child processes
+ * lose their connection whenever it ends.
+ */
+const NOISE = /\bdbus\b|\bbus\.cc\b|Broken pipe/i;
+/** Chromium starts each line with its process, the time and the position in its code. */
+const LINE_PREFIX = /^\[[^\]]*\] /;
 
 export interface BrowserOptions {
   program: string;
@@ -44,9 +55,9 @@ const SHARED_ARGUMENTS = [
 
 export class BrowserProcess {
   readonly connection: Connection;
-  /** Resolves when the process has ended, with the last line of its error output. */
+  /** Resolves when the process has ended, with the last lines of its error output. */
   readonly ended: Promise<string>;
-  private complaint = '';
+  private complaints: string[] = [];
 
   /**
    * Starts the process before returning, so that the browser starts up while the caller continues. Only if an earlier
@@ -78,14 +89,17 @@ export class BrowserProcess {
       },
     );
     const [, , errors, output, input] = this.child.stdio as [null, null, Readable, Writable, Readable];
-    errors.setEncoding('utf8').on('data', (text: string) => {
-      this.complaint = text.trim().split('\n').at(-1) || this.complaint;
+    createInterface(errors).on('line', (line) => {
+      if (!line || NOISE.test(line)) return;
+      this.complaints = [...this.complaints, line.replace(LINE_PREFIX, '')].slice(-KEPT_LINES);
     });
     this.connection = new Connection(output, input);
     endWithApplication(this.child);
     this.ended = new Promise((resolve) => {
       this.child.once('error', (error) => resolve(error.message));
-      this.child.once('exit', () => resolve(this.complaint));
+      const report = () => resolve(this.complaints.join('\n'));
+      // The last output is still in the pipe, and Node.js reads it between these two callbacks.
+      this.child.once('exit', () => setImmediate(() => setImmediate(report)));
     });
   }
 
@@ -98,11 +112,13 @@ export class BrowserProcess {
     this.connection.browser.tell('Browser.close');
     const timeout = new AbortController();
     const late = delay(GRACE_MS, 'late', { signal: timeout.signal }).catch(() => '');
-    if ((await Promise.race([this.ended.then(() => ''), late])) === 'late') {
-      if (this.pid !== undefined) await killGroup(this.pid);
-      await this.ended;
-    }
+    if ((await Promise.race([this.ended.then(() => ''), late])) === 'late') await this.kill();
     timeout.abort();
+  }
+
+  async kill(): Promise<void> {
+    if (this.pid !== undefined) await killGroup(this.pid);
+    await this.ended;
   }
 }
 

@@ -1,6 +1,6 @@
-// Finds the browser that shows the window: Chromium, Chrome or Edge. This is plain JavaScript without dependencies,
-// because the setup script uses it before anything is installed.
-import { accessSync, constants, statSync } from 'node:fs';
+// Finds the browsers that can show the window: Chromium, Chrome and Edge. This is plain JavaScript without
+// dependencies, because the setup script uses it before anything is installed.
+import { accessSync, constants, realpathSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 const COMMANDS = {
@@ -32,10 +32,9 @@ function usualPlaces(platform, env) {
   }
   return [
     '/usr/bin/chromium',
-    '/usr/lib/chromium/chromium',
     '/snap/bin/chromium',
-    '/opt/google/chrome/chrome',
-    '/opt/microsoft/msedge/msedge',
+    '/opt/google/chrome/google-chrome',
+    '/opt/microsoft/msedge/microsoft-edge',
   ];
 }
 
@@ -48,20 +47,27 @@ function isProgram(path) {
   }
 }
 
-export function findBrowser(env = process.env, platform = process.platform) {
+export function findBrowsers(env = process.env, platform = process.platform) {
   // If the variable contains a wrong path, report that instead of silently using another browser.
-  if (env.VEXEL_BROWSER_PATH) return isProgram(env.VEXEL_BROWSER_PATH) ? env.VEXEL_BROWSER_PATH : undefined;
+  if (env.VEXEL_BROWSER_PATH) return [env.VEXEL_BROWSER_PATH].filter(isProgram);
   const folders = (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean);
   const onPath = (COMMANDS[platform] ?? COMMANDS.linux).flatMap((command) =>
     folders.map((folder) => join(folder, command)),
   );
-  return [...onPath, ...usualPlaces(platform, env)].find(isProgram);
+  // Several commands can start the same browser.
+  const found = new Map();
+  for (const program of [...onPath, ...usualPlaces(platform, env)].filter(isProgram)) {
+    const id = realpathSync(program);
+    if (!found.has(id)) found.set(id, program);
+  }
+  return [...found.values()];
 }
 
-/** Returns a message for users without a browser. */
+export const findBrowser = (env, platform) => findBrowsers(env, platform)[0];
+
 export function howToGetBrowser(env = process.env, platform = process.platform) {
   if (env.VEXEL_BROWSER_PATH) return `VEXEL_BROWSER_PATH names no program: ${env.VEXEL_BROWSER_PATH}`;
-  const how = platform === 'linux' ? ' (Debian and Ubuntu: sudo apt-get install chromium)' : '';
+  const how = ' (Debian: sudo apt-get install chromium; Ubuntu: https://www.google.com/chrome)';
   const problem = 'Vexel Tavrin draws its window with Chromium, Chrome or Edge, and none was found.';
-  return `${problem} Install one${how}, or name it in VEXEL_BROWSER_PATH.`;
+  return `${problem} Install one${platform === 'linux' ? how : ''}, or name it in VEXEL_BROWSER_PATH.`;
 }

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest';
 import { bundleProgram } from '@/test/support/bundleProgram';
+import { findBrowser } from './findBrowser.mjs';
 import { buildScripts } from './testing/shellUnderTest';
 
 const dir = mkdtempSync(join(tmpdir(), 'lifecycle-test-'));
@@ -41,7 +42,7 @@ function start(env: Record<string, string | undefined> = {}, ...args: string[]):
   return run;
 }
 
-async function startRunning(env: Record<string, string> = {}): Promise<Run & { browser: number }> {
+async function startRunning(env: Record<string, string | undefined> = {}): Promise<Run & { browser: number }> {
   const run = start(env);
   await expect.poll(() => run.said, { message: run.errors }).toContainEqual(['running', expect.any(Number)]);
   return { ...run, browser: run.said.find(([what]) => what === 'running')![1] as number };
@@ -156,10 +157,45 @@ it.each(['', ', even a browser that no longer responds'])(
 it.each([
   ['no display', { VEXEL_HEADLESS: undefined, DISPLAY: undefined, WAYLAND_DISPLAY: undefined }, /needs a display/],
   ['no browser', { VEXEL_BROWSER_PATH: '/nowhere/chromium' }, /VEXEL_BROWSER_PATH names no program/],
-  ['a browser that does not start', { VEXEL_BROWSER_PATH: '/bin/false' }, /could not open its window/],
 ])('reports in one line that there is %s', async (_what, env, message) => {
   const run = start(env);
   await expect(run.exited).resolves.toBe(1);
   expect(run.errors.trim()).toMatch(message);
   expect(run.errors.trim().split('\n')).toHaveLength(1);
+});
+
+/** Creates programs and returns a PATH on which they come first. */
+function providePrograms(scripts: Record<string, string>): string {
+  const folder = mkdtempSync(join(dir, 'programs-'));
+  for (const [name, script] of Object.entries(scripts)) {
+    writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`, { mode: 0o700 });
+  }
+  return `${folder}:${process.env.PATH}`;
+}
+
+it('opens the window with the next browser if one fails', async () => {
+  const PATH = providePrograms({ chromium: 'exit 1', 'chromium-browser': `exec '${findBrowser()}' "$@"` });
+  const run = await startRunning({ PATH, VEXEL_BROWSER_PATH: undefined });
+  run.child.kill('SIGTERM');
+  await expect(run.exited).resolves.toBe(0);
+});
+
+it('says why there is no window, and exits when the user has read it', async () => {
+  const [shown, read] = [join(dir, 'shown'), join(dir, 'read')];
+  const PATH = providePrograms({
+    browser: `cat >&2 <<'END'
+[1:1:1228/230519.739627:ERROR:chrome/browser/process_singleton_posix.cc:349] The disk is broken.
+[1:2:1228/230519.739723:ERROR:dbus/bus.cc:405] Failed to connect to the bus
+[3:3:0100/000000.780702:ERROR:content/zygote/zygote_linux.cc:662] write: Broken pipe (32)
+END`,
+    zenity: `echo "$*" > '${shown}.new'; mv '${shown}.new' '${shown}'; until [ -e '${read}' ]; do sleep 0.1; done`,
+  });
+  const browser = join(PATH.split(':')[0]!, 'browser');
+  const run = start({ PACKAGED: '1', DISPLAY: ':none', PATH, VEXEL_BROWSER_PATH: browser });
+  await expect
+    .poll(() => existsSync(shown) && readFileSync(shown, 'utf8'))
+    .toContain(`${browser}: The disk is broken.\n\n`);
+  writeFileSync(read, '');
+  await expect(run.exited).resolves.toBe(1);
+  expect(run.said).toEqual([]);
 });

@@ -12,7 +12,7 @@ import { ChannelRegistry } from './channels';
 import { DesktopDialogs } from './dialogs';
 import { isDisplayNamed, storedDisplays } from './display';
 import { Emitter } from './emitter';
-import { findBrowser, howToGetBrowser } from './findBrowser.mjs';
+import { findBrowsers, howToGetBrowser } from './findBrowser.mjs';
 import { ShellLifecycle } from './lifecycle';
 import { ShellMenus } from './menus';
 import { ProcessMetrics } from './metrics';
@@ -45,6 +45,9 @@ export interface ChromiumShellOptions {
 /** The keys under which the shell stores its own values, next to the application's. */
 const DISPLAYS_KEY = 'shell.displays';
 const APPEARANCE_KEY = 'shell.appearance';
+
+const ANOTHER_BROWSER =
+  'If you cannot solve this, install another browser (Chromium, Chrome or Edge), or name one in VEXEL_BROWSER_PATH.';
 
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const env = options.isPackaged ? {} : process.env;
@@ -86,9 +89,11 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const appearance = new SystemAppearance();
   const dialogs = new DesktopDialogs({ hasDisplay, testFile: env.VEXEL_TEST_DIALOGS, page: () => openWindow()?.page });
   let displays: Display[] = [];
-  let program = '';
+  let programs: string[] = [];
+  // A view is always inside the window.
+  const windowProgram = () => window!.browser.program;
   const views = new ChromiumViews({
-    program: () => program,
+    program: windowProgram,
     profileDir: () => join(app.getUserDataDir(), 'views'),
     displays: () => displays,
     headless: isHeadless,
@@ -107,14 +112,13 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   }
 
   async function prepare(): Promise<void> {
-    const found = findBrowser();
-    if (!found) return fail(howToGetBrowser());
+    programs = findBrowsers();
+    if (programs.length === 0) return fail(howToGetBrowser());
     if (!isHeadless && !hasDisplay) {
       return fail(
         `${options.appName} needs a display to open its window, and neither DISPLAY nor WAYLAND_DISPLAY names one.`,
       );
     }
-    program = found;
     displays = storedDisplays(store.get(DISPLAYS_KEY));
     await appearance.ask(store.get(APPEARANCE_KEY));
   }
@@ -133,12 +137,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       devServerUrl: options.isPackaged ? undefined : options.devServerUrl,
       reachesLoopback: !options.isPackaged,
       warn,
-      browser: {
-        program,
-        profileDir: join(app.getUserDataDir(), 'window'),
-        headless: isHeadless,
-        debugPort: env.VEXEL_DEBUG_PORT,
-      },
+      programs,
+      profileDir: () => join(app.getUserDataDir(), 'window'),
+      browser: { headless: isHeadless, debugPort: env.VEXEL_DEBUG_PORT },
       title: options.appName,
       onAppearance: (dark) => {
         appearance.set(dark ? 'dark' : 'light');
@@ -148,8 +149,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
         displays = known;
         remember(DISPLAYS_KEY, known);
       },
-      onFailedStart: (complaint) =>
-        void fail(`${options.appName} could not open its window with ${program}: ${complaint || 'it ended at once'}`),
+      onFailedStart: (reasons) =>
+        void fail([`${options.appName} could not open its window.`, ...reasons, ANOTHER_BROWSER].join('\n\n')),
     });
     window = created;
     menus.attach(created);

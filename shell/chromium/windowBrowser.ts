@@ -1,9 +1,10 @@
 // The browser that runs the window: its process, the application's page, and the handling of other pages that open in
 // it.
+import { setTimeout as delay } from 'node:timers/promises';
 import type { WindowOptions } from '../contract';
 import { appOrigins, isAppPage } from './addresses';
 import { blankPage, startPage, windowArguments, type WindowArguments } from './browserArguments';
-import { BrowserProcess, type BrowserOptions } from './browserProcess';
+import { BrowserProcess } from './browserProcess';
 import type { Params, Session } from './connection';
 import { listProcesses } from './metrics';
 import { ChromiumPage, type PageContext } from './page';
@@ -16,19 +17,23 @@ export interface WindowBrowserContext extends PageContext {
   schemes: SchemeRegistry;
   /** Whether the page may connect to servers on this machine, if its policy allows them. */
   reachesLoopback: boolean;
-  browser: Pick<BrowserOptions, 'program' | 'profileDir'> & Pick<WindowArguments, 'headless' | 'debugPort'>;
+  /** The installed browsers, in the order in which to try them. */
+  programs: string[];
+  profileDir(program: string): string;
+  browser: Pick<WindowArguments, 'headless' | 'debugPort'>;
   /** Shown in the title bar until the first page has loaded. */
   title: string;
-  /** Called if the browser exits before its window is open, or never opens one. */
-  onFailedStart(complaint: string): void;
+  /** Called if no browser could open the window, with the reason of each. */
+  onFailedStart(reasons: string[]): void;
 }
 
 export class WindowBrowser {
   readonly page: ChromiumPage;
   /** Resolves when the browser's window is open and accepts commands. */
   readonly opened: Promise<void>;
-  private readonly process: Promise<BrowserProcess>;
-  private readonly startTimer: NodeJS.Timeout;
+  /** The browser that draws the window, or that is being tried. */
+  program = '';
+  private process?: Promise<BrowserProcess>;
   private browser?: Session;
   private session?: Session;
   private targetId = '';
@@ -49,23 +54,49 @@ export class WindowBrowser {
       size: { width, height },
       ...(x !== undefined && y !== undefined && { position: { x, y } }),
     });
-    this.process = BrowserProcess.start({ ...context.browser, args });
-    this.opened = this.process.then((process) => this.connect(process));
-    this.startTimer = setTimeout(() => context.onFailedStart('it does not answer'), START_TIMEOUT_MS);
-    this.opened.catch(() => {}).finally(() => clearTimeout(this.startTimer));
-    const ended = this.process.then((process) => process.ended);
-    const onEnded = (complaint: string) => {
-      if (!this.ending && this.session) context.warn("the window's browser ended", { complaint });
-      else if (!this.ending) context.onFailedStart(complaint);
-      this.onGone();
-    };
-    ended.then(onEnded, (error: unknown) => context.onFailedStart(String(error)));
+    this.opened = new Promise((resolve) => void this.start(args, resolve));
+  }
+
+  /** Tries one browser after the other until one opens the window. */
+  private async start(args: string[], onOpened: () => void): Promise<void> {
+    const reasons: string[] = [];
+    for (const program of this.context.programs) {
+      const reason = await this.open(program, args).catch(String);
+      if (!reason) return onOpened();
+      if (this.ending) return this.onGone();
+      this.context.warn('a browser could not open the window', { program, reason });
+      reasons.push(`${program}: ${reason}`);
+      // The page can't be connected to another browser.
+      if (this.session) break;
+    }
+    this.context.onFailedStart(reasons);
+  }
+
+  /** Resolves when the browser has opened the window, or with the reason why it can't. */
+  private async open(program: string, args: string[]): Promise<string | undefined> {
+    this.program = program;
+    this.targetId = '';
+    this.process = BrowserProcess.start({ program, profileDir: this.context.profileDir(program), args });
+    const process = await this.process;
+    const reason = await Promise.race([
+      process.ended.then((complaint) => complaint || 'it ended at once'),
+      this.connect(process).then(() => undefined, String),
+      delay(START_TIMEOUT_MS, 'it does not answer', { ref: false }),
+    ]);
+    if (reason) await process.kill();
+    else void process.ended.then((complaint) => this.onEnded(complaint));
+    return reason;
+  }
+
+  private onEnded(complaint: string): void {
+    if (!this.ending) this.context.warn("the window's browser ended", { complaint });
+    this.onGone();
   }
 
   private connect({ connection }: BrowserProcess): Promise<void> {
     const { browser } = connection;
     this.browser = browser;
-    return new Promise((resolve) => {
+    return new Promise((resolve, reject) => {
       const onTarget = ({ targetInfo }: Params) => {
         const { targetId, type, url, openerId } = targetInfo as TargetInfo;
         if (type !== 'page' || targetId === this.targetId) return;
@@ -73,9 +104,7 @@ export class WindowBrowser {
           // Some browsers open pages of their own at startup.
           if (!url.startsWith('data:')) return;
           this.targetId = targetId;
-          this.attach(browser).then(resolve, (error: unknown) => {
-            if (!this.ending && !this.page.isDestroyed()) this.context.onFailedStart(String(error));
-          });
+          this.attach(browser).then(resolve, reject);
         } else if (openerId === this.targetId) {
           // The page has opened a window, although the shell's script in it should have prevented this.
           browser.tell('Target.closeTarget', { targetId });
@@ -139,7 +168,6 @@ export class WindowBrowser {
   }
 
   private onGone(): void {
-    clearTimeout(this.startTimer);
     if (this.page.isDestroyed()) return;
     this.page.destroy();
     // On macOS, a browser continues to run without windows.
@@ -156,7 +184,8 @@ export class WindowBrowser {
   /** Closes the window and ends its processes, by force if they don't respond. */
   async end(): Promise<void> {
     this.ending = true;
-    await (await this.process).end();
+    const process = await this.process?.catch(() => undefined);
+    await process?.end();
   }
 
   listProcesses() {

@@ -8,7 +8,7 @@ const [, , userDataDir = '', bridgeScriptPath = ''] = process.argv;
 
 const shell = createChromiumShell({
   appName: 'Shell test',
-  isPackaged: false,
+  isPackaged: process.env.PACKAGED === '1',
   bridgeScriptPath,
   insideScriptPath: '',
   updates: process.env.INSTALLATION
