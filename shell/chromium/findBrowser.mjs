@@ -1,7 +1,7 @@
 // Finds the browsers that can show the window: Chromium, Chrome and Edge. This is plain JavaScript without
 // dependencies, because the setup script uses it before anything is installed.
-import { accessSync, constants, realpathSync, statSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs';
+import { basename, delimiter, join } from 'node:path';
 
 const COMMANDS = {
   linux: [
@@ -47,6 +47,22 @@ function isProgram(path) {
   }
 }
 
+/** Ubuntu's `chromium-browser` is a script that runs the snap. */
+function snapInScript(program) {
+  try {
+    const isScript = statSync(program).size < 10_000;
+    return isScript ? /^#!.*\/snap\/bin\/([\w-]+)/s.exec(readFileSync(program, 'latin1'))?.[1] : undefined;
+  } catch {
+    // Some programs can be run but not read. They aren't scripts.
+    return undefined;
+  }
+}
+
+export function snapName(program) {
+  // All snaps are started through links to the program `snap`, which recognises them by the name of the link.
+  return basename(realpathSync(program)) === 'snap' ? basename(program).split('.')[0] : snapInScript(program);
+}
+
 export function findBrowsers(env = process.env, platform = process.platform) {
   // If the variable contains a wrong path, report that instead of silently using another browser.
   if (env.VEXEL_BROWSER_PATH) return [env.VEXEL_BROWSER_PATH].filter(isProgram);
@@ -55,12 +71,14 @@ export function findBrowsers(env = process.env, platform = process.platform) {
     folders.map((folder) => join(folder, command)),
   );
   // Several commands can start the same browser.
-  const found = new Map();
+  const snaps = new Map();
+  const others = new Map();
   for (const program of [...onPath, ...usualPlaces(platform, env)].filter(isProgram)) {
-    const id = realpathSync(program);
+    const snap = snapName(program);
+    const [found, id] = snap ? [snaps, snap] : [others, realpathSync(program)];
     if (!found.has(id)) found.set(id, program);
   }
-  return [...found.values()];
+  return [...others.values(), ...snaps.values()];
 }
 
 export const findBrowser = (env, platform) => findBrowsers(env, platform)[0];

@@ -17,6 +17,7 @@ import { ShellLifecycle } from './lifecycle';
 import { ShellMenus } from './menus';
 import { ProcessMetrics } from './metrics';
 import { DesktopNotifications } from './notifications';
+import { profileDirFor } from './profileDir';
 import { SchemeRegistry } from './requests';
 import { FileStore } from './store';
 import { systemOpener } from './system';
@@ -90,11 +91,13 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const dialogs = new DesktopDialogs({ hasDisplay, testFile: env.VEXEL_TEST_DIALOGS, page: () => openWindow()?.page });
   let displays: Display[] = [];
   let programs: string[] = [];
+  const profileDir = (program: string, name: 'window' | 'views') =>
+    profileDirFor(program, join(app.getUserDataDir(), name));
   // A view is always inside the window.
   const windowProgram = () => window!.browser.program;
   const views = new ChromiumViews({
     program: windowProgram,
-    profileDir: () => join(app.getUserDataDir(), 'views'),
+    profileDir: () => profileDir(windowProgram(), 'views'),
     displays: () => displays,
     headless: isHeadless,
     schemes,
@@ -138,7 +141,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       reachesLoopback: !options.isPackaged,
       warn,
       programs,
-      profileDir: () => join(app.getUserDataDir(), 'window'),
+      profileDir: (program) => profileDir(program, 'window'),
       browser: { headless: isHeadless, debugPort: env.VEXEL_DEBUG_PORT },
       title: options.appName,
       onAppearance: (dark) => {

@@ -1,0 +1,45 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, it } from 'vitest';
+import { findBrowsers } from './findBrowser.mjs';
+import { profileDirFor } from './profileDir';
+
+const dir = mkdtempSync(join(tmpdir(), 'find-browser-'));
+const home = join(dir, 'home');
+const at = (name: string) => join(dir, name);
+const program = (name: string, text = '') => writeFileSync(at(name), `#!/bin/sh\n${text}\n`, { mode: 0o700 });
+
+// The same programs and links as on Ubuntu with Chrome.
+program('snap');
+symlinkSync('snap', at('chromium'));
+program('chromium-browser', 'exec /snap/bin/chromium "$@"');
+program('chrome');
+symlinkSync('chrome', at('google-chrome'));
+symlinkSync('google-chrome', at('google-chrome-stable'));
+
+afterAll(() => rmSync(dir, { recursive: true }));
+
+it('finds each browser once, and snaps last', () => {
+  // This machine's own browsers are found too.
+  const found = findBrowsers({ PATH: dir }, 'linux').filter((path) => path.startsWith(dir));
+  expect(found).toEqual([at('google-chrome-stable'), at('chromium')]);
+  const VEXEL_BROWSER_PATH = at('chromium-browser');
+  expect(findBrowsers({ PATH: dir, VEXEL_BROWSER_PATH }, 'linux')).toEqual([VEXEL_BROWSER_PATH]);
+});
+
+it('gives a snap a profile that it can use, with the text that was typed in another browser', () => {
+  const profileOf = (name: string, usualDir: string) => profileDirFor(at(name), usualDir, () => home);
+  const hidden = join(home, '.config/App/window');
+  const visible = join(home, 'project/.demo/window');
+  const storage = 'Default/Local Storage';
+  mkdirSync(join(hidden, storage), { recursive: true });
+  writeFileSync(join(hidden, storage, 'draft'), 'typed');
+  expect(profileOf('google-chrome', hidden)).toBe(hidden);
+  expect(profileOf('chromium', visible)).toBe(visible);
+
+  const own = join(home, 'snap/chromium/common/vexel-tavrin');
+  for (const name of ['chromium', 'chromium-browser']) expect(profileOf(name, hidden)).toBe(join(own, hidden));
+  expect(readFileSync(join(own, hidden, storage, 'draft'), 'utf8')).toBe('typed');
+  expect(profileOf('chromium', '/srv/window')).toBe(join(own, '/srv/window'));
+});
