@@ -174,7 +174,7 @@ function providePrograms(scripts: Record<string, string>): string {
 }
 
 it('opens the window with the next browser if one fails', async () => {
-  const PATH = providePrograms({ chromium: 'exit 1', 'chromium-browser': `exec '${findBrowser()}' "$@"` });
+  const PATH = providePrograms({ chromium: 'exit 1', 'chromium-browser': `exec "${findBrowser()}" "$@"` });
   const run = await startRunning({ PATH, VEXEL_BROWSER_PATH: undefined });
   run.child.kill('SIGTERM');
   await expect(run.exited).resolves.toBe(0);
