@@ -19,6 +19,7 @@ import { createPathTable, harnessSessionsDir, type PathTable, resolveBaseDirs } 
 import type { DesktopConfigPatch } from '@/shared/types/config';
 import type { Project } from '@/shared/types/project';
 import type { UiState } from '@/shared/types/uiState';
+import { fileTabId } from '@/ui/foundation/panel/workTabs';
 import { earlierConversations, type LoggedConversation, logOf } from './demoLogs';
 import { oldChats, oldTasks } from './demoOldSessions';
 import {
@@ -250,7 +251,8 @@ function makeChanges({ cwd, messages }: DemoSession): void {
 
 /** Opens one session in each mode. */
 function provideFirstScreen(paths: PathTable, chats: DemoSession[]): void {
-  const page = { id: 'page', kind: 'file', path: CRANES_PAGE.path } as const;
+  const { path } = CRANES_PAGE;
+  const page = { id: fileTabId(path), kind: 'file', path } as const;
   provideJson(paths.uiStateFile(), {
     chatWorkPanelTabs: { [CRANES_SESSION]: { instances: [page], activeTabId: page.id, collapsed: false } },
     // These notices would cover the conversation.
