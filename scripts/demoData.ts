@@ -117,6 +117,7 @@ export function total(cart: Cart): number {
   'src/money.ts': 'export const round = (cents: number): number => Math.round(cents);\n',
   'src/legacy/receipt.ts': 'export const receipt = (total: number): string => `Total: ${total}`;\n',
   'docs/notes.md': '# Notes\n\n- Prices are in cents.\n- Nobody rounds twice.\n',
+  'docs/vouchers.md': '# Gift cards\n\nThey are worth €5 to €200, for three years.\n',
   'docs/checkout.md': '# Checkout\n\nThe cart is frozen before it is paid for.\n',
 };
 

@@ -14,7 +14,7 @@ const SPEAKERS = { user: 'You:   ', assistant: 'Agent: ', tool: '       ' };
 
 async function takePicture(page: Page, file: string): Promise<void> {
   await page.getByText('giftCardValue(cart)').last().waitFor();
-  await page.getByText('"src/money.ts"').waitFor();
+  await page.getByText('"docs/vouchers.md"').waitFor();
   await page.mouse.move(0, 0);
   const browser = await page.context().newCDPSession(page);
   await browser.send('Emulation.setDeviceMetricsOverride', { ...SIZE, deviceScaleFactor: 2, mobile: false });
@@ -41,9 +41,9 @@ try {
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
   await button(page, 'New session in Shop').click();
   await send(page, PROMPT);
-  await allowChanges(page, 'src/cart.ts', 'src/giftCards.ts');
+  await allowChanges(page, 'src/giftCards.ts', 'src/cart.ts');
   await takePicture(page, process.argv[2]!);
-  await allowChanges(page, 'src/money.ts', 'src/legacy/receipt.ts');
+  await allowChanges(page, 'docs/vouchers.md', 'src/legacy/receipt.ts');
   await turnEnded(page);
   await quit();
   for (const { role, content } of storedSessions(app).find(({ title }) => title === PROMPT)!.messages)

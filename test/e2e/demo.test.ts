@@ -21,7 +21,13 @@ it('opens with finished work in both modes, and continues it', async () => {
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
   await expect.poll(() => shownLines(page)).toContain('  return sum >= rates.freeFrom ? 0 : rates.parcel;');
   await send(page, 'Go on');
-  await allowChanges(page, 'src/cart.ts', 'src/giftCards.ts', 'src/money.ts', 'src/legacy/receipt.ts');
+  await allowChanges(page, 'src/giftCards.ts', 'src/cart.ts');
+  await page.getByText('"docs/vouchers.md"').waitFor();
+  await button(page, 'Reject').click();
+  await page.getByText('change nothing else').waitFor();
+  // The agent doesn't make the same changes twice.
+  await send(page, 'Go on');
+  await allowChanges(page, 'docs/vouchers.md', 'src/legacy/receipt.ts');
   await page.getByText('now takes the gift card off the sum').waitFor();
   const { cwd } = JSON.parse(readFileSync(path.join(dataDir, 'sessions/demo-delivery.json'), 'utf8')) as Session;
   execFileSync(tsc, ['--ignoreConfig', '--noEmit', '--strict', 'src/cart.ts'], { cwd, stdio: 'inherit' });

@@ -85,7 +85,7 @@ async function* codeScreens(page: Page): AsyncGenerator<string> {
   yield 'new code session';
   await button(page, 'New session in Shop').click();
   await send(page, '/script change files');
-  await allowChanges(page, 'src/cart.ts', 'src/giftCards.ts', 'src/money.ts');
+  await allowChanges(page, 'src/giftCards.ts', 'src/cart.ts', 'docs/vouchers.md');
   await page.getByText('"src/legacy/receipt.ts"').waitFor();
   yield 'changes';
   for (const choice of ['Rename project', 'Delete project']) {
