@@ -18,16 +18,6 @@ import { type Turn, TurnEnd } from './turn';
 type Play = (turn: Turn) => Promise<void>;
 
 export const scenarios: Scenes = {
-  ...talk,
-  ...design,
-  ...diagrams,
-  ...tools,
-  ...mcp,
-  ...files,
-  ...asking,
-  ...things,
-  ...work,
-  ...trouble,
   help: {
     about: 'Lists the scenes',
     play: (turn) =>
@@ -38,6 +28,17 @@ export const scenarios: Scenes = {
         2,
       ),
   },
+  // The window shows the end of this list, so the most useful scenes for a visitor are there.
+  ...trouble,
+  ...mcp,
+  ...talk,
+  ...work,
+  ...tools,
+  ...design,
+  ...diagrams,
+  ...things,
+  ...asking,
+  ...files,
 };
 
 const names = Object.keys(scenarios).sort((a, b) => b.length - a.length);
@@ -46,7 +47,7 @@ const names = Object.keys(scenarios).sort((a, b) => b.length - a.length);
 export function findScene(line: string): Play {
   const name = names.find((one) => line === one || line.startsWith(`${one} `));
   const scenario = name === undefined ? undefined : scenarios[name];
-  if (!scenario || !name) return (turn) => turn.say(`I know no scene "${line}". Try \`/script help\`.`);
+  if (!scenario || !name) return (turn) => turn.say(`I don’t know the scene "${line}". Try \`/script help\`.`);
   const args = line.slice(name.length).trim().split(/\s+/).filter(Boolean);
   return (turn) => scenario.play(turn, args);
 }
@@ -70,7 +71,7 @@ export function chooseScene(turn: Turn, scripted: string | Step[] | null | undef
   return reply;
 }
 
-const SUGGESTIONS = `This application is for working with an AI agent. Here, a script plays the agent, so I can’t really answer you. But the files, changes and terminals are real. Write one of these, and see what happens:
+const SUGGESTIONS = `I’m a script that plays the AI agent, so I can’t answer you. But I work with real files and commands. Try one of these:
 
 - \`write site\` writes a small web page that you can open
 - \`todos\` works through a list
@@ -87,7 +88,7 @@ async function reply(turn: Turn): Promise<void> {
   await turn.think('I only have a script. I say so, and suggest what to try.');
   await turn.say(
     [
-      quoted ? `You wrote: “${quoted.replace(/\s+/g, ' ')}”.` : 'You sent no words.',
+      quoted ? `You wrote: “${quoted.replace(/\s+/g, ' ')}”.` : 'You didn’t write anything.',
       ...(pictures ? [`I see ${pictures === 1 ? 'a picture' : `${pictures} pictures`} too.`] : []),
       `\n\n${SUGGESTIONS}`,
     ].join(' '),
