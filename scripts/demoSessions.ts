@@ -89,7 +89,7 @@ export const CRANES_PAGE = {
 
 For Monday’s meeting.
 
-> **Replace the old crane first.** It is idle most of the time, and each lift costs four times as much as with the others.
+> **Replace the old crane first.** It is idle most of the time, and each lift costs four times as much as one by the others.
 
 | Crane | Lifts | Cost per lift |
 |---|---:|---:|
@@ -223,7 +223,7 @@ const COUPONS_REPLY = `In \`total\`, before the sum is rounded. If there is a gi
 | coupon | gift card | €70 |
 | gift card | coupon | €72 |
 
-Which one do you want?`;
+So I’d take the coupon off first, which is also better for the customer.`;
 
 /** The worktree of the first session. */
 export const WORKTREE = { taskId: 'demo-delivery', baseRef: 'main' };
@@ -259,7 +259,7 @@ export const codeSessions = (projectId: string, project: string, worktree: strin
     },
   ),
   session(
-    { id: 'demo-order', title: 'Coupons and gift cards', scope: 'code', projectId, cwd: project, needsInput: true },
+    { id: 'demo-order', title: 'Coupons and gift cards', scope: 'code', projectId, cwd: project },
     {
       minutesAgo: 1500,
       prompt: 'Where would coupons be taken off?',

@@ -135,7 +135,7 @@ it('shows a pending permission request again after a reload, and completes the c
   expect(await sent).toBe('delivered');
   expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({
     type: 'assistant',
-    content: 'All tests pass.',
+    content: expect.stringContaining('This folder contains'),
   });
 });
 

@@ -44,7 +44,7 @@ it('steers a running turn, and returns steers that the agent had not picked up b
   await send(page, 'Mind the gap', 'Control+Enter');
   await expect.poll(() => app.received().some(({ method }) => method === '_vexel/steering')).toBe(true);
   gate.open();
-  await page.getByText('I take this into account: Mind the gap').waitFor();
+  await page.getByText('I’ll take this into account: Mind the gap').waitFor();
   await turnEnded(page);
   expect(
     await messages(page)

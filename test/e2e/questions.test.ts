@@ -52,7 +52,7 @@ it('shows a card for each of two requests about one tool call, with reachable bu
 it('asks questions one after the other, and repeats them after a reload', async () => {
   const { page } = await startShared();
   await send(page, '/script question select; question input');
-  await page.getByRole('dialog', { name: 'Which colour?' }).waitFor();
+  await page.getByRole('dialog', { name: 'Which colour should the button be?' }).waitFor();
   await page.reload();
   await button(page, 'Green').click();
   await button(page, 'Submit').click();
@@ -71,14 +71,14 @@ it('names the subagents that ask, even after a reload, and keeps the stop button
   await send(page, '/script asking subagents');
   await expect.poll(requestingSubagents).toHaveLength(2);
   await page.reload();
-  await expect.poll(requestingSubagents).toEqual(['Child: Run the tests', 'Child: Name the module']);
+  await expect.poll(requestingSubagents).toEqual(['Child: Count the files', 'Child: Name the module']);
   await page.setViewportSize({ width: 900, height: 600 });
   await stopButton(page).click({ trial: true });
 
   await stack.getByRole('textbox').fill('limits');
   await button(page, 'Submit').click();
   await stack.locator('[data-kind="allow_once"]').click();
-  await page.getByText('The tests have run, and the name is "limits".').waitFor();
+  await page.getByText('The files are counted, and the name is "limits".').waitFor();
   expect(await stack.count()).toBe(0);
 });
 

@@ -84,6 +84,6 @@ it('shows the prompt of a run once, even while the agent starts, and says when t
   await run.getByTitle('Needs you').waitFor();
   await run.click();
   await button(page, 'Allow once').click();
-  await page.getByText('All tests pass.').waitFor();
+  await page.getByText('This folder contains').waitFor();
   await expect.poll(app.sessions).toMatchObject([{ scheduledRun: { outcome: 'succeeded', replied: false } }]);
 });

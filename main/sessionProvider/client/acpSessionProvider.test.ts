@@ -208,7 +208,7 @@ describe('a running agent', () => {
     const [child, toolCall, , parent] = onPermissionRequest.mock.calls[0]!;
     expect(parent).toBe(sessionId);
     expect(toolCall.content?.at(-1)).toEqual({ type: 'session', sessionId: child });
-    expect(seen.text).not.toContain('I run the tests');
+    expect(seen.text).not.toContain('I’ll count the files');
     expect(callbacks.onSubagentNotification).toHaveBeenCalledWith(
       sessionId,
       expect.objectContaining({ sessionId: child }),
@@ -217,7 +217,7 @@ describe('a running agent', () => {
     // The subagents may still send requests between turns.
     provider.setRequestHandler(sessionId, null);
     expect(provider.getSubagentContext(child)).toEqual({
-      title: 'Run the tests',
+      title: 'Count the files',
       parentSessionId: sessionId,
       cwd: tempDir(),
     });
@@ -239,7 +239,7 @@ describe('a running agent', () => {
     await expect.poll(() => callbacks.onElicitation).toHaveBeenCalledTimes(3);
     const open = callbacks.onElicitation.mock.lastCall![0] as string;
     expect(provider.getPendingElicitations(sessionId)).toMatchObject([
-      { requestId: open, params: { message: 'Which colour?' } },
+      { requestId: open, params: { message: 'Which colour should the button be?' } },
     ]);
     await provider.closeSession(sessionId);
     expect((await asking).done).toEqual(['cancelled']);

@@ -242,7 +242,7 @@ it('lets a subagent speak, ask and finish under its parent', async () => {
   await next.request('initialize', { protocolVersion: 1, clientCapabilities: CLIENT });
   await next.request('session/load', { sessionId, cwd, mcpServers: [] });
   expect(next.updates(String(asking))).toContainEqual(
-    expect.objectContaining({ content: { type: 'text', text: 'All tests pass.' } }),
+    expect.objectContaining({ content: { type: 'text', text: 'The files are counted.' } }),
   );
 });
 

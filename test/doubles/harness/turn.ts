@@ -361,7 +361,7 @@ export class Turn {
   async answerSteers(): Promise<void> {
     this.pickUpSteers();
     for (let steer = this.#taken.shift(); steer !== undefined; steer = this.#taken.shift()) {
-      await this.say(`Understood, I take this into account: ${steer}\n\n`);
+      await this.say(`Understood, I’ll take this into account: ${steer}\n\n`);
       this.pickUpSteers();
     }
   }

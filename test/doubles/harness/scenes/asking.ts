@@ -7,9 +7,11 @@ export const asking: Scenes = {
   permission: {
     about: 'Asks to run a command, whatever the mode',
     play: async (turn) => {
-      await turn.say('I would like to run the tests.\n\n');
-      const { failed } = await turn.run('echo "12 tests passed"', 'always');
-      await turn.say(failed ? 'All right, I leave them.' : 'All tests pass.');
+      await turn.say('I’d like to see which files are here.\n\n');
+      const { failed, text = '' } = await turn.run('ls', 'always');
+      await turn.say(
+        failed ? 'All right, I won’t look.' : `This folder contains: ${text.trim().replaceAll('\n', ', ')}.`,
+      );
     },
   },
   'two permissions': {
@@ -25,7 +27,7 @@ export const asking: Scenes = {
       const questions: Record<string, [string, Params]> = {
         confirm: ['Shall I go on?', { confirm: { type: 'boolean' } }],
         select: [
-          'Which colour?',
+          'Which colour should the button be?',
           {
             colour: {
               type: 'string',
@@ -41,7 +43,7 @@ export const asking: Scenes = {
       };
       const [message, properties] = questions[kind] ?? ['Shall I go on?', { confirm: { type: 'boolean' } }];
       const answer = await turn.ask(message, properties);
-      await turn.say(answer === undefined ? 'I got no answer.' : `The answer was ${JSON.stringify(answer)}.`);
+      await turn.say(answer === undefined ? 'You didn’t answer.' : `The answer was ${JSON.stringify(answer)}.`);
     },
   },
   'two questions': {
@@ -61,7 +63,7 @@ export const asking: Scenes = {
       const answer = await turn
         .ask('Shall I go on?', { confirm: { type: 'boolean' } }, AbortSignal.timeout(2000))
         .catch(() => undefined);
-      await turn.say(answer === undefined ? 'Never mind, I found out by myself.' : 'Thank you.');
+      await turn.say(answer === undefined ? 'Never mind, I found out myself.' : 'Thank you.');
     },
   },
 };

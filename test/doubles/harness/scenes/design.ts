@@ -69,14 +69,14 @@ export const design: Scenes = {
     about: 'Designs a page with pictures and a button, notes and a second page, for real, in design mode',
     play: async (turn) => {
       const page = PIECES.map((_, index) => PIECES.slice(0, index + 1).join(''));
-      await turn.say('I begin with the pictures, then the page.\n\n');
+      await turn.say('I’ll begin with the pictures, and then write the page.\n\n');
       await write(turn, 'harbour view.svg', [VIEW], writeFile);
       await write(turn, 'waves.svg', [WAVES], writeFile);
       await write(turn, 'index.html', page, writeFile);
       await write(turn, 'notes.md', ['# Notes\n\n- The button counts **boats**.\n- The basin falls dry.\n'], writeFile);
       await write(turn, 'pages/crane.html', [`${HEAD}    <h1>The crane</h1>\n  </body>\n</html>\n`], writeFile);
       await write(turn, 'index.html', [page.at(-1)!.replace('for the night', 'for every night')], replace);
-      await turn.say('The harbour has its page. Click the button: it counts the boats.');
+      await turn.say('The page is ready. Click its button: it counts the boats.');
     },
   },
 };

@@ -57,7 +57,7 @@ export async function runChild(parent: Turn, title: string, scene: (child: Turn)
 }
 
 export async function subagents(turn: Turn): Promise<void> {
-  await turn.say('I send two others ahead.\n\n');
+  await turn.say('I’ll send two subagents ahead.\n\n');
   await Promise.all([
     runChild(turn, 'Find the loader', async (child) => {
       await child.think('It must be somewhere in src.');
@@ -70,28 +70,28 @@ export async function subagents(turn: Turn): Promise<void> {
       );
       await child.say('The loader is in `src/config.ts`.');
     }),
-    runChild(turn, 'Run the tests', async (child) => {
-      await child.say('I run the tests.\n\n');
-      await child.run('echo "12 tests passed"', turn.agent.clientSupports('subagents') ? 'always' : false);
-      await child.say('All tests pass.');
+    runChild(turn, 'Count the files', async (child) => {
+      await child.say('I’ll count the files.\n\n');
+      await child.run('ls | wc -l', turn.agent.clientSupports('subagents') ? 'always' : false);
+      await child.say('The files are counted.');
     }),
   ]);
-  await turn.say('Both are back: the loader is found, and the tests pass.');
+  await turn.say('Both are back: the loader is found, and the files are counted.');
 }
 
 export const subagentFlood = (turn: Turn, count: number, seconds: number): Promise<void> =>
   runChild(turn, 'Count', (child) => child.stream(tokens(count), seconds * 1000));
 
 export async function askingSubagents(turn: Turn): Promise<void> {
-  let hasRun = false;
+  let areCounted = false;
   let name: unknown;
   await Promise.all([
-    runChild(turn, 'Run the tests', async (child) => {
-      hasRun = !(await child.run('echo "12 tests passed"', 'always')).failed;
+    runChild(turn, 'Count the files', async (child) => {
+      areCounted = !(await child.run('ls | wc -l', 'always')).failed;
     }),
     runChild(turn, 'Name the module', async (child) => {
       name = await child.ask('What should it be called?', { name: { type: 'string', description: 'a short name' } });
     }),
   ]);
-  await turn.say(`The tests ${hasRun ? 'have run' : 'did not run'}, and the name is ${JSON.stringify(name ?? null)}.`);
+  await turn.say(`The files are ${areCounted ? '' : 'not '}counted, and the name is ${JSON.stringify(name ?? null)}.`);
 }

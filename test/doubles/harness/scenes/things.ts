@@ -36,7 +36,7 @@ function describeBlock(block: Params): string {
 
 export const things: Scenes = {
   todos: {
-    about: 'A todo list that is worked off',
+    about: 'Works through a todo list',
     play: async (turn) => {
       const texts = ['Read the loader', "Check the user's values", 'Write a test'];
       const list = texts.map((content, index) => todo(content, 'pending', index + 1));

@@ -31,7 +31,7 @@ export const tools: Scenes = {
     about: 'Thought, text, two tool calls, text',
     play: async (turn) => {
       await turn.think('I should look at the loader before I change anything.');
-      await turn.say('I look at the loader first.\n\n');
+      await turn.say('I’ll look at the loader first.\n\n');
       await turn.tool(
         {
           name: 'read',
@@ -72,7 +72,7 @@ export const tools: Scenes = {
     about: 'An edit of two files',
     play: async (turn) => {
       await edit(turn, [changedAtBothEnds('src/limits.ts', 30), PAGE_DIFF]);
-      await turn.say('Both files are changed.');
+      await turn.say('I changed both files.');
     },
   },
   'failed edit': {
@@ -86,7 +86,7 @@ export const tools: Scenes = {
     about: 'An edit of a long file: `large edit [lines]`',
     play: async (turn, [lines]) => {
       await edit(turn, [changedAtBothEnds('src/limits.ts', number(lines, 4000))]);
-      await turn.say('The long file is changed.');
+      await turn.say('I changed the long file.');
     },
   },
   'many tools': {
@@ -100,7 +100,7 @@ export const tools: Scenes = {
           () => ({ text: `src/${pattern}.ts:1: ${pattern}` }),
         );
       }
-      await turn.say('I have been through all of it.');
+      await turn.say('I’ve looked through everything.');
     },
   },
   'failed tool': {
@@ -126,14 +126,14 @@ export const tools: Scenes = {
           return { text: 'Wrote notes.md', diffs: [{ path: 'notes.md', oldText: null, newText: markdown(3000) }] };
         },
       );
-      await turn.say('The notes are written.');
+      await turn.say('The notes are ready.');
     },
   },
   run: {
     about: 'Asks, then really runs a shell command and shows its output live: `run <command>`',
     play: async (turn, args) => {
       const { failed } = await turn.run(args.join(' ') || 'for i in 1 2 3 4 5; do echo "line $i"; sleep 0.3; done');
-      await turn.say(failed ? 'The command did not run through.' : 'The command has run.');
+      await turn.say(failed ? 'The command didn’t run, or it failed.' : 'The command has finished.');
     },
   },
   terminal: {
@@ -158,7 +158,7 @@ export const tools: Scenes = {
     about: 'Asks, then really writes a file: `write <path> [text]`',
     play: async (turn, [path = 'hello.txt', ...words]) => {
       const { text = '', failed } = await turn.write(path, `${words.join(' ') || 'Hello'}\n`);
-      await turn.say(failed ? `I did not write it: ${text}` : `${path} is written.`);
+      await turn.say(failed ? `I did not write it: ${text}` : `I wrote ${path}.`);
     },
   },
 };

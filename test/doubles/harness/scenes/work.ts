@@ -96,7 +96,7 @@ export const work: Scenes = {
     play: async (turn, ends) => {
       const followUps = [];
       for (const end of ends.length > 0 ? ends : ['4']) followUps.push(await handOff(turn, end));
-      await turn.say('I tell you when it is done.');
+      await turn.say('I’ll tell you when it’s done.');
       for (const followUp of followUps) void followUp();
     },
   },
@@ -158,7 +158,7 @@ export const work: Scenes = {
         provider: 'vexel-dev',
         modelId: 'heron-3-large',
       });
-      await turn.say('A larger model answers this one.');
+      await turn.say('A larger model is answering this one.');
     },
   },
   'choose model': {
