@@ -104,6 +104,18 @@ it('begins in the terminal, and keeps the stored session and its status up to da
   expect((await stored()).acpSessionId).toBe(acpSessionId);
 });
 
+it('keeps the title that a session had before its conversation began, until the agent gets another one', async () => {
+  await main.ask('renameSession', id, 'Payments');
+  await toTerminal();
+  await openTerminal();
+  type('Hello');
+  const log = async () => Buffer.from((await main.ask('readHarnessSessionJsonl', id)) ?? []).toString();
+  await expect.poll(log).toMatch(/"name":"Hello"[^]*"name":"Payments"/);
+  expect((await stored()).title).toBe('Payments');
+  type('/script title Refunds');
+  await expect.poll(async () => (await stored()).title).toBe('Refunds');
+});
+
 it('adds the folder and the conversation id that the agent reports to the session lists', async () => {
   await toTerminal();
   // The session belongs to no project, so only the agent knows its folder.

@@ -102,9 +102,12 @@ it('offers a prompt again that had not reached the agent when the application ex
   expect(stored(id).messages).toEqual([]);
 });
 
-it('keeps the title that the user gives a conversation while it starts', async () => {
+it('keeps the title that the user gives a conversation before it starts, or while it does', async () => {
   const gate = gateIn(dir());
   const main = await start({ methods: { 'session/new': { gate: gate.file } } });
+  const early = await newChat(main);
+  await main.ask('renameSession', early, 'Early');
+  const sentEarly = main.ask('send', { text: 'Hello there' }, context, early);
   const id = await newChat(main);
   const sent = main.ask('send', { text: 'Hello there' }, context, id);
   await expect.poll(() => stored(id).messages).toHaveLength(1);
@@ -112,6 +115,8 @@ it('keeps the title that the user gives a conversation while it starts', async (
   gate.open();
   expect(await sent).toBe('delivered');
   expect(stored(id).title).toBe('Greetings');
+  expect(await sentEarly).toBe('delivered');
+  expect(stored(early).title).toBe('Early');
 });
 
 it('shows a pending permission request again after a reload, and completes the conversation when the turn ends', async () => {

@@ -7,6 +7,7 @@ import { OptionRefusedError } from '@/main/sessionProvider/handler/sessionOption
 import { isAuthRequiredError, STILL_WORKING } from '@/main/sessionProvider/turnErrors';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { AcpRequestHandler, SessionState } from '@/main/sessionProvider/types';
+import { hasChosenTitle } from '@/main/sessions/sessionRecord';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import { CHAT_DEFAULT_MODEL_ID, CODE_DEFAULT_MODEL_ID } from '@/shared/constants/models';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
@@ -136,11 +137,13 @@ async function beginTurn(
   void sessionStatusPolicy.sendAccepted(sessionId);
   if (!state || signal.aborted) return 'aborted';
 
-  // If the agent has lost the conversation and begun a new one, it would name the new one after this prompt.
-  const isLost = record.acpSessionId !== undefined && record.acpSessionId !== state.acpSessionId;
+  // The agent names a new conversation after this prompt. The session may already have a title, because the agent has
+  // lost its conversation or the user has named it.
+  const isNew = record.acpSessionId !== state.acpSessionId;
+  const keepsTitle = isNew && (record.acpSessionId !== undefined || hasChosenTitle(record));
   // The user may have renamed the session while it was starting.
   const title = sessionManager.findSessionMeta(sessionId)?.title ?? record.title;
-  if (record.scheduledRun || isLost || title !== record.title) pushTitle(deps, { ...record, title });
+  if (record.scheduledRun || keepsTitle || title !== record.title) pushTitle(deps, { ...record, title });
   const sendable = await resolveAttachments(deps, sessionId, send.message);
   if (!sendable) return 'unsendable';
   try {

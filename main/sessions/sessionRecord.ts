@@ -5,8 +5,15 @@ import type { Project } from '@/shared/types/project';
 import { DEFAULT_CODE_MODE, type Session } from '@/shared/types/session';
 import { codeModeIn, readSession } from '@/shared/types/storedSession';
 import type { ChatMessage } from '@/shared/types/transcript';
+import { deriveSessionTitle } from '@/shared/utils/sessions';
 
 const log = createLogger('sessionStore');
+
+const DEFAULT_TITLE = 'New conversation';
+
+/** Whether somebody chose the title. Otherwise, it is a default or the beginning of the first prompt. */
+export const hasChosenTitle = ({ title, firstPrompt }: Pick<Session, 'title' | 'firstPrompt'>): boolean =>
+  !['', DEFAULT_TITLE, deriveSessionTitle(firstPrompt)].includes(title);
 
 /** Fields that aren't given get their defaults. */
 export function newSessionRecord(given: Partial<Session>): Session {
@@ -14,7 +21,7 @@ export function newSessionRecord(given: Partial<Session>): Session {
   return readSession({
     id: randomUUID(),
     ...given,
-    title: given.title ?? 'New conversation',
+    title: given.title ?? DEFAULT_TITLE,
     codeMode: given.codeMode ?? DEFAULT_CODE_MODE,
     createdAt: now,
     updatedAt: now,

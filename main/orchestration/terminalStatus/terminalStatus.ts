@@ -2,6 +2,8 @@
 // shows their activity, and passes the rest of their output on to the page.
 import type { Emit } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
+import { appendCliSessionInfo } from '@/main/sessions/harnessLog';
+import { hasChosenTitle } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { getNativeNotifications, toNotifiableMessage } from '@/main/workspace/nativeNotifications';
 import type { PtyManager } from '@/main/workspace/terminals/ptyManager';
@@ -17,6 +19,9 @@ const log = createLogger('ptyStatusTracking');
 const startLog = createLogger('cliSessionStart');
 
 type SessionStart = Extract<AgentStatus, { type: 'session_start' }>;
+type SessionTitle = Extract<AgentStatus, { type: 'session_title' }>;
+/** The conversations that agents have begun in terminals and not named yet, by session. */
+type UnnamedConversations = Map<string, SessionStart>;
 /** The statuses that describe what the agent is doing; the others concern the session's record. */
 type Activity = Exclude<AgentStatus, { type: 'session_start' | 'session_title' }>;
 
@@ -28,7 +33,7 @@ export type TerminalAttention = Map<string, Activity>;
 
 interface RecordDeps {
   sessionManager: Pick<SessionManager, 'getSession' | 'renameSession'>;
-  sessionStore: Pick<SessionStore, 'update'>;
+  sessionStore: Pick<SessionStore, 'findMetaSync' | 'update'>;
 }
 
 interface ActivityDeps {
@@ -50,6 +55,7 @@ export function wirePtyStatusTracking(deps: PtyStatusTrackingDeps): void {
   const { terminalAttention, ptyManager, terminalOutput, terminalSessions } = deps;
   /** The end of each terminal's output, if it may be the beginning of a status record. */
   const carries = new Map<string, string>();
+  const unnamed: UnnamedConversations = new Map();
 
   ptyManager.on('output', ({ ptyKey, attemptId, data }) => {
     if (!isCliPtyKey(ptyKey) || !terminalSessions.isCurrentAttempt(ptyKey, attemptId)) return;
@@ -58,7 +64,7 @@ export function wirePtyStatusTracking(deps: PtyStatusTrackingDeps): void {
     else carries.delete(ptyKey);
     for (const status of statuses) {
       // Ignore statuses that an agent reports for another session.
-      if (ptyKey === cliPtyKey(status.sessionId)) routePtyAgentStatus(status, deps);
+      if (ptyKey === cliPtyKey(status.sessionId)) routePtyAgentStatus(status, deps, unnamed);
     }
     terminalOutput.send({ type: 'ptyData', ptyKey, data: stripped });
   });
@@ -72,11 +78,14 @@ export function wirePtyStatusTracking(deps: PtyStatusTrackingDeps): void {
   });
 }
 
-function routePtyAgentStatus(status: AgentStatus, deps: PtyStatusTrackingDeps): void {
+function routePtyAgentStatus(status: AgentStatus, deps: PtyStatusTrackingDeps, unnamed: UnnamedConversations): void {
+  const { sessionId } = status;
   if (status.type === 'session_start') {
+    if (deps.sessionStore.findMetaSync(sessionId)?.acpSessionId !== status.piSessionId) unnamed.set(sessionId, status);
     void persistCliSessionStart(deps, status);
   } else if (status.type === 'session_title') {
-    void takeTitle(deps, status.sessionId, status.title);
+    void takeTitle(deps, status, unnamed.get(sessionId));
+    unnamed.delete(sessionId);
   } else {
     showActivity(status, deps);
     const message = toNotifiableMessage(status);
@@ -103,9 +112,16 @@ async function persistCliSessionStart(
   }
 }
 
-async function takeTitle({ sessionManager }: RecordDeps, sessionId: string, title: string): Promise<void> {
+/** The agent names a new conversation after its first prompt. If the session already had a chosen title, keeps that. */
+async function takeTitle(
+  { sessionManager }: RecordDeps,
+  { sessionId, title }: SessionTitle,
+  begun: SessionStart | undefined,
+): Promise<void> {
   try {
-    await sessionManager.renameSession(sessionId, title);
+    const session = begun && (await sessionManager.getSession(sessionId));
+    if (session && hasChosenTitle(session)) await appendCliSessionInfo(begun.cwd, begun.piSessionId, session.title);
+    else await sessionManager.renameSession(sessionId, title);
   } catch (error) {
     log.warn({ sessionId }, 'session_title update failed', error);
   }
