@@ -21,7 +21,7 @@ import type { Project } from '@/shared/types/project';
 import type { UiState } from '@/shared/types/uiState';
 import { fileTabId } from '@/ui/foundation/panel/workTabs';
 import { earlierConversations, type LoggedConversation, logOf } from './demoLogs';
-import { oldChats, oldTasks } from './demoOldSessions';
+import { oldChats } from './demoOldSessions';
 import {
   chatSessions,
   codeSessions,
@@ -319,10 +319,7 @@ export async function provideDemoData({
   provideJson(paths.legacyConnectorsFile(), olderConnectors(servers));
   if (!isNew) return;
 
-  const oldSessions = {
-    ...oldChats(readFileSync(join(SAMPLES, 'gradient.png'))),
-    ...(inShop.length > 0 && oldTasks()),
-  };
+  const oldSessions = oldChats(readFileSync(join(SAMPLES, 'gradient.png')));
   for (const [name, content] of Object.entries(oldSessions)) provideJson(join(dataDir, name), content);
   const chats = chatSessions(home);
   for (const session of [...chats, ...inShop]) {

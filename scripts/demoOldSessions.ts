@@ -1,4 +1,4 @@
-// Conversations and tasks in the format of the application's first version. The first start migrates them.
+// A conversation in the format of the application's first version. The first start migrates it.
 
 const DAY_MS = 86_400_000;
 
@@ -22,40 +22,5 @@ export function oldChats(picture: Buffer): Record<string, unknown> {
         },
       ],
     },
-  };
-}
-
-/** The same for the tasks of the project "Shop". They are archived, because each one opens an empty terminal. */
-export function oldTasks(): Record<string, unknown> {
-  return {
-    'conversations/demo-coupons.json': {
-      conversationId: 'demo-coupons',
-      title: 'Coupons',
-      projectId: 'shop',
-      createdAt: daysAgo(380),
-      updatedAt: daysAgo(380),
-      messages: [
-        { role: 'user', content: 'Where would coupons be taken off?' },
-        { role: 'assistant', content: 'In `total`, before the sum is rounded.' },
-      ],
-    },
-    'tasks/shop.json': [
-      {
-        conversationId: 'demo-coupons',
-        title: 'Take coupons off the total',
-        projectId: 'shop',
-        status: 'closed',
-        archived: true,
-      },
-      {
-        conversationId: 'demo-receipts',
-        title: 'Print receipts in two languages',
-        projectId: 'shop',
-        status: 'backlog',
-        archived: true,
-        createdAt: daysAgo(379),
-        updatedAt: daysAgo(379),
-      },
-    ],
   };
 }

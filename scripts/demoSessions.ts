@@ -267,4 +267,13 @@ export const codeSessions = (projectId: string, project: string, worktree: strin
       reply: COUPONS_REPLY,
     },
   ),
+  session(
+    { id: 'demo-cents', title: 'Why prices are in cents', scope: 'code', projectId, cwd: project, archived: true },
+    {
+      minutesAgo: 30_000,
+      prompt: 'Why are all prices in cents?',
+      thought: 'The notes say that they are, but not why.',
+      reply: 'Because €0.10 can’t be stored exactly, so a long sum of euros may be a cent off. Whole cents never are.',
+    },
+  ),
 ];
