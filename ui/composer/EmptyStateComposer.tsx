@@ -3,12 +3,14 @@ import { useEffect, useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/shallow';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/session';
+import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
 import { useOpenFile } from '@/ui/components/workspace/openFile';
 import { resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { announceWhenSeen } from '@/ui/foundation/kit/StatusRegion';
+import { queryClient } from '@/ui/foundation/queryClient';
 import { firstPromptId, newSessionDraftId } from '@/ui/foundation/session/drafts';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
@@ -141,6 +143,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       console.error('Failed to submit', loggableError(error));
       moveDraft(sentId, draftId);
       showToast('error', errorMessage(error));
+      // The controls may have offered something that git can't do any more.
+      if (codeFolder) invalidateRepoCache(queryClient, codeFolder);
     } finally {
       discardDraft(sentId);
     }

@@ -180,6 +180,15 @@ it("says why there will be no worktree if git can't open the repository, and req
   expect(await send('shop')).toEqual({ isWorktree: false, baseRef: undefined });
 });
 
+it('looks at the repository again if a session could not start', async () => {
+  await show(() => Promise.reject(new Error('Git is not installed')));
+  await shownBranch('main');
+  answers!.gitRepoInfo = () => ({ isRepo: false, branch: '', prefix: '', problem: 'Git is not installed' });
+  act(() => newSessionDraft(store, 'shop').write('Fix it'));
+  await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
+  await screen.findByText('No worktree: Git is not installed');
+});
+
 it('gives file paths relative to the folder in which the agent will work in a larger repository', async () => {
   answers!.gitRepoInfo = () => ({ isRepo: true, branch: 'main', prefix: 'packages/shop/' });
   answers!.getPathForFile = () => '/shop/notes.txt';
