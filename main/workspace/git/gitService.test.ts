@@ -252,7 +252,9 @@ it('returns an empty answer without a repository, a commit or git', async () => 
     remoteBranches: [],
   };
   const nothing = [{ isRepo: false, branch: '', prefix: '' }, [], '', '', '', '', '', '', [], noBranches, 0];
-  for (const cwd of ['', dir(), path.join(dir(), 'gone'), root()]) {
+  const hollow = path.join(dir(), 'hollow');
+  fs.mkdirSync(path.join(hollow, '.git'), { recursive: true });
+  for (const cwd of ['', dir(), path.join(dir(), 'gone'), root(), hollow]) {
     expect(await ask(cwd)).toEqual(nothing);
     expect(await service.resolveMergeBase(cwd)).toBe('HEAD~');
   }

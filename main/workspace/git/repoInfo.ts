@@ -44,14 +44,18 @@ async function findProblem(cwd: string, failure: unknown): Promise<string | unde
   return `Git can't open this repository: ${showDirectionMarks(errorMessage(failure))}`;
 }
 
-/** Whether the folder or one above it contains `.git`. Like git, this ignores what is on another drive. */
+/**
+ * Whether the folder or one above it contains `.git`. Like git, this ignores what is on another drive, and an empty
+ * folder with this name.
+ */
 async function isInCheckout(cwd: string): Promise<boolean> {
   try {
     const start = await fs.realpath(cwd);
     const { dev } = await fs.stat(start);
     for (let folder = start; ; folder = path.dirname(folder)) {
-      const found = await fs.lstat(path.join(folder, '.git')).catch(() => undefined);
-      if (found?.dev === dev) return true;
+      const gitDir = path.join(folder, '.git');
+      const found = await fs.lstat(gitDir).catch(() => undefined);
+      if (found?.dev === dev && !(await isEmptyFolder(gitDir))) return true;
       if (folder === path.dirname(folder)) return false;
     }
   } catch {
@@ -59,3 +63,9 @@ async function isInCheckout(cwd: string): Promise<boolean> {
     return false;
   }
 }
+
+const isEmptyFolder = (folder: string): Promise<boolean> =>
+  fs.readdir(folder).then(
+    (names) => names.length === 0,
+    () => false,
+  );
