@@ -16,7 +16,11 @@ export const ComposerControlPill = ({ children, tooltip, tooltipLabel }: Compose
   <div className="flex h-7 min-w-0 items-center rounded-full border bg-surface text-muted-foreground">
     {children}
     {/* The explanation may contain a command to copy. */}
-    <Tooltip content={tooltip} contentClassName="whitespace-pre-wrap select-text" delayDuration={TOOLTIP_DELAY_MS}>
+    <Tooltip
+      content={tooltip}
+      contentClassName="max-h-(--radix-tooltip-content-available-height) overflow-y-auto whitespace-pre-wrap select-text"
+      delayDuration={TOOLTIP_DELAY_MS}
+    >
       <span
         role="img"
         aria-label={tooltipLabel}

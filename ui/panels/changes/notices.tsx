@@ -3,7 +3,9 @@ import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 
 /** `problem` says why git can't open the repository, if there is one. */
 export const NoRepositoryNotice = ({ problem }: { problem: string | undefined }) => (
-  <PaneNotice className="whitespace-pre-wrap select-text">{problem ?? 'Not a git repository.'}</PaneNotice>
+  <PaneNotice className="justify-center-safe overflow-auto whitespace-pre-wrap select-text">
+    {problem ?? 'Not a git repository.'}
+  </PaneNotice>
 );
 
 export const GapNotice = ({ message }: { message: string }) => (
