@@ -1,13 +1,14 @@
 // A running Chromium: for the window, the embedded views, or a view's developer tools. When the main process ends, even
 // if it is killed, the debugging pipe closes, and Chromium exits.
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
-import { mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { readlinkSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { Connection } from './connection';
+import { providePreferences } from './preferences';
 import { provideReservedSpace } from './reservedSpace';
 
 const run = promisify(execFile);
@@ -70,7 +71,7 @@ export class BrowserProcess {
     // another computer is using the profile. The lock can't be in use, because only one instance of the application can
     // start browsers here.
     rmSync(profileLock(options.profileDir), { force: true });
-    prepareProfile(options.profileDir);
+    providePreferences(options.profileDir);
     provideReservedSpace(options.profileDir);
     return new BrowserProcess(options);
   }
@@ -134,31 +135,6 @@ export function endWithApplication(child: ChildProcess): void {
   waiting.on('error', () => {});
   waiting.unref();
   child.once('exit', () => waiting.kill());
-}
-
-/**
- * Sets preferences for which Chromium has no arguments, so that it doesn't offer to save passwords or addresses, or to
- * translate pages, and doesn't contact Google's name servers when it can't find a site.
- */
-function prepareProfile(profileDir: string): void {
-  const dir = join(profileDir, 'Default');
-  const preferences = {
-    credentials_enable_service: false,
-    autofill: { profile_enabled: false, credit_card_enabled: false },
-    translate: { enabled: false },
-    alternate_error_pages: { enabled: false },
-  };
-  mkdirSync(dir, { recursive: true, mode: 0o700 });
-  const file = join(dir, 'Preferences');
-  try {
-    writeFileSync(file, JSON.stringify(preferences), { flag: 'wx', mode: 0o600 });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return;
-    // On a full disk, the file may be left empty. Remove it, because the next start would keep it as the browser's own
-    // file.
-    rmSync(file, { force: true });
-    throw error;
-  }
 }
 
 /**
