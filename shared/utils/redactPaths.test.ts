@@ -26,6 +26,7 @@ it.each([
   ['/home/日本/秘密.txt, /home/é; moved /a to /b', '<path>, <path>; moved <path> to <path>'],
   ["at file:///home/ann/Ada's%20shop/a.js now", 'at <path> now'],
   ["can't open '/home/ann/Ada's shop/Zoë's plan.txt' or '/b'", "can't open '<path>' or '<path>'"],
+  ["git config safe.directory '/home/ann/Ada'\\''s shop'", "git config safe.directory '<path>'"],
   ['no https://ann:key@host/x.git?token=key today', 'no https://host/x.git today'],
 ])('removes every part of names and keys from %s', (text, expected) => {
   expect(redactText(text)).toBe(expected);

@@ -32,8 +32,11 @@ const QUOTED_PATH_REST = /(["'`])<path>[^\n"'`<>:]+\1/g;
 /** Matches the credentials and the query of a web address. Both may contain keys. */
 const ADDRESS_SECRETS = /\b(https?|wss?|ssh|git):\/\/(?:[^\s/?#@"'<>]*@)?([^\s?#"'<>]*)(?:[?#][^\s"'<>]*)?/gi;
 
-/** Matches an apostrophe inside a word, or between a removed path and its rest. All others may be quotes. */
-const APOSTROPHE = /(?<=[\w>\u0080-\uffff])'(?=[\w\u0080-\uffff])/g;
+/**
+ * Matches an apostrophe inside a word, or between a removed path and its rest, and the way to write one in a shell
+ * command, as git does. All others may be quotes.
+ */
+const APOSTROPHE = /'\\+''|(?<=[\w>\u0080-\uffff])'(?=[\w\u0080-\uffff])/g;
 /** Replaces apostrophes for a moment, because the patterns above stop at quotes. Texts don't contain this character. */
 const APOSTROPHE_MARK = '\ue000';
 
