@@ -164,9 +164,19 @@ async function deleteSessionWorktree(
   }
   const repoPath = await projectFolder(projectStore, projectId);
   if (!repoPath) return;
-  acpHandler.disposeDiscoverySession(worktreeService.worktreePathFor(id, repoPath));
+  const worktreePath = worktreeService.worktreePathFor(id, repoPath);
+  acpHandler.disposeDiscoverySession(worktreePath);
+  // If git hangs, the session may have failed to start for that reason. Don't wait for git again when there is nothing
+  // to delete, because the user's prompt returns only afterwards.
+  if (!cwd && !(await exists(worktreePath))) return;
   await worktreeService.deleteWorktree({ sessionId: id, repoPath });
 }
+
+const exists = (folder: string): Promise<boolean> =>
+  fs.access(folder).then(
+    () => true,
+    () => false,
+  );
 
 function closeBrowserViews({ browserViewManager }: PurgeServices, { id, acpSessionId }: PurgedSession): void {
   for (const sessionId of [id, acpSessionId]) if (sessionId) browserViewManager.closeViewsForSession(sessionId);

@@ -184,6 +184,16 @@ describe('while a worktree is being created', () => {
   });
 });
 
+it('a session that could not start is deleted without git, because git may hang', async () => {
+  const program = path.join(dir(), 'bin/git');
+  fs.mkdirSync(path.dirname(program));
+  fs.writeFileSync(program, '#!/bin/sh\necho "$*" >> "$0.log"\nexit 128\n', { mode: 0o755 });
+  vi.stubEnv('PATH', `${path.dirname(program)}:${process.env.PATH}`);
+  await expect(create('Refused')).rejects.toMatchObject({ code: 'GIT_WORKTREE' });
+  expect(await titles()).toEqual([]);
+  expect(fs.readFileSync(`${program}.log`, 'utf8')).not.toContain('worktree remove');
+});
+
 it('trusts a project together with the worktrees of its sessions', async () => {
   write('.vexel/mcp.json', '{}');
   expect(await main.ask('checkProjectTrust', { projectId: 'shop' })).toMatchObject({ trusted: false });
