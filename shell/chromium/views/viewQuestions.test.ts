@@ -132,9 +132,12 @@ it('reports context menus that the page does not handle, and applies their comma
   await click('#person', 'right');
   await expect.poll(() => requests.length).toBe(2);
   const choose = async (role: MenuRole) => {
-    test.shell.menus.popup(test.window, [{ role }], { x, y }, view);
+    const onChosen = vi.fn();
+    test.shell.menus.popup(test.window, [{ role, click: onChosen }], { x, y }, view);
     await expect.poll(() => page.evaluate('document.documentElement.childElementCount')).toBe(3);
     await press('ArrowDown', 'Enter');
+    // The next menu would replace this one, and a choice that arrives after that is ignored.
+    await expect.poll(() => onChosen).toHaveBeenCalled();
   };
   for (const role of ['selectAll', 'cut'] as const) await choose(role);
   await expect.poll(() => inside('person.value')).toBe('');
