@@ -156,7 +156,8 @@ describe('a terminal', () => {
   it('shows the end of an interrupted program without its buffered output', async () => {
     const { pty, seen } = await open('/');
     pty.pause();
-    pty.write('seq 100000; touch ~/printed; sleep 100\n');
+    // Only one program runs when the interrupt arrives. The shell ignores an interrupt between two programs.
+    pty.write("seq 100000; sh -c 'touch ~/printed; exec sleep 100'\n");
     await expect.poll(async () => (await sh('ls')).stdout).toContain('printed');
     pty.write('\x03');
     pty.write('echo $((6 * 7))\n');
