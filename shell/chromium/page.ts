@@ -63,7 +63,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
 
   constructor(
     private readonly context: PageContext,
+    /** The page that the browser shows first. */
     private readonly startPage: string,
+    /** The page that is shown after a crash. */
+    private readonly blankPage: string,
   ) {
     super();
     this.port = new PagePort(
@@ -110,7 +113,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     this.inspection.end();
     this.port.stream.close();
     // Show a blank page instead of the browser's own error page.
-    this.session?.tell('Page.navigate', { url: this.startPage });
+    this.session?.tell('Page.navigate', { url: this.blankPage });
     this.emit('gone', { reason: GONE_REASONS[status] ?? 'crashed', exitCode });
   }
 
@@ -270,7 +273,7 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
   }
 
   private onNavigated({ parentId, url, urlFragment = '' }: Frame): void {
-    if (parentId || url === this.startPage) return;
+    if (parentId || url === this.startPage || url === this.blankPage) return;
     this.browserUrl = url + urlFragment;
     if (this.crashed) this.inspection.begin();
     this.crashed = false;

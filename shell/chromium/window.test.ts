@@ -6,6 +6,7 @@ import type { Page as TestPage } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { AppWindow, PageEvents, Shell } from '../contract';
 import { BODY_PART_BYTES } from '../wire';
+import { startPage } from './browserArguments';
 import { servePages } from './testing/servePages';
 import { startShell, type ShellUnderTest } from './testing/shellUnderTest';
 
@@ -36,6 +37,20 @@ beforeAll(async () => {
 afterAll(() => test.end());
 
 const inPage = (script: string) => window.page.evaluate(script);
+
+it("ignores the browser's start page, which may appear after the shell has connected", async () => {
+  const loaded: string[] = [];
+  const stop = window.page.on('loaded', ({ url }) => loaded.push(url));
+  // This waits until the shell has connected.
+  await inPage('');
+  const browser = await test.attach();
+  await browser.contexts()[0]!.pages()[0]!.goto(startPage('Shell test'));
+  await browser.close();
+  await window.page.load('vexel://app/other.html');
+  await expect.poll(() => loaded).not.toEqual([]);
+  expect(loaded).toEqual(['vexel://app/other.html']);
+  stop();
+});
 
 it("shows the window's background colour until a page draws its own", async () => {
   await window.page.load('vexel://app/other.html');

@@ -46,11 +46,12 @@ export class WindowBrowser {
     private readonly onClosed: () => void,
   ) {
     const { x, y, width, height, backgroundColor } = options;
-    this.page = new ChromiumPage(context, blankPage(context.title, backgroundColor));
+    const firstPage = startPage(context.title);
+    this.page = new ChromiumPage(context, firstPage, blankPage(context.title, backgroundColor));
     const args = windowArguments({
       ...context.browser,
       hasDevServer: context.devServerUrl !== undefined,
-      startPage: startPage(context.title),
+      startPage: firstPage,
       size: { width, height },
       ...(x !== undefined && y !== undefined && { position: { x, y } }),
     });
