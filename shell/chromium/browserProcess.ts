@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
-import { promisify } from 'node:util';
+import { promisify, stripVTControlCharacters } from 'node:util';
 import { Connection } from './connection';
 import { providePreferences } from './preferences';
 import { provideReservedSpace } from './reservedSpace';
@@ -18,6 +18,8 @@ const GRACE_MS = 2000;
 
 /** How many lines of the browser's error output to keep. The last one alone rarely contains the cause. */
 const KEPT_LINES = 3;
+/** Longer lines are cut off, because the system limits the length of a message in a dialog. */
+const MAX_LINE_LENGTH = 500;
 /**
  * Lines that never contain the cause: Chromium works without the D-Bus services that it misses, and its child processes
  * lose their connection whenever it ends.
@@ -25,6 +27,13 @@ const KEPT_LINES = 3;
 const NOISE = /\bdbus\b|\bbus\.cc\b|Broken pipe/i;
 /** Chromium starts each line with its process, the time and the position in its code. */
 const LINE_PREFIX = /^\[[^\]]*\] /;
+
+/** Removes colours and other control characters, because dialogs can't show them. */
+const readable = (line: string): string =>
+  stripVTControlCharacters(line.slice(0, MAX_LINE_LENGTH))
+    .replace(/\p{Cc}/gu, ' ')
+    .replace(LINE_PREFIX, '')
+    .trim();
 
 export interface BrowserOptions {
   program: string;
@@ -91,8 +100,8 @@ export class BrowserProcess {
     );
     const [, , errors, output, input] = this.child.stdio as [null, null, Readable, Writable, Readable];
     createInterface(errors).on('line', (line) => {
-      if (!line || NOISE.test(line)) return;
-      this.complaints = [...this.complaints, line.replace(LINE_PREFIX, '')].slice(-KEPT_LINES);
+      const complaint = readable(line);
+      if (complaint && !NOISE.test(line)) this.complaints = [...this.complaints, complaint].slice(-KEPT_LINES);
     });
     this.connection = new Connection(output, input);
     endWithApplication(this.child);

@@ -180,10 +180,12 @@ it('opens the window with the next browser if one fails', async () => {
   await expect(run.exited).resolves.toBe(0);
 });
 
-it('says why there is no window, and exits when the user has read it', async () => {
+it('says why there is no window, also when it is started again, and exits when the user has read it', async () => {
   const [shown, read] = [join(dir, 'shown'), join(dir, 'read')];
   const PATH = providePrograms({
-    browser: `cat >&2 <<'END'
+    browser: `head -c 200000 /dev/zero | tr '\\0' x >&2
+printf '\\n\\033[31mRed\\033[0m\\0\\n' >&2
+cat >&2 <<'END'
 [1:1:1228/230519.739627:ERROR:chrome/browser/process_singleton_posix.cc:349] The disk is broken.
 [1:2:1228/230519.739723:ERROR:dbus/bus.cc:405] Failed to connect to the bus
 [3:3:0100/000000.780702:ERROR:content/zygote/zygote_linux.cc:662] write: Broken pipe (32)
@@ -191,11 +193,15 @@ END`,
     zenity: `echo "$*" > '${shown}.new'; mv '${shown}.new' '${shown}'; until [ -e '${read}' ]; do sleep 0.1; done`,
   });
   const browser = join(PATH.split(':')[0]!, 'browser');
-  const run = start({ PACKAGED: '1', DISPLAY: ':none', PATH, VEXEL_BROWSER_PATH: browser });
-  await expect
-    .poll(() => existsSync(shown) && readFileSync(shown, 'utf8'))
-    .toContain(`${browser}: The disk is broken.\n\n`);
+  const env = { PACKAGED: '1', DISPLAY: ':none', PATH, VEXEL_BROWSER_PATH: browser };
+  const message = () => existsSync(shown) && readFileSync(shown, 'utf8');
+  const run = start(env);
+  await expect.poll(message).toContain('x\nRed\nThe disk is broken.\n\n');
+  expect(message()).toContain(`${browser}: xxx`);
+  rmSync(shown);
+  await expect(start(env).exited).resolves.toBe(0);
+  await expect.poll(message).toContain('The disk is broken.');
   writeFileSync(read, '');
   await expect(run.exited).resolves.toBe(1);
-  expect(run.said).toEqual([]);
+  expect(run.said.filter(([what]) => what !== 'second')).toEqual([]);
 });

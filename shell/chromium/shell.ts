@@ -106,10 +106,19 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     warn,
   });
 
+  /** Other windows may hide the message, so it is shown again when the user starts the application again. */
+  function showUntilRead(message: string): Promise<void> {
+    return new Promise((resolve) => {
+      const show = () => void dialogs.showErrorBox(options.appName, message).then(resolve, resolve);
+      app.on('second-instance', show);
+      show();
+    });
+  }
+
   /** Reports that no window can be opened, and exits. */
   async function fail(message: string): Promise<never> {
     // If the application was started from the desktop, nobody sees the terminal output.
-    if (options.isPackaged && hasDisplay) await dialogs.showErrorBox(options.appName, message);
+    if (options.isPackaged && hasDisplay) await showUntilRead(message);
     else console.error(message);
     return app.exit(1);
   }
