@@ -47,8 +47,10 @@ const NOWHERE = 'http://127.0.0.1:9';
 
 const SHARED_ARGUMENTS = [
   '--remote-debugging-pipe',
-  // As root, Chromium can't use its sandbox, and --test-type hides the warning about this.
-  ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  // Otherwise, each window would start with a warning that `--gaia-url` isn't supported.
+  '--test-type',
+  // As root, Chromium can't use its sandbox.
+  ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   // Disable the browser's own prompts and network traffic.
   '--no-first-run',
   '--no-default-browser-check',

@@ -24,6 +24,8 @@ it('moves the focus to a page whose address was typed, and opens its calendar ne
   await display.click(page.getByRole('tab', { name: 'Code', exact: true }));
   await send(page, 'Hello');
   await turnEnded(page);
+  // The browser shows nothing of its own above the page, such as a warning about its arguments.
+  expect(await page.evaluate(() => outerHeight - innerHeight)).toBe(0);
   await display.click(button(page, 'Open new tab'));
   await display.click(page.getByRole('menuitem', { name: 'Browser' }));
   const address = page.getByRole('textbox', { name: 'Browser URL' });
