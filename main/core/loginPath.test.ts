@@ -20,8 +20,8 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-it('uses the PATH that the login shell prints last', async () => {
-  shell('echo "Welcome /home"; echo "/from/profile:/usr/bin"; echo');
+it("uses the login shell's PATH, whatever else its profile prints", async () => {
+  shell(`echo Welcome; printf 'no line break'; PATH=/from/profile:/usr/bin; eval "$4"; echo /tmp`);
   await initPath();
   expect(process.env.PATH).toBe('/from/profile:/usr/bin');
   expect(getNativePath()).toBe('/usr/bin:/bin');
@@ -29,7 +29,7 @@ it('uses the PATH that the login shell prints last', async () => {
 
 it.each([
   ['fails', 'exit 1'],
-  ['is replaced by another one after it has printed something else', 'echo "Settings:/etc/passwd"'],
+  ['is replaced by another one after it has printed something else', 'echo /tmp'],
 ])('builds PATH from existing folders if the login shell %s', async (_what, interactive) => {
   const made = [
     '.local/share/fnm/node-versions/v1/installation/bin',

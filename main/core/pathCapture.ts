@@ -2,9 +2,7 @@
 // login shell reports. Both are read once, before this process changes its own PATH.
 import { spawn } from 'node:child_process';
 import fs from 'node:fs';
-import path from 'node:path';
 import { endWithApplication, signalProcessGroup, OWN_GROUP } from './processGroup';
-import { requireResponsive } from './responsiveFolder';
 
 const PROBE_TIMEOUT_MS = 5_000;
 const FALLBACK_SHELL = '/bin/sh';
@@ -24,25 +22,15 @@ function createCapture(read: () => string | undefined | Promise<string | undefin
 
 const nativePath = createCapture(() => process.env.PATH);
 
+/** Separates the PATH from what a profile prints, even without a line break or after replacing the shell. */
+const MARKER = 'vexel-path:';
+
 /** Windows has no login shells. */
 const loginPath = createCapture(async () => {
   if (process.platform === 'win32') return undefined;
-  // A profile may print anything, so only the last line counts.
-  const lines = (await runShell(resolveShellPath(), ['-l', '-i', '-c', 'printenv PATH']))?.split('\n') ?? [];
-  const last = lines.map((line) => line.trim()).findLast((line) => line !== '') ?? '';
-  // If the profile has replaced the shell with another one, the last line isn't the PATH and names no folder.
-  const folders = last.split(path.delimiter).filter((folder) => folder.includes('/'));
-  return Promise.any(folders.map(requireFolder)).then(
-    () => last,
-    () => undefined,
-  );
+  const output = await runShell(resolveShellPath(), ['-l', '-i', '-c', `echo ${MARKER}; printenv PATH`]);
+  return output?.split(`${MARKER}\n`)[1]?.split('\n')[0]?.trim() || undefined;
 });
-
-async function requireFolder(folder: string): Promise<void> {
-  await requireResponsive(folder, PROBE_TIMEOUT_MS);
-  // With the slash at the end, this fails for a file.
-  await fs.promises.access(`${folder}/`);
-}
 
 export const { capture: captureNativePath, get: getNativePath } = nativePath;
 export const { capture: captureLoginPath, get: getLoginPath } = loginPath;
