@@ -1,6 +1,6 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { findBrowsers } from './findBrowser.mjs';
 import { profileDirFor } from './profileDir';
@@ -28,18 +28,26 @@ it('finds each browser once, and snaps last', () => {
   expect(findBrowsers({ PATH: dir, VEXEL_BROWSER_PATH }, 'linux')).toEqual([VEXEL_BROWSER_PATH]);
 });
 
-it('gives a snap a profile that it can use, with the text that was typed in another browser', () => {
+it('gives a snap a profile that it can use, and each browser the text that was typed last', () => {
   const profileOf = (name: string, usualDir: string) => profileDirFor(at(name), usualDir, () => home);
   const hidden = join(home, '.config/App/window');
   const visible = join(home, 'project/.demo/window');
-  const storage = 'Default/Local Storage';
-  mkdirSync(join(hidden, storage), { recursive: true });
-  writeFileSync(join(hidden, storage, 'draft'), 'typed');
+  const own = join(home, 'snap/chromium/common/vexel-tavrin');
+  const text = (profile: string) => join(profile, 'Default/Local Storage/leveldb/LOG');
+  const type = (profile: string, typed: string, time: number) => {
+    mkdirSync(dirname(text(profile)), { recursive: true });
+    writeFileSync(text(profile), typed);
+    utimesSync(text(profile), time, time);
+  };
+  type(hidden, 'first', 1);
   expect(profileOf('google-chrome', hidden)).toBe(hidden);
   expect(profileOf('chromium', visible)).toBe(visible);
-
-  const own = join(home, 'snap/chromium/common/vexel-tavrin');
   for (const name of ['chromium', 'chromium-browser']) expect(profileOf(name, hidden)).toBe(join(own, hidden));
-  expect(readFileSync(join(own, hidden, storage, 'draft'), 'utf8')).toBe('typed');
+  expect(readFileSync(text(join(own, hidden)), 'utf8')).toBe('first');
   expect(profileOf('chromium', '/srv/window')).toBe(join(own, '/srv/window'));
+
+  type(join(own, hidden), 'second', 2);
+  profileOf('chromium', hidden);
+  profileOf('google-chrome', hidden);
+  expect(readFileSync(text(hidden), 'utf8')).toBe('second');
 });

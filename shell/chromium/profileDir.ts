@@ -1,5 +1,5 @@
 // Chooses the folder for a browser's profile.
-import { cpSync, existsSync, mkdirSync } from 'node:fs';
+import { cpSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { userInfo } from 'node:os';
 import { join, relative } from 'node:path';
 import { snapName } from './findBrowser.mjs';
@@ -13,16 +13,28 @@ const PAGE_STORAGE = 'Default/Local Storage';
  */
 export function profileDirFor(program: string, usualDir: string, accountHome = () => userInfo().homedir): string {
   const snap = snapName(program);
-  if (!snap) return usualDir;
-  const home = accountHome();
-  if (!/^(\.|snap\/)/.test(relative(home, usualDir))) return usualDir;
   // The usual folder is part of the path, because several instances of the application can't share a profile.
-  const dir = join(home, 'snap', snap, 'common/vexel-tavrin', usualDir);
-  if (!existsSync(dir)) {
-    mkdirSync(dir, { recursive: true, mode: 0o700 });
+  const snapDir = (name: string) => join(accountHome(), 'snap', name, 'common/vexel-tavrin', usualDir);
+  const dir = snap && /^(\.|snap\/)/.test(relative(accountHome(), usualDir)) ? snapDir(snap) : usualDir;
+  try {
     // Another browser may have drawn the window until now.
-    const typed = join(usualDir, PAGE_STORAGE);
-    if (existsSync(typed)) cpSync(typed, join(dir, PAGE_STORAGE), { recursive: true });
+    takeTypedText(dir === usualDir ? snapDir('chromium') : usualDir, dir);
+  } catch {
+    // The text stays in the other profile. That is better than no window.
   }
   return dir;
 }
+
+/** Copies the text if the other profile was used more recently. */
+function takeTypedText(otherDir: string, dir: string): void {
+  if (lastUse(otherDir) <= lastUse(dir)) return;
+  const storage = join(dir, PAGE_STORAGE);
+  mkdirSync(join(dir, 'Default'), { recursive: true, mode: 0o700 });
+  cpSync(join(otherDir, PAGE_STORAGE), `${storage}.new`, { recursive: true, preserveTimestamps: true });
+  rmSync(storage, { recursive: true, force: true });
+  renameSync(`${storage}.new`, storage);
+}
+
+/** Chromium creates this file again whenever it opens the storage. */
+const lastUse = (profileDir: string): number =>
+  statSync(join(profileDir, PAGE_STORAGE, 'leveldb/LOG'), { throwIfNoEntry: false })?.mtimeMs ?? 0;
