@@ -63,25 +63,33 @@ export function snapName(program) {
   return basename(realpathSync(program)) === 'snap' ? basename(program).split('.')[0] : snapInScript(program);
 }
 
-export function findBrowsers(env = process.env, platform = process.platform) {
-  // If the variable contains a wrong path, report that instead of silently using another browser.
-  if (env.VEXEL_BROWSER_PATH) return [env.VEXEL_BROWSER_PATH].filter(isProgram);
+/** Searches only as far as the caller asks, because a later folder on the PATH may be on a drive that doesn't respond. */
+export function* findBrowsers(env = process.env, platform = process.platform) {
+  if (env.VEXEL_BROWSER_PATH) {
+    // If the variable contains a wrong path, report that instead of silently using another browser.
+    if (isProgram(env.VEXEL_BROWSER_PATH)) yield env.VEXEL_BROWSER_PATH;
+    return;
+  }
   const folders = (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean);
   const onPath = (COMMANDS[platform] ?? COMMANDS.linux).flatMap((command) =>
     folders.map((folder) => join(folder, command)),
   );
   // Several commands can start the same browser.
-  const snaps = new Map();
-  const others = new Map();
-  for (const program of [...onPath, ...usualPlaces(platform, env)].filter(isProgram)) {
+  const found = new Set();
+  const snaps = [];
+  for (const program of [...onPath, ...usualPlaces(platform, env)]) {
+    if (!isProgram(program)) continue;
     const snap = snapName(program);
-    const [found, id] = snap ? [snaps, snap] : [others, realpathSync(program)];
-    if (!found.has(id)) found.set(id, program);
+    const id = snap ?? realpathSync(program);
+    if (found.has(id)) continue;
+    found.add(id);
+    if (snap) snaps.push(program);
+    else yield program;
   }
-  return [...others.values(), ...snaps.values()];
+  yield* snaps;
 }
 
-export const findBrowser = (env, platform) => findBrowsers(env, platform)[0];
+export const findBrowser = (env, platform) => findBrowsers(env, platform).next().value;
 
 export function howToGetBrowser(env = process.env, platform = process.platform) {
   if (env.VEXEL_BROWSER_PATH) return `VEXEL_BROWSER_PATH names no program: ${env.VEXEL_BROWSER_PATH}`;

@@ -22,10 +22,10 @@ afterAll(() => rmSync(dir, { recursive: true }));
 
 it('finds each browser once, and snaps last', () => {
   // This machine's own browsers are found too.
-  const found = findBrowsers({ PATH: dir }, 'linux').filter((path) => path.startsWith(dir));
+  const found = [...findBrowsers({ PATH: dir }, 'linux')].filter((path) => path.startsWith(dir));
   expect(found).toEqual([at('google-chrome-stable'), at('chromium')]);
   const VEXEL_BROWSER_PATH = at('chromium-browser');
-  expect(findBrowsers({ PATH: dir, VEXEL_BROWSER_PATH }, 'linux')).toEqual([VEXEL_BROWSER_PATH]);
+  expect([...findBrowsers({ PATH: dir, VEXEL_BROWSER_PATH }, 'linux')]).toEqual([VEXEL_BROWSER_PATH]);
 });
 
 it('gives a snap a profile that it can use, and each browser the text that was typed last', () => {

@@ -12,7 +12,7 @@ import { ChannelRegistry } from './channels';
 import { DesktopDialogs } from './dialogs';
 import { isDisplayNamed, storedDisplays } from './display';
 import { Emitter } from './emitter';
-import { findBrowsers, howToGetBrowser } from './findBrowser.mjs';
+import { findBrowser, findBrowsers, howToGetBrowser } from './findBrowser.mjs';
 import { ShellLifecycle } from './lifecycle';
 import { ShellMenus } from './menus';
 import { ProcessMetrics } from './metrics';
@@ -90,7 +90,6 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const appearance = new SystemAppearance();
   const dialogs = new DesktopDialogs({ hasDisplay, testFile: env.VEXEL_TEST_DIALOGS, page: () => openWindow()?.page });
   let displays: Display[] = [];
-  let programs: string[] = [];
   const profileDir = (program: string, name: 'window' | 'views') =>
     profileDirFor(program, join(app.getUserDataDir(), name));
   // A view is always inside the window.
@@ -124,8 +123,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   }
 
   async function prepare(): Promise<void> {
-    programs = findBrowsers();
-    if (programs.length === 0) return fail(howToGetBrowser());
+    if (!findBrowser()) return fail(howToGetBrowser());
     if (!isHeadless && !hasDisplay) {
       return fail(
         `${options.appName} needs a display to open its window, and neither DISPLAY nor WAYLAND_DISPLAY names one.`,
@@ -149,7 +147,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       devServerUrl: options.isPackaged ? undefined : options.devServerUrl,
       reachesLoopback: !options.isPackaged,
       warn,
-      programs,
+      programs: findBrowsers(),
       profileDir: (program) => profileDir(program, 'window'),
       browser: { headless: isHeadless, debugPort: env.VEXEL_DEBUG_PORT },
       title: options.appName,

@@ -18,7 +18,7 @@ export interface WindowBrowserContext extends PageContext {
   /** Whether the page may connect to servers on this machine, if its policy allows them. */
   reachesLoopback: boolean;
   /** The installed browsers, in the order in which to try them. */
-  programs: string[];
+  programs: Iterable<string>;
   profileDir(program: string): string;
   browser: Pick<WindowArguments, 'headless' | 'debugPort'>;
   /** Shown in the title bar until the first page has loaded. */

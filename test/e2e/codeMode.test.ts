@@ -129,7 +129,8 @@ it.runIf(canMount())("starts, works and exits while the project's folder does no
     path.join(dataDir(), 'config.json'),
     JSON.stringify({ configVersion: 6, preferences: { general: { defaultMode: 'code' } } }),
   );
-  const { page, quit } = await start({}, { deadFolder: folder });
+  // The folder is also on the PATH, where the application searches for browsers.
+  const { page, quit } = await start({}, { deadFolder: folder, env: { PATH: `${process.env.PATH}:${folder}` } });
   await page.getByText('About Two').waitFor();
   await row(page, 'One').click();
   await page.getByText('About One').waitFor();
