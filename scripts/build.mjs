@@ -5,6 +5,7 @@ import { chmod, copyFile, mkdir, readlink, rename, stat, symlink } from 'node:fs
 import { dirname } from 'node:path';
 import { build } from 'vite';
 import { bundles, nodeProgram, root } from './bundles.mjs';
+import './systemErrors.mjs';
 
 /** All doubles are built into this folder, at the same time. */
 const DOUBLES = 'dist/doubles';

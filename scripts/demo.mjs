@@ -13,12 +13,7 @@ import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { tsImport } from 'tsx/esm/api';
 import { buildApplication, IS_RUNNING, run } from './freshBuild.mjs';
-
-// A full disk or a read-only folder isn't a fault of this script, so its stack trace would not help.
-process.on('uncaughtException', (error) => {
-  console.error(error.syscall ? `The demo cannot continue: ${error.message}` : error);
-  process.exit(1);
-});
+import './systemErrors.mjs';
 
 const root = fileURLToPath(new URL('..', import.meta.url));
 const home = `${root}.demo/home`;
