@@ -18,8 +18,8 @@ const GRACE_MS = 2000;
 
 /** How many lines of the browser's error output to keep. The last one alone rarely contains the cause. */
 const KEPT_LINES = 3;
-/** Longer lines are cut off, because the system limits the length of a message in a dialog. */
-const MAX_LINE_LENGTH = 500;
+/** Longer lines are cut off, because a dialog can't show them. */
+const MAX_LINE_LENGTH = 300;
 /**
  * Lines that never contain the cause: Chromium works without the D-Bus services that it misses, and its child processes
  * lose their connection whenever it ends.
@@ -30,10 +30,11 @@ const LINE_PREFIX = /^\[[^\]]*\] /;
 
 /** Removes colours and other control characters, because dialogs can't show them. */
 const readable = (line: string): string =>
-  stripVTControlCharacters(line.slice(0, MAX_LINE_LENGTH))
+  stripVTControlCharacters(line)
     .replace(/\p{Cc}/gu, ' ')
     .replace(LINE_PREFIX, '')
-    .trim();
+    .trim()
+    .slice(0, MAX_LINE_LENGTH);
 
 export interface BrowserOptions {
   program: string;
