@@ -66,8 +66,7 @@ it('finishes a turn while a chat is on the screen, and shows all of it afterward
   await row(page, 'Two').click();
   await page.getByText('About Two').waitFor();
   reloaded.open();
-  // The agent has named the session after its prompt.
-  await row(page, 'Work').click();
+  await row(page, 'One').click();
   await turnEnded(page);
   await expect.poll(() => lastMessage(page)).toContain('Begun, gone on, ended.');
   await switchMode(page, 'Chat');
