@@ -183,7 +183,7 @@ it('opens the window with the next browser if one fails', async () => {
 it('says why there is no window, also when it is started again, and exits when the user has read it', async () => {
   const [shown, read] = [join(dir, 'shown'), join(dir, 'read')];
   const PATH = providePrograms({
-    browser: `head -c 200000 /dev/zero | tr '\\0' x >&2
+    browser: `head -c 200000 /dev/zero | tr '\\0' o >&2
 printf '\\n\\033[31mRed\\033[0m\\0\\n' >&2
 cat >&2 <<'END'
 [1:1:1228/230519.739627:ERROR:chrome/browser/process_singleton_posix.cc:349] The disk is broken.
@@ -196,8 +196,8 @@ END`,
   const env = { PACKAGED: '1', DISPLAY: ':none', PATH, VEXEL_BROWSER_PATH: browser };
   const message = () => existsSync(shown) && readFileSync(shown, 'utf8');
   const run = start(env);
-  await expect.poll(message).toContain('x\nRed\nThe disk is broken.\n\n');
-  expect(message()).toContain(`${browser}: xxx`);
+  await expect.poll(message).toContain('o\nRed\nThe disk is broken.\n\n');
+  expect(message()).toContain(`${browser}: ooo`);
   rmSync(shown);
   await expect(start(env).exited).resolves.toBe(0);
   await expect.poll(message).toContain('The disk is broken.');
