@@ -3,6 +3,7 @@
 import fs from 'node:fs/promises';
 import type { TavrinMcpHandle } from '@/main/connectors/tavrinMcp/tavrinMcp';
 import { createLogger } from '@/main/core/logging';
+import { folderExists } from '@/main/core/responsiveFolder';
 import type { UiStateStore } from '@/main/core/uiStateStore';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
@@ -168,15 +169,9 @@ async function deleteSessionWorktree(
   acpHandler.disposeDiscoverySession(worktreePath);
   // If git hangs, the session may have failed to start for that reason. Don't wait for git again when there is nothing
   // to delete, because the user's prompt returns only afterwards.
-  if (!cwd && !(await exists(worktreePath))) return;
+  if (!cwd && !(await folderExists(worktreePath))) return;
   await worktreeService.deleteWorktree({ sessionId: id, repoPath });
 }
-
-const exists = (folder: string): Promise<boolean> =>
-  fs.access(folder).then(
-    () => true,
-    () => false,
-  );
 
 function closeBrowserViews({ browserViewManager }: PurgeServices, { id, acpSessionId }: PurgedSession): void {
   for (const sessionId of [id, acpSessionId]) if (sessionId) browserViewManager.closeViewsForSession(sessionId);

@@ -50,7 +50,10 @@ export const EmptyStateProjectControls = memo(function EmptyStateProjectControls
           className={(start || problem) && 'max-w-2/5 shrink-0'}
         />
         {environment && (
-          <EnvironmentToggle value={environment.kind} onChange={(kind) => choose(draftId, { environment: kind })} />
+          // A long branch or message next to it must not cover the buttons.
+          <div className="shrink-0">
+            <EnvironmentToggle value={environment.kind} onChange={(kind) => choose(draftId, { environment: kind })} />
+          </div>
         )}
         {start && <ComposerLaunchControls key={draftId} {...start} draftId={draftId} isRemote={isRemote} />}
         {problem && !isRemote && <NoWorktreeNotice problem={problem} />}

@@ -15,29 +15,26 @@ interface EnvironmentToggleProps {
 }
 
 export const EnvironmentToggle = ({ value, onChange }: EnvironmentToggleProps) => (
-  // A long branch or message next to it must not cover the buttons.
-  <div className="shrink-0">
-    <ComposerControlPill
-      tooltipLabel="How environment selection works"
-      tooltip="Remote runs the session in the bound remote workspace. Local runs the session on this computer."
-    >
-      <div role="group" aria-label="Session environment" className="mr-0.5 flex items-center">
-        {KINDS.map(({ kind, label, Icon }) => (
-          <button
-            key={kind}
-            type="button"
-            aria-pressed={kind === value}
-            onClick={() => onChange(kind)}
-            className={cn(
-              'flex h-6.5 items-center gap-1.5 rounded-full px-2.5 transition-colors hover:text-foreground',
-              'aria-pressed:bg-selected aria-pressed:text-foreground',
-            )}
-          >
-            <Icon aria-hidden className="size-3.5" />
-            {label}
-          </button>
-        ))}
-      </div>
-    </ComposerControlPill>
-  </div>
+  <ComposerControlPill
+    tooltipLabel="How environment selection works"
+    tooltip="Remote runs the session in the bound remote workspace. Local runs the session on this computer."
+  >
+    <div role="group" aria-label="Session environment" className="mr-0.5 flex items-center">
+      {KINDS.map(({ kind, label, Icon }) => (
+        <button
+          key={kind}
+          type="button"
+          aria-pressed={kind === value}
+          onClick={() => onChange(kind)}
+          className={cn(
+            'flex h-6.5 items-center gap-1.5 rounded-full px-2.5 transition-colors hover:text-foreground',
+            'aria-pressed:bg-selected aria-pressed:text-foreground',
+          )}
+        >
+          <Icon aria-hidden className="size-3.5" />
+          {label}
+        </button>
+      ))}
+    </div>
+  </ComposerControlPill>
 );
