@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { Project } from '@/shared/types/project';
 import type { SessionMeta } from '@/shared/types/session';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
-import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
@@ -19,7 +19,7 @@ const emitSessionCommand = (name: string) =>
 
 function offered(options: Parameters<typeof useAvailableCommands>[0], kind = 'local') {
   const entry = { id: 's', cwd: ' /own ', projectId: 'p', environment: { kind } } as SessionMeta;
-  useChatSessionStore.setState({ activeSessionId: 's' });
+  useChatStore.setState({ activeSessionId: 's' });
   useSessionDataStore.setState({ sessions: [entry] });
   const { result } = renderHook(() => useAvailableCommands(options), { wrapper: ChatModeSessionProvider });
   return () => {

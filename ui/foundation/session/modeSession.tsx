@@ -13,7 +13,7 @@ import { createStore, useStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
 import { rowSubscriptions } from './rowSubscriptions';
 import { activeSession } from './sessionRecord';
-import { useChatSessionStore, useCodeSessionStore, useDesignSessionStore, type ModeSessionStore } from './sessionStore';
+import { useChatStore, useCodeSessionStore, useDesignSessionStore, type ModeSessionStore } from './sessionStore';
 import type { RowCollection, RowOf, SessionStoreState, SessionViewState } from './types';
 
 export interface ModeSession {
@@ -31,7 +31,7 @@ export const ModeSessionProvider = ({ value, children }: ProviderProps & { value
   <ModeSessionContext value={value}>{children}</ModeSessionContext>
 );
 
-const CHAT: ModeSession = { store: useChatSessionStore, scope: 'chat' };
+const CHAT: ModeSession = { store: useChatStore, scope: 'chat' };
 const DESIGN: ModeSession = { store: useDesignSessionStore, scope: 'design' };
 const CODE: ModeSession = { store: useCodeSessionStore, scope: 'code' };
 

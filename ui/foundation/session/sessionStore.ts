@@ -157,8 +157,3 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
 export const useChatStore = createSessionStore('chat');
 export const useDesignSessionStore = createSessionStore('design');
 export const useCodeSessionStore = createSessionStore('code');
-/**
- * The chat store, named like the other two.
- * @alias
- */
-export const useChatSessionStore = useChatStore;

@@ -7,7 +7,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
-import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
 import { useInlineRename } from '../sessions/inlineRename';
 import { LongList } from '../sessions/LongList';
@@ -45,9 +45,9 @@ const DOTS = {
 
 export function ScheduledRunsSection() {
   const chats = useModeSessions('chat');
-  const openIds = useChatSessionStore((state) => state.openIds);
-  const activeSessionId = useChatSessionStore((state) => state.activeSessionId);
-  const streamingSessionIds = useChatSessionStore((state) => state.streamingSessionIds);
+  const openIds = useChatStore((state) => state.openIds);
+  const activeSessionId = useChatStore((state) => state.activeSessionId);
+  const streamingSessionIds = useChatStore((state) => state.streamingSessionIds);
   const runs = useMemo(
     () => chats.filter(isScheduledRun).sort((a, b) => b.scheduledRun!.scheduledFor - a.scheduledRun!.scheduledFor),
     [chats],

@@ -10,7 +10,7 @@ import { keepNewFocus } from '@/ui/foundation/kit/keepNewFocus';
 import { MENU_SURFACE } from '@/ui/foundation/kit/menuClasses';
 import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
-import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
 import { LongList } from '../sessions/LongList';
 import { runOrShowError } from '../sessions/openSession';
@@ -62,7 +62,7 @@ function restoreLostFocus(element: HTMLElement | null): void {
 
 function SavedSessions({ onOpened }: { onOpened(): void }) {
   const chats = useModeSessions('chat');
-  const activeSessionId = useChatSessionStore((state) => state.activeSessionId);
+  const activeSessionId = useChatStore((state) => state.activeSessionId);
   const sessions = useMemo(() => sortSessionsByRecency(chats.filter((session) => !isScheduledRun(session))), [chats]);
   const { stopIndex, listProps } = useRowFocus(useMemo(() => sessions.map(({ id }) => id), [sessions]));
 

@@ -3,7 +3,7 @@ import { memo, useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
-import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { isScheduledRun } from '@/ui/foundation/stores/sessionLists';
 import { SIDEBAR_TESTID } from '@/ui/foundation/telemetry/capture/testIds';
@@ -12,7 +12,7 @@ import { SessionList } from './SessionList';
 import { Tabs } from './Tabs';
 
 export const Sidebar = memo(function Sidebar() {
-  const openIds = useChatSessionStore((state) => state.openIds);
+  const openIds = useChatStore((state) => state.openIds);
   const open = useSessionDataStore(
     useShallow(({ sessions }) =>
       sessions.filter((session) => openIds.includes(session.id) && !isScheduledRun(session)),

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
-import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { run } from '../sessions/openSession';
 import { NewEntityButton, SidebarCollapseButton, SidebarSearchButton } from '../sessions/sidebarControls';
 import { openChat, startNewChat } from './openChat';
@@ -17,7 +17,7 @@ const closeTab = (sessionId: string): void => run('closeTab', ipc.closeTab(sessi
  */
 function cycle(ids: readonly string[], direction: 1 | -1): void {
   if (ids.length === 0) return;
-  const current = ids.indexOf(useChatSessionStore.getState().activeSessionId ?? '');
+  const current = ids.indexOf(useChatStore.getState().activeSessionId ?? '');
   const next = current >= 0 ? (current + direction + ids.length) % ids.length : direction > 0 ? 0 : ids.length - 1;
   selectTab(ids[next]!);
 }
@@ -43,8 +43,8 @@ function useChatShortcuts(ids: readonly string[]): void {
 }
 
 export function Tabs({ tabs }: { tabs: readonly SessionMeta[] }) {
-  const activeSessionId = useChatSessionStore((state) => state.activeSessionId);
-  const streamingSessionIds = useChatSessionStore((state) => state.streamingSessionIds);
+  const activeSessionId = useChatStore((state) => state.activeSessionId);
+  const streamingSessionIds = useChatStore((state) => state.streamingSessionIds);
   const ids = useMemo(() => tabs.map(({ id }) => id), [tabs]);
   const { stop, listProps } = useRowFocus(ids, activeSessionId);
   useChatShortcuts(ids);

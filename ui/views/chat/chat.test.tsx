@@ -6,7 +6,7 @@ import type { SessionMeta } from '@/shared/types/session';
 import { type RoutedEvent, route } from '@/ui/foundation/eventDispatcher';
 import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
 import { ChatModeSessionProvider } from '@/ui/foundation/session/modeSession';
-import { useChatSessionStore as store } from '@/ui/foundation/session/sessionStore';
+import { useChatStore as store } from '@/ui/foundation/session/sessionStore';
 import { newSessionDraft } from '@/ui/foundation/session/testing/testSession';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { ViewSession } from '../shell/ViewSession';

@@ -3,10 +3,10 @@ import { LOCAL_SESSION_ENVIRONMENT } from '@/shared/types/session';
 import type { NewSessionInput } from '@/ui/composer/newSession';
 import { ipc } from '@/ui/foundation/ipc';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
-import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { seedPromptOnCreate } from '../sessions/composeSubmit';
 
-const store = useChatSessionStore;
+const store = useChatStore;
 
 /** Returns the chat for the prompt: the one on screen if it is still empty, otherwise a new one. */
 async function openTarget(firstPrompt: string): Promise<string> {

@@ -1,6 +1,6 @@
 // Opens chats from the sidebar. The main process owns the tabs, so only the selection changes before it answers.
 import { ipc } from '@/ui/foundation/ipc';
-import { useChatSessionStore } from '@/ui/foundation/session/sessionStore';
+import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { openSession, run } from '../sessions/openSession';
 
 export const openChat = (sessionId: string, operation: 'switchTab' | 'openSession'): Promise<void> =>
@@ -8,6 +8,6 @@ export const openChat = (sessionId: string, operation: 'switchTab' | 'openSessio
 
 /** Shows the composer for a new chat immediately, and keeps it if a tab list from before the click arrives. */
 export function startNewChat(): void {
-  useChatSessionStore.getState().startComposingNew();
+  useChatStore.getState().startComposingNew();
   run('startNewChat', ipc.startNewChat('chat'));
 }
