@@ -392,17 +392,22 @@ export const channelOf = (operation: OperationName): string => CHANNELS[operatio
 
 type Arguments<O extends OperationName> = Parameters<Operations[O]>;
 
-/** Puts the arguments into a record under these names, in order. Omitted arguments remain as keys without a value. */
+/**
+ * Puts the arguments into a record under these names, in order. There must be a name for each argument. Omitted
+ * arguments remain as keys without a value.
+ */
 const named =
-  (...keys: string[]) =>
-  (...args: unknown[]) =>
+  <Args extends unknown[]>(...keys: { [Index in keyof NoInfer<Args>]-?: string }) =>
+  (...args: Args) =>
     Object.fromEntries(keys.map((key, index) => [key, args[index]]));
 
 const nothing = () => undefined;
-const itself = (input: unknown) => input;
+const itself = <Input>(input: Input) => input;
+
+type Payload<O extends OperationName> = Arguments<O> extends [] ? undefined : object;
 
 /** Converts the arguments of each operation into the payload for its channel. */
-export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => unknown } = {
+export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payload<O> } = {
   ping: nothing,
   toggleFullscreen: nothing,
   isFullScreen: nothing,
