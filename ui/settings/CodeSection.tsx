@@ -58,7 +58,7 @@ const DiffLayoutSetting = ({ form }: SectionPanelProps) => (
           // Browsers let Tab reach only the chosen option anyway. The dialog needs this attribute to find its last Tab
           // stop, after which the focus returns to the first one.
           tabIndex={id === form.codeDiffView ? 0 : -1}
-          onChange={() => form.setCodeDiffView(id)}
+          onChange={() => form.setter('codeDiffView')(id)}
           disabled={!form.ready}
         />
         <DiffViewPreview mode={id} />
@@ -76,9 +76,9 @@ export const CodeSectionPanel = ({ form }: SectionPanelProps) => (
       form={form}
       models={form.codeModels}
       model={form.codeModel}
-      onModelChange={form.setCodeModel}
+      onModelChange={form.setter('codeModel')}
       permissionMode={form.codePermissionMode}
-      onPermissionModeChange={form.setCodePermissionMode}
+      onPermissionModeChange={form.setter('codePermissionMode')}
     />
     <div className={FIELD_PAIR}>
       <SettingsField label="Interface">
@@ -86,7 +86,7 @@ export const CodeSectionPanel = ({ form }: SectionPanelProps) => (
           label="Interface"
           options={CODE_MODE_OPTIONS}
           value={form.codeMode}
-          onChange={form.setCodeMode}
+          onChange={form.setter('codeMode')}
           disabled={!form.ready}
         />
       </SettingsField>

@@ -30,7 +30,7 @@ const DefaultModeSetting = ({ form }: SectionPanelProps) => (
       label="Default mode"
       options={MODE_OPTIONS}
       value={form.defaultMode}
-      onChange={form.setDefaultMode}
+      onChange={form.setter('defaultMode')}
       disabled={!form.ready}
     />
     <Hint>The mode the app opens in when it starts.</Hint>
@@ -68,7 +68,7 @@ function ComposerGestureSetting({ form }: SectionPanelProps) {
           label="Prompting while streaming"
           options={GESTURE_OPTIONS}
           value={form.composerGesture}
-          onChange={form.setComposerGesture}
+          onChange={form.setter('composerGesture')}
           disabled={!form.ready}
         />
       </SettingsRow>

@@ -1,7 +1,7 @@
 // The settings for desktop notifications.
 import { APP_NAME } from '@/shared/constants/app';
 import type { NotificationSettings } from '@/shared/constants/preferences';
-import { CheckboxRow, plainHeader, type SectionPanelProps, TitledCard } from './layout';
+import { CheckboxRow, type InstantPanelProps, plainHeader, TitledCard } from './layout';
 
 interface NotificationField {
   field: keyof NotificationSettings;
@@ -37,7 +37,7 @@ const EVENT_NOTIFICATION_FIELDS: readonly NotificationField[] = [
   { field: 'onError', label: 'A session fails', description: 'A session runs into an error.' },
 ];
 
-interface NotificationGroupProps extends SectionPanelProps {
+interface NotificationGroupProps extends InstantPanelProps {
   title: string;
   fields: readonly NotificationField[];
 }
@@ -58,7 +58,7 @@ const NotificationGroup = ({ title, fields, form }: NotificationGroupProps) => (
 
 export const NotificationsSectionHeader = plainHeader('Notifications', `Choose when ${APP_NAME} should notify you.`);
 
-export const NotificationsSectionPanel = ({ form }: SectionPanelProps) => (
+export const NotificationsSectionPanel = ({ form }: InstantPanelProps) => (
   <>
     <NotificationGroup title="Desktop notifications" fields={MASTER_NOTIFICATION_FIELDS} form={form} />
     <NotificationGroup title="Notify me when" fields={EVENT_NOTIFICATION_FIELDS} form={form} />

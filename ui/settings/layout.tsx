@@ -15,6 +15,11 @@ export interface SectionPanelProps {
   form: SettingsForm;
 }
 
+/** For a section without a Save button. Its panel can't edit the form, because nothing would save the changes. */
+export interface InstantPanelProps {
+  form: Pick<SettingsForm, 'ready' | 'notificationSettings' | 'handleNotificationChange'>;
+}
+
 export const SettingsSectionHeader = ({ children, onClose }: SectionHeaderProps & { children: ReactNode }) => (
   <header className="relative flex shrink-0 flex-col gap-0.5 pt-5 pr-14 pb-4 pl-4 sm:pl-6 low:pt-4 low:pb-3">
     {children}

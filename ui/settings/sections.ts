@@ -18,7 +18,7 @@ import { AccountSectionHeader, AccountSectionPanel } from './account/AccountSect
 import { ChatSectionHeader, ChatSectionPanel } from './chat/ChatSection';
 import { CodeSectionHeader, CodeSectionPanel } from './CodeSection';
 import { GeneralSectionHeader, GeneralSectionPanel } from './GeneralSection';
-import type { SectionHeaderProps, SectionPanelProps } from './layout';
+import type { InstantPanelProps, SectionHeaderProps, SectionPanelProps } from './layout';
 import { NotificationsSectionHeader, NotificationsSectionPanel } from './NotificationsSection';
 import { RemoteWorkspacesSectionHeader, RemoteWorkspacesSectionPanel } from './RemoteWorkspacesSection';
 
@@ -30,19 +30,23 @@ const updatesSection = () => import('./updates/UpdatesSection');
 /** The headings in the sidebar. A heading without sections is hidden. */
 export const SECTION_GROUPS = ['Settings', 'Customize'] as const;
 
-export interface Section {
+interface SectionEntry {
   id: SettingsSection;
   group: (typeof SECTION_GROUPS)[number];
   label: string;
   icon: LucideIcon;
-  /** Both components may be `lazy`. */
+  /** This component and the panel may be `lazy`. */
   Header: ComponentType<SectionHeaderProps>;
-  Panel: ComponentType<SectionPanelProps>;
-  /** The section edits the form, so it shows Cancel and Save while the form has unsaved changes. */
-  editsForm?: true;
   /** The section is only offered to users for whom this development feature is enabled. */
   devFeature?: 'remote-workspaces';
 }
+
+/** A section that edits the form shows Cancel and Save while the form has unsaved changes. */
+type SectionPanel =
+  | { editsForm: true; Panel: ComponentType<SectionPanelProps> }
+  | { editsForm?: never; Panel: ComponentType<InstantPanelProps> };
+
+export type Section = SectionEntry & SectionPanel;
 
 /** If a section is not available, the first one is shown instead. */
 export const SECTIONS: readonly [Section, ...Section[]] = [

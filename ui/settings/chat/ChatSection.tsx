@@ -14,15 +14,15 @@ export function ChatSectionPanel({ form }: SectionPanelProps) {
         form={form}
         models={form.chatModels}
         model={form.chatModel}
-        onModelChange={form.setChatModel}
+        onModelChange={form.setter('chatModel')}
         permissionMode={form.chatPermissionMode}
-        onPermissionModeChange={form.setChatPermissionMode}
+        onPermissionModeChange={form.setter('chatPermissionMode')}
       />
       <MemoryCard
         availability={availability}
         enabled={form.chatAutoMemoryEnabled}
         disabled={!form.ready}
-        onChange={form.setChatAutoMemoryEnabled}
+        onChange={form.setter('chatAutoMemoryEnabled')}
         onRetry={retry}
       />
     </TitledCard>

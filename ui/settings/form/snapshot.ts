@@ -1,8 +1,6 @@
 // The settings that the Save button writes. Settings that the user didn't change keep the value that is stored at that
 // moment.
-import type { ComposerGesture, DiffView } from '@/shared/constants/preferences';
 import type { DesktopConfig, DesktopConfigPatch } from '@/shared/types/config';
-import type { AppMode, CodeMode, PermissionMode } from '@/shared/types/session';
 import {
   resolveChatDefaults,
   resolveCodeDefaults,
@@ -12,41 +10,37 @@ import {
   resolveRemoteWorkspacePreference,
 } from '@/ui/foundation/configDefaults';
 
-export interface SettingsSnapshot {
+/** The place in the stored preferences, and the function that reads the value or its default. */
+type Preference = [section: 'general' | 'chat' | 'code', field: string, read: (config?: DesktopConfig) => unknown];
+
+const PREFERENCES = {
+  defaultMode: ['general', 'defaultMode', resolveDefaultMode],
+  composerGesture: ['general', 'composerGesture', resolveComposerGesture],
+  chatModel: ['chat', 'defaultModel', (config) => resolveChatDefaults(config).model],
+  chatPermissionMode: ['chat', 'defaultPermissionMode', (config) => resolveChatDefaults(config).permissionMode],
+  chatAutoMemoryEnabled: ['chat', 'defaultAutoMemory', (config) => resolveChatDefaults(config).autoMemory],
+  codeModel: ['code', 'defaultModel', (config) => resolveCodeDefaults(config).model],
+  codePermissionMode: ['code', 'defaultPermissionMode', (config) => resolveCodeDefaults(config).permissionMode],
+  codeMode: ['code', 'defaultCodeMode', (config) => resolveCodeDefaults(config).codeMode],
+  codeDiffView: ['code', 'defaultDiffView', (config) => resolveCodeDefaults(config).diffView],
+} satisfies Record<string, Preference>;
+
+type Preferences = { [Key in keyof typeof PREFERENCES]: ReturnType<(typeof PREFERENCES)[Key][2]> };
+
+export interface SettingsSnapshot extends Preferences {
   debug: boolean;
   remoteWorkspace: RemoteWorkspaceBinding | null;
-  defaultMode: AppMode;
-  composerGesture: ComposerGesture;
-  chatPermissionMode: PermissionMode;
-  chatModel: string;
-  chatAutoMemoryEnabled: boolean;
-  codePermissionMode: PermissionMode;
-  codeModel: string;
-  codeMode: CodeMode;
-  codeDiffView: DiffView;
 }
 
 const remoteWorkspaceBindingsEqual = (one: RemoteWorkspaceBinding | null, other: RemoteWorkspaceBinding | null) =>
   one?.workspaceId === other?.workspaceId;
 
 /** Returns the defaults if there is no configuration. */
-export function buildSnapshot(config?: DesktopConfig): SettingsSnapshot {
-  const chat = resolveChatDefaults(config);
-  const code = resolveCodeDefaults(config);
-  return {
-    debug: config?.debug ?? false,
-    remoteWorkspace: resolveRemoteWorkspacePreference(config),
-    defaultMode: resolveDefaultMode(config),
-    composerGesture: resolveComposerGesture(config),
-    chatPermissionMode: chat.permissionMode,
-    chatModel: chat.model,
-    chatAutoMemoryEnabled: chat.autoMemory,
-    codePermissionMode: code.permissionMode,
-    codeModel: code.model,
-    codeMode: code.codeMode,
-    codeDiffView: code.diffView,
-  };
-}
+export const buildSnapshot = (config?: DesktopConfig): SettingsSnapshot => ({
+  debug: config?.debug ?? false,
+  remoteWorkspace: resolveRemoteWorkspacePreference(config),
+  ...(Object.fromEntries(Object.entries(PREFERENCES).map(([key, [, , read]]) => [key, read(config)])) as Preferences),
+});
 
 /** Returns the settings of `edited` that differ from `initial`. */
 export function editsOf(initial: SettingsSnapshot, edited: SettingsSnapshot): Partial<SettingsSnapshot> {
@@ -77,29 +71,13 @@ export const resolveSaveSnapshot = ({ fresh, initial, fields }: SettingsSaveSour
  * their stored values as well.
  */
 export function buildSavePatch(source: SettingsSaveSource): DesktopConfigPatch {
-  const { preferences } = source.fresh;
-  const decided = resolveSaveSnapshot(source);
-  const { chatAutoMemoryEnabled } = editsOf(source.initial, source.fields);
-  return {
-    debug: decided.debug,
-    preferences: {
-      ...preferences,
-      remoteWorkspace: decided.remoteWorkspace,
-      general: { ...preferences.general, defaultMode: decided.defaultMode, composerGesture: decided.composerGesture },
-      chat: {
-        ...preferences.chat,
-        defaultModel: decided.chatModel,
-        defaultPermissionMode: decided.chatPermissionMode,
-        // Only write this if the user changed it: a stored `true` means that the user has opted in.
-        ...(chatAutoMemoryEnabled !== undefined && { defaultAutoMemory: chatAutoMemoryEnabled }),
-      },
-      code: {
-        ...preferences.code,
-        defaultModel: decided.codeModel,
-        defaultPermissionMode: decided.codePermissionMode,
-        defaultCodeMode: decided.codeMode,
-        defaultDiffView: decided.codeDiffView,
-      },
-    },
-  };
+  const { debug, remoteWorkspace, ...decided } = resolveSaveSnapshot(source);
+  const edits = editsOf(source.initial, source.fields);
+  const preferences = { ...source.fresh.preferences, remoteWorkspace };
+  for (const [key, [section, field]] of Object.entries(PREFERENCES)) {
+    // Only write this if the user changed it: a stored `true` means that the user has opted in.
+    if (key === 'chatAutoMemoryEnabled' && !(key in edits)) continue;
+    preferences[section] = { ...preferences[section], [field]: decided[key as keyof Preferences] };
+  }
+  return { debug, preferences };
 }

@@ -46,6 +46,7 @@ export function useSettingsForm(open: boolean) {
   const fields = fieldsOf(draft);
   const ready = config !== undefined;
 
+  /** Returns the function that changes a setting. */
   const setter =
     <Key extends keyof SettingsSnapshot>(key: Key) =>
     (value: SettingsSnapshot[Key]) =>
@@ -78,16 +79,8 @@ export function useSettingsForm(open: boolean) {
     hasChanges: ready && hasEdits(draft),
     handleSave,
     handleCancel: () => setDraft(),
+    setter,
     handleDebugChange: setter('debug'),
     setRemoteWorkspace: setter('remoteWorkspace'),
-    setDefaultMode: setter('defaultMode'),
-    setComposerGesture: setter('composerGesture'),
-    setChatPermissionMode: setter('chatPermissionMode'),
-    setChatModel: setter('chatModel'),
-    setChatAutoMemoryEnabled: setter('chatAutoMemoryEnabled'),
-    setCodePermissionMode: setter('codePermissionMode'),
-    setCodeModel: setter('codeModel'),
-    setCodeMode: setter('codeMode'),
-    setCodeDiffView: setter('codeDiffView'),
   };
 }
