@@ -6,12 +6,9 @@ import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
 import type { SessionScope } from '@/shared/types/session';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
-import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
+import { type ActiveProjectView, isSameProjectState, useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { keepStored, readStored } from '@/ui/foundation/storedRecord';
 import { projectIdsWithDraft, projectIdsWithFirstPrompt } from '../composeDraft';
-
-export const isSameProjectState = (a: ActiveProjectView, b: ActiveProjectView): boolean =>
-  a.view === 'all' || b.view === 'all' ? a.view === b.view : a.projectId === b.projectId;
 
 const STORAGE_KEY = 'vexel-launch-projects';
 const lastPicks = readStored(STORAGE_KEY, z.record(z.string(), z.string())) ?? {};

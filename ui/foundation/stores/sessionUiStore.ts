@@ -4,6 +4,9 @@ import { create } from 'zustand';
 /** The projects whose sessions are listed, in every mode. */
 export type ActiveProjectView = { view: 'all' } | { view: 'project'; projectId: string };
 
+export const isSameProjectState = (a: ActiveProjectView, b: ActiveProjectView): boolean =>
+  a.view === 'all' || b.view === 'all' ? a.view === b.view : a.projectId === b.projectId;
+
 interface SessionUiState {
   activeProject: ActiveProjectView;
   setActiveProject(view: ActiveProjectView): void;

@@ -1,11 +1,10 @@
 // The code mode: its sidebar and the session on screen.
 import { useCallback, useEffect } from 'react';
-import { isSameProjectState } from '@/ui/composer/launch/projectState';
 import { ResizableSplit } from '@/ui/foundation/kit/ResizableSplit';
 import { useCodeWorkPanelStore, WorkPanelStoreContext } from '@/ui/foundation/panel/workPanelStores';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { useModeSessions } from '@/ui/foundation/stores/sessionLists';
-import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
+import { isSameProjectState, useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { NewSessionPane } from '../sessions/NewSessionPane';
 import { SessionListErrorNotice } from '../sessions/SessionListErrorNotice';
