@@ -519,6 +519,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   terminalResize: named('sessionId', 'ptyKey', 'cols', 'rows'),
   terminalClose: named('sessionId', 'ptyKey'),
 
+  // Here and in the events, the field with the view's id is called `sessionId`.
   browserSetActiveViewId: named('sessionId'),
   browserClose: named('sessionId'),
   browserLoadURL: named('url'),

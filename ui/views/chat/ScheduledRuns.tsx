@@ -12,7 +12,7 @@ import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionL
 import { useInlineRename } from '../sessions/inlineRename';
 import { LongList } from '../sessions/LongList';
 import { Dot } from '../sessions/marks';
-import { runOrShowError } from '../sessions/openSession';
+import { showFailure } from '../sessions/requestFailures';
 import { RenameAction, RenamedRow } from '../sessions/rowActions';
 import {
   ACTIVE_ROW_CLASS,
@@ -100,7 +100,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
 }: ScheduledRunRowProps) {
   const { id, title, scheduledRun } = session;
   const { titleRef, ...rename } = useInlineRename(title, (next) =>
-    runOrShowError('renameSession', ipc.renameSession(id, next)),
+    showFailure('renameSession', ipc.renameSession(id, next)),
   );
   const name = scheduledRun?.taskName ?? title;
   const tooltip =
@@ -134,7 +134,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
           title="Delete"
           label={`Delete ${title}`}
           tabIndex={tabIndex}
-          onClick={() => runOrShowError('deleteSessionTab', ipc.deleteSessionTab(id))}
+          onClick={() => showFailure('deleteSessionTab', ipc.deleteSessionTab(id))}
         />
       </RowActions>
     </div>

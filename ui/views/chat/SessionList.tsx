@@ -13,7 +13,7 @@ import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
 import { LongList } from '../sessions/LongList';
-import { runOrShowError } from '../sessions/openSession';
+import { showFailure } from '../sessions/requestFailures';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 import { openChat } from './openChat';
@@ -123,7 +123,7 @@ const SavedSessionRow = memo(function SavedSessionRow({ session, active, isStop,
           title="Delete"
           label={`Delete ${title}`}
           tabIndex={isStop ? 0 : -1}
-          onClick={() => runOrShowError('deleteSessionTab', ipc.deleteSessionTab(id))}
+          onClick={() => showFailure('deleteSessionTab', ipc.deleteSessionTab(id))}
         />
       </RowActions>
     </div>

@@ -8,7 +8,7 @@ import { rowStopProps } from '@/ui/foundation/kit/useRowFocus';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useInlineRename } from '../sessions/inlineRename';
 import { Dot, RecoveredDraftDot } from '../sessions/marks';
-import { runOrShowError } from '../sessions/openSession';
+import { showFailure } from '../sessions/requestFailures';
 import { PinAction, RenameAction, RenamedRow } from '../sessions/rowActions';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 
@@ -27,7 +27,7 @@ export const tabElementId = (sessionId: string): string => `chat-tab-${sessionId
 export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onSelect, onClose }: TabRowProps) {
   const { id, projectId, title, pinned, needsInput } = tab;
   const { titleRef, ...rename } = useInlineRename(title, (next) =>
-    runOrShowError('renameSession', ipc.renameSession(id, next)),
+    showFailure('renameSession', ipc.renameSession(id, next)),
   );
   const tabIndex = isStop ? 0 : -1;
 
@@ -60,7 +60,7 @@ export const TabRow = memo(function TabRow({ tab, active, streaming, isStop, onS
           name={title || 'chat'}
           tabIndex={tabIndex}
           onClick={() =>
-            runOrShowError(
+            showFailure(
               'updateSession',
               useSessionDataStore.getState().updateSession(projectId, id, { pinned: !pinned }),
             )

@@ -12,17 +12,17 @@ import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { hasCompactionActivity } from '@/ui/timeline/composer/routeComposerAction';
 import { useInlineRename } from './inlineRename';
 import { Dot, RecoveredDraftDot } from './marks';
-import { run, runOrShowError } from './openSession';
+import { logFailure, showFailure } from './requestFailures';
 import { SessionRemoteBadge } from './RemoteBadge';
 import { PinAction, RenameAction, RenamedRow } from './rowActions';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from './sidebarControls';
 
 const change = ({ projectId, id }: SessionMeta, patch: SessionPatch): void =>
-  runOrShowError('updateSession', useSessionDataStore.getState().updateSession(projectId, id, patch));
+  showFailure('updateSession', useSessionDataStore.getState().updateSession(projectId, id, patch));
 
 /** Also renames the conversation in the agent, if the agent supports it. */
 function rename(session: SessionMeta, title: string): void {
-  run('renameSession', ipc.renameSession(session.id, title));
+  logFailure('renameSession', ipc.renameSession(session.id, title));
   change(session, { title });
 }
 

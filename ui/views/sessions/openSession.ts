@@ -1,26 +1,11 @@
 // Opens sessions from the sidebars.
 import type { SessionScope } from '@/shared/types/session';
-import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
+import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { whileOpening } from '@/ui/foundation/session/openRequests';
 import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
 import { showToast } from '@/ui/foundation/toast';
-
-/** Logs a failure. There is no result to handle, because an event from the main process updates the lists. */
-export function run(name: string, request: Promise<unknown>): void {
-  request.catch((error: unknown) => console.error(`[sessions] ${name} failed:`, loggableError(error)));
-}
-
-/** Like `run`, but also shows the error. Without it, the user wouldn't know why a change in a list had no effect. */
-export const runOrShowError = (name: string, request: Promise<unknown>): void =>
-  run(
-    name,
-    request.catch((error: unknown) => {
-      showToast('error', errorMessage(error));
-      throw error;
-    }),
-  );
 
 function showOpenError(error: unknown): void {
   console.error('[openSession] failed:', loggableError(error));
