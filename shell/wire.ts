@@ -47,7 +47,10 @@ function isPlainJson(value: unknown): boolean {
       if (TAG in value) return false;
       for (const key in value) if (!isPlainJson((value as Record<string, unknown>)[key])) return false;
       return true;
-    default:
+    case 'undefined':
+    case 'bigint':
+    case 'symbol':
+    case 'function':
       return false;
   }
 }
@@ -86,7 +89,7 @@ function untag(value: unknown, bytes: Uint8Array[]): unknown {
     }
     case 'record':
       return untagRecord(tagged.is, bytes);
-    default:
+    case 'undefined':
       return undefined;
   }
 }

@@ -259,7 +259,7 @@ class ConversationBuilder {
   }
 
   private readCustom(event: HarnessLogEvent): void {
-    const { customType, data } = event;
+    const { customType = '', data } = event;
     switch (customType) {
       case MULTI_MODEL_ENABLED:
         this.multiModel = data === true;

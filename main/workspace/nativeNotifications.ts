@@ -134,7 +134,9 @@ export function toNotifiableMessage(record: AgentStatus): NotifiableMessage | un
       return record.kind === 'permission'
         ? { type: 'requestApproval', sessionId, name: resolveToolName(record.toolName) }
         : { type: 'elicitationRequest', sessionId, title: record.label };
-    default:
+    case 'agent_running':
+    case 'session_start':
+    case 'session_title':
       return undefined;
   }
 }

@@ -22,7 +22,7 @@ import { useLightboxStore } from './stores/lightboxStore';
 import { useMissedRunsStore } from './stores/missedRunsStore';
 import { useProjectStore } from './stores/projectStore';
 import { useScheduledTasksStore } from './stores/scheduledTasksStore';
-import { useSessionConfigStore } from './stores/sessionConfigStore';
+import { type SessionConfigEvent, useSessionConfigStore } from './stores/sessionConfigStore';
 import { findSessionByAnyId, useSessionDataStore } from './stores/sessionDataStore';
 import { useSkillsStore } from './stores/skillsStore';
 import { useSubagentStore } from './stores/subagentStore';
@@ -166,7 +166,7 @@ type RoutedType = Exclude<MainEventType, 'subagentNotification'>;
 export type RoutedEvent = MainEventOf<RoutedType>;
 
 const subagents = () => useSubagentStore.getState();
-const toSessionConfig = (event: MainEvent): void => useSessionConfigStore.getState().applyEvent(event);
+const toSessionConfig = (event: SessionConfigEvent): void => useSessionConfigStore.getState().applyEvent(event);
 const toCodeTerminal = (event: MainEvent): void => useCodeTerminalStore.getState().applyEvent(event);
 const beginSubagentReplay = ({ sessionId }: { sessionId: string }): void => subagents().beginReplay(sessionId);
 /** Events that only components use. They subscribe themselves. */

@@ -254,7 +254,9 @@ function renderRow(item: TimelineItem, props: BlockProps): ReactNode {
       return isPlain ? null : <NativeSubagentRow toolCallId={item.id} toolCall={props.toolCalls.get(item.id)} />;
     case 'subagent':
       return isPlain ? null : <RecordedSubagentRow id={item.id} />;
-    default:
+    case 'thought':
+    case 'artifact':
+      // These rows are always part of a group, even if there is only one.
       return null;
   }
 }

@@ -112,15 +112,20 @@ export function partsOfBlock({ items }: TimelineBlock, toolCalls: ToolCallLookup
 /** Whether a run has ended, judging by the row after it. Only then may it collapse. */
 export function isWorkRunSealed(next: TimelineItem | undefined, turnLive: boolean, toolCalls: ToolCallLookup): boolean {
   if (!turnLive) return true;
-  switch (next?.kind) {
+  if (!next) return false;
+  switch (next.kind) {
     case 'routing-decision':
     case 'compaction':
     case 'assistant-message':
       return true;
     case 'user-message':
       return !next.steerPending;
-    default:
-      return next !== undefined && hasNativeSubagent(toolCalls, next);
+    case 'tool':
+      return hasNativeSubagent(toolCalls, next);
+    case 'thought':
+    case 'artifact':
+    case 'subagent':
+      return false;
   }
 }
 

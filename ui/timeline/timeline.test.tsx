@@ -40,7 +40,7 @@ const wrapper = ({ children }: { children: React.ReactNode }) => (
 );
 /** Advances the clock in steps, so that a render can start the next timer. */
 function wait(ms: number): void {
-  for (let left = ms; left > 0; left -= 100) act(() => vi.advanceTimersByTime(Math.min(100, left)));
+  for (let left = ms; left > 0; left -= 100) act(() => void vi.advanceTimersByTime(Math.min(100, left)));
 }
 const show = () => render(<AgentTimelineView />, { wrapper });
 

@@ -130,7 +130,7 @@ export class IntervalUpdater {
         return this.quietCachedCycle;
       case 'error':
         return this.applyErrorPolicy(message);
-      default:
+      case 'updated':
         return false;
     }
   }

@@ -106,7 +106,7 @@ describe('a terminal', () => {
     await expect.poll(() => seen.closed).toBe(1);
     expect(seen.text).toContain('40 120\r\n€');
     pty.write('nobody hears it');
-    pty.close();
+    await pty.close();
     expect(seen.closed).toBe(1);
   });
 
@@ -123,7 +123,7 @@ describe('a terminal', () => {
     const { pty, seen } = await open('/', controller.signal);
     pty.write('touch ~/alive; while [ -e ~/alive ]; do sleep 0.01; done; echo left\n');
     await expect.poll(async () => (await sh('ls')).stdout).toContain('alive');
-    if (how === 'its user closes it') pty.close();
+    if (how === 'its user closes it') await pty.close();
     else if (how === 'its signal is aborted') controller.abort();
     else double().setScript({ now: 'cut' });
     await expect.poll(() => seen.closed).toBe(1);
@@ -150,7 +150,7 @@ describe('a terminal', () => {
     expect(seen.text.length).toBeLessThan(1000);
     pty.resume();
     await expect.poll(() => seen.text.includes('\r\n399999\r\n400000\r\n')).toBe(true);
-    pty.close();
+    await pty.close();
   });
 
   it('shows the end of an interrupted program without its buffered output', async () => {
@@ -165,6 +165,6 @@ describe('a terminal', () => {
     // The shell may receive the input before it has shown its prompt.
     await expect.poll(() => seen.text).toMatch(/\b42\r\n/);
     expect(seen.text).not.toContain('\r\n1\r\n2\r\n');
-    pty.close();
+    await pty.close();
   });
 });

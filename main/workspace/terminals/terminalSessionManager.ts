@@ -142,7 +142,7 @@ export class TerminalSessionManager {
   dispose(): void {
     this.isDisposed = true;
     this.closeListeners.clear();
-    for (const attempt of this.attempts.values()) this.cancel(attempt);
+    for (const attempt of this.attempts.values()) void this.cancel(attempt);
   }
 
   private start(ptyKey: string, { cols, rows, ...target }: OpenOptions): Promise<void> {
@@ -152,7 +152,7 @@ export class TerminalSessionManager {
     let settle: TerminalAttempt['settle'] = () => {};
     const opened = new Promise<void>((resolve, reject) => {
       const timer = setTimeout(() => {
-        this.cancel(attempt, new Error(`The terminal open exceeded its ${setupTimeoutMs}ms setup deadline.`));
+        void this.cancel(attempt, new Error(`The terminal open exceeded its ${setupTimeoutMs}ms setup deadline.`));
       }, setupTimeoutMs);
       settle = (reason) => {
         clearTimeout(timer);

@@ -96,7 +96,7 @@ it('sends a shell what was typed while it opened, and sends its output again to 
   await expect.poll(exits).toEqual([{ type: 'ptyExit', ptyKey: shellKey, exitCode: 3 }]);
   expect(closed).toMatchObject([{ ptyKey: shellKey, exitCode: 3 }]);
   expect(ptys.getBuffer(shellKey)).toContain('exit 3');
-  terminals.close(shellKey);
+  await terminals.close(shellKey);
   expect(ptys.list()).toEqual([]);
 });
 
@@ -277,7 +277,7 @@ describe('a terminal in a remote workspace', () => {
   it('is closed in the workspace too if it was closed while it opened', async () => {
     const opened = openRemote();
     await asked();
-    terminals.close(shellKey);
+    void terminals.close(shellKey);
     await opened;
     remote?.answer();
     await expect.poll(() => remoteShell).toEqual(['closed']);

@@ -145,7 +145,7 @@ it.each([
   for (let n = 0; n < 400; n += 1) {
     source += piece(n);
     parsed = 0;
-    view.render(source, true);
+    void view.render(source, true);
     expect(parsed).toBeLessThan(2000);
   }
 });

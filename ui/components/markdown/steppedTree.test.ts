@@ -41,19 +41,19 @@ it('ends with the same result as parsing in one go, including late definitions a
   const first = markup(view, LONG);
   expect(first.length).toBeLessThan(LONG.length / 2);
   expect(first).toContain('<a href="/late">late</a>');
-  while (view.isPartial) view.render(LONG, false);
+  while (view.isPartial) void view.render(LONG, false);
   const atOnce = new MarkdownView(new GrowingTree(createPipeline(keep, 'id'), whole), {});
   expect(markup(view, LONG)).toBe(markup(atOnce, LONG));
 });
 
 it('keeps the end of the previous text until the new one has been read that far', () => {
   const view = steppedView();
-  do view.render(LONG, false);
+  do void view.render(LONG, false);
   while (view.isPartial);
   const changed = LONG.replace('Part 1', 'Changed').replace('Part 15', 'Last');
   const first = markup(view, changed);
   expect(first).toContain('Changed');
   expect(first).toContain('Part 15');
-  while (view.isPartial) view.render(changed, false);
+  while (view.isPartial) void view.render(changed, false);
   expect(markup(view, changed)).not.toContain('Part 15');
 });

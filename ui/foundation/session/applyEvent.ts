@@ -85,58 +85,45 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
   if (sessionId === undefined) return;
   const session = before.sessions[sessionId];
 
-  switch (event.type) {
-    case 'streamStart':
-      useSessionConfigStore.getState().applyEvent(event);
-      applyToRecord(store, sessionId, event);
-      closeDrainWindow(sessionId);
-      break;
-    case 'agentDone': {
-      const isComplete = completesTurn(session, event);
-      applyToRecord(store, sessionId, event);
-      confirmDrafts();
-      if (!isComplete) break;
-      void maybeShowMemoryNotice(before.scope);
-      maybeStartQueueDrain(store, sessionId);
-      break;
-    }
-    case 'agentActivity': {
-      const isComplete = completesCompaction(session, event);
-      applyToRecord(store, sessionId, event);
-      if (isComplete) maybeStartQueueDrain(store, sessionId);
-      break;
-    }
-    case 'steerQueueDropped':
-    case 'streamCancelling': {
-      applyToRecord(store, sessionId, event);
-      const draft = getState().sessions[sessionId]?.draft ?? '';
-      if (draft !== (session?.draft ?? '')) markDraftAuthoritative(sessionId, draft);
-      break;
-    }
-    case 'loadMessages':
-      useSessionConfigStore
-        .getState()
-        .hydrateSession(sessionId, event.context, { preserveExisting: session?.streamPhase === 'streaming' });
-      if (!event.isRunning && (session?.streamPhase ?? 'idle') === 'idle') restoreOwnSettings(sessionId);
-      // A complete conversation stays on screen until all of the new version has been read. If only its end is on
-      // screen, it is replaced immediately, because the beginning is missing either way.
-      if (event.earlierId && session?.timelineHydrated && session.timeline.length > 0 && !session.earlierId) {
-        if (!around.supersedes(session, event)) replaceWhenComplete(store, session, event);
-        break;
-      }
-      setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));
-      dropSentDrafts(getState(), sessionId, event);
-      if (event.earlierId) showEarlierMessages(store, event, (complete) => recoverLostPrompts(store, complete));
-      else recoverLostPrompts(store, event);
-      break;
-    case 'addAttachment':
-      setState((state) =>
-        updateKnownSession(state, sessionId, (known) => around.withAttachment(known, event.attachment)),
-      );
-      break;
-    default:
-      applyToRecord(store, sessionId, event);
+  if (event.type === 'loadMessages') return loadMessages(store, sessionId, event);
+  if (event.type === 'addAttachment')
+    return setState((state) =>
+      updateKnownSession(state, sessionId, (known) => around.withAttachment(known, event.attachment)),
+    );
+
+  if (event.type === 'streamStart') useSessionConfigStore.getState().applyEvent(event);
+  applyToRecord(store, sessionId, event);
+  if (event.type === 'streamStart') closeDrainWindow(sessionId);
+  if (event.type === 'agentDone') {
+    confirmDrafts();
+    if (!completesTurn(session, event)) return;
+    void maybeShowMemoryNotice(before.scope);
+    maybeStartQueueDrain(store, sessionId);
   }
+  if (event.type === 'agentActivity' && completesCompaction(session, event)) maybeStartQueueDrain(store, sessionId);
+  if (event.type === 'steerQueueDropped' || event.type === 'streamCancelling') {
+    const draft = getState().sessions[sessionId]?.draft ?? '';
+    if (draft !== (session?.draft ?? '')) markDraftAuthoritative(sessionId, draft);
+  }
+}
+
+function loadMessages(store: StoreAccess, sessionId: string, event: MainEventOf<'loadMessages'>): void {
+  const { getState, setState } = store;
+  const session = getState().sessions[sessionId];
+  useSessionConfigStore
+    .getState()
+    .hydrateSession(sessionId, event.context, { preserveExisting: session?.streamPhase === 'streaming' });
+  if (!event.isRunning && (session?.streamPhase ?? 'idle') === 'idle') restoreOwnSettings(sessionId);
+  // A complete conversation stays on screen until all of the new version has been read. If only its end is on screen, it
+  // is replaced immediately, because the beginning is missing either way.
+  if (event.earlierId && session?.timelineHydrated && session.timeline.length > 0 && !session.earlierId) {
+    if (!around.supersedes(session, event)) replaceWhenComplete(store, session, event);
+    return;
+  }
+  setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));
+  dropSentDrafts(getState(), sessionId, event);
+  if (event.earlierId) showEarlierMessages(store, event, (complete) => recoverLostPrompts(store, complete));
+  else recoverLostPrompts(store, event);
 }
 
 function recoverLostPrompts({ getState }: StoreAccess, event: MainEventOf<'loadMessages'>): void {

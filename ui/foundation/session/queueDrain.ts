@@ -18,7 +18,7 @@ import type { SessionStoreActions, SessionViewState } from './types';
 /** The agent was stopped, or refused to answer. */
 const UNCLEAN_STOP_REASONS: readonly string[] = ['cancelled', 'refusal'];
 
-/** Call this before the event is applied. If the turn has failed, its phase is already "idle" at that point. */
+/** `session` is the record before this event. If the turn has failed, its phase is already "idle". */
 export function completesTurn(
   session: SessionViewState | undefined,
   { aborted, stopReason }: MainEventOf<'agentDone'>,
@@ -28,7 +28,7 @@ export function completesTurn(
 }
 
 /**
- * Call this before the event is applied. While no turn is running, only a compaction started by the user holds back
+ * `session` is the record before this event. While no turn is running, only a compaction started by the user holds back
  * prompts.
  */
 export function completesCompaction(

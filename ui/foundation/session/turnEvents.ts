@@ -202,7 +202,8 @@ export function agentStatus(session: SessionViewState, { status }: MainEventOf<'
       return { ...session, streamPhase: 'idle', needsInput: false, awaitingResponse: false };
     case 'agent_needs_input':
       return { ...session, streamPhase: 'idle', needsInput: true };
-    default:
+    case 'session_start':
+    case 'session_title':
       return session;
   }
 }

@@ -75,13 +75,31 @@ interface SessionConfigValues {
   skillCommands: AvailableCommand[];
 }
 
+export type SessionConfigEvent = Extract<
+  MainEvent,
+  {
+    type:
+      | 'modelChanged'
+      | 'permissionModeChanged'
+      | 'globalCapabilities'
+      | 'sessionCapabilities'
+      | 'streamStart'
+      | 'configStatus'
+      | 'cliStatus'
+      | 'sessionAvailableCommands'
+      | 'cwdAvailableCommands'
+      | 'availableCommandsInvalidated'
+      | 'skillsChanged';
+  }
+>;
+
 export interface SessionConfigState extends SessionConfigValues {
   previewModelTurnPair(sessionId: string, currentPair: ModelTurnPair, selectedPair: ModelTurnPair): void;
   noteModelTurnSubmitted(sessionId: string, pair: ModelTurnPair): void;
   /** Call this if the prompt that carried the pair never started a turn. */
   discardModelTurnSubmission(sessionId: string, pair: ModelTurnPair): void;
   applyAgentCapabilities(capabilities: Record<string, unknown> | null | undefined): void;
-  applyEvent(event: MainEvent): void;
+  applyEvent(event: SessionConfigEvent): void;
   /** Loads the values from a session's record. `preserveExisting` keeps what was already chosen on screen. */
   hydrateSession(
     sessionId: string,
@@ -198,7 +216,7 @@ function skillsUpdate(
 }
 
 /** Returns what an event changes, or the state itself if it changes nothing. */
-function reduce(state: SessionConfigState, event: MainEvent): Partial<SessionConfigValues> {
+function reduce(state: SessionConfigState, event: SessionConfigEvent): Partial<SessionConfigValues> {
   switch (event.type) {
     case 'modelChanged':
       return { modelBySession: withEntry(state.modelBySession, event.sessionId, event.modelId) };
@@ -233,8 +251,6 @@ function reduce(state: SessionConfigState, event: MainEvent): Partial<SessionCon
       return { availableCommandsByCwd: withoutKeys(state.availableCommandsByCwd, [event.cwd]) };
     case 'skillsChanged':
       return skillsUpdate(state, event);
-    default:
-      return state;
   }
 }
 

@@ -36,7 +36,7 @@ export function DocumentFilePreview(props: DocumentFilePreviewProps) {
   useEffect(() => {
     if (base64 === null) return;
     let isOld = false;
-    convertDocumentBase64(base64)
+    void convertDocumentBase64(base64)
       .then(setPicturesAside)
       .catch((error: unknown) => {
         console.warn('[preview] document not converted:', error);

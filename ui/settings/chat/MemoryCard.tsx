@@ -25,7 +25,8 @@ function resolveMemoryDescription({ state, resource }: MemoryAvailability): stri
       return isOrgControlled(resource)
         ? `${base} Auto-memory is disabled by your organization.`
         : `${base} Enable it with 'vexel resources enable ${MEMORY_RESOURCE_ID}', then restart the chat.`;
-    default:
+    case 'available':
+    case 'not-provisioned':
       return isOrgForcedOn(resource) ? `${base} Auto-memory is enabled by your organization.` : base;
   }
 }

@@ -1,6 +1,5 @@
 // Derives a connector's status from the configuration file, its sign-in, and the last probe of its server.
 import type { ConnectorAuthState, ConnectorCatalogView } from '@/shared/mcp/connectors';
-import { MALFORMED_MCP_SERVER_PRESENTATION } from '@/shared/mcp/servers';
 import type { BadgeVariant } from '@/ui/foundation/kit/Badge';
 import type { HarnessMcpState } from '@/ui/foundation/stores/harnessMcpStore';
 import { statusPresentation } from '../mcp/probes/statusPresentation';
@@ -127,8 +126,10 @@ function serverStatus(server: ServerStatusResult): ConnectorStatusInfo {
     case 'needs-auth':
       return { phase: 'needs-auth', label, detail, icon: 'key', variant: 'warning', cta };
     case 'error':
-      return { phase: 'error', label, detail: server.message ?? detail, icon: 'alert', variant: 'destructive', cta };
-    default:
+    case 'malformed':
+      return { phase: 'error', label, detail, icon: 'alert', variant: 'destructive', cta };
+    case 'unknown':
+    case 'probing':
       return working('connecting', 'Connecting…', 'Probing the connector server…');
   }
 }
@@ -146,10 +147,7 @@ export function deriveConnectorStatus(input: ConnectorStatusInput): ConnectorSta
   const { connected, authState, server, harness, disconnecting } = input;
   const change = changeStatus(harness, disconnecting);
   if (change || !connected) return change ?? DISCONNECTED;
-  if (server.status === 'malformed') {
-    const { label, detail, cta } = MALFORMED_MCP_SERVER_PRESENTATION;
-    return { phase: 'error', label, detail: server.message ?? detail, icon: 'alert', variant: 'destructive', cta };
-  }
+  if (server.status === 'malformed') return serverStatus(server);
   return authStatus(connectorAuthPhase(input, server.status), authState, server.message) ?? serverStatus(server);
 }
 

@@ -55,7 +55,7 @@ it('offers the right action at each stage of a compaction, and signals its end f
   emit(end());
   await answer({ status: 'completed' });
   expect(result.current).toMatchObject({ inFlight: false, settled: true });
-  act(() => vi.advanceTimersByTime(340));
+  act(() => void vi.advanceTimersByTime(340));
   expect(result.current.settled).toBe(false);
   emit({ type: 'streamStart' });
   expect(result.current.control).toEqual({ kind: 'compact', disabled: true });
@@ -118,7 +118,7 @@ it('counts background tasks, and updates their times only while they are visible
   vi.advanceTimersByTime(64_000);
   fireEvent.click(screen.getByText('2 background tasks running'));
   expect(rows()).toEqual(['old—', 'build1m 4s']);
-  act(() => vi.advanceTimersByTime(1000));
+  act(() => void vi.advanceTimersByTime(1000));
   expect(rows()).toEqual(['old—', 'build1m 5s']);
   rerender(<BackgroundTasksIndicator tasks={tasks.slice(1)} />);
   fireEvent.click(screen.getByText('1 background task running'));

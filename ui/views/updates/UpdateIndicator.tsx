@@ -62,7 +62,10 @@ export function UpdateIndicator() {
           <span className="max-sm:hidden">Update</span>
         </UpdatePill>
       );
-    default:
+    case 'idle':
+    case 'checking':
+    case 'updated':
+    case 'error':
       return null;
   }
 }

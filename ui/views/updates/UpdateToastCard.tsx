@@ -73,7 +73,8 @@ export function UpdateToastCard({ event, onClose, onMove, moveState }: UpdateToa
           />
         </ToastCard>
       );
-    default:
+    case 'idle':
+    case 'checking':
       return null;
   }
 }

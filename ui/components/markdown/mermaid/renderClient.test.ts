@@ -61,7 +61,7 @@ it('requests each source and theme once, again after an error, and accepts answe
   ];
   answers.forEach((result, id) => answer(frame, id, result));
   expect(await results).toEqual(['day', 'day', 'night', 'syntax', SVG_TOO_LARGE_REASON]);
-  all();
+  void all();
   await pass();
   expect(sources(frame)).toEqual(['good', 'good', 'bad', 'large', 'bad']);
 });
