@@ -3,7 +3,7 @@ import { type BackgroundWaitCommand, readSubagentSessionLink } from '@/shared/ac
 import { TOOL_CALL_STATUSES } from '@/shared/acp/protocol';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { toolNameOf } from '@/shared/tools/toolNames';
-import type { ToolCallLocation } from '@/shared/types/toolCall';
+import { type ToolCall, toolCallFields, type ToolCallLocation } from '@/shared/types/toolCall';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { JsonRecord, ToolCallParams } from '../types';
 
@@ -26,22 +26,23 @@ export function toolCallUpdateParams(update: JsonRecord): ToolCallParams {
   };
 }
 
+/** The fields that an update may contain too. The application measures the duration itself. */
+type ReportedField = Exclude<keyof ToolCall, 'name' | 'args' | 'durationMs'>;
+
 function sharedParams(call: JsonRecord): ToolCallParams {
   const meta = isRecord(call._meta) ? call._meta : {};
   const { text, diffs } = extractToolCallParts(call.content);
-  const subagentSessionId = readSubagentSessionLink(call.content);
-  const status = TOOL_CALL_STATUSES.find((known) => known === call.status);
-  const backgroundWaitCommands = readBackgroundWaitCommands(meta.bashControlWait);
-  return {
-    ...(Array.isArray(call.locations) && { locations: call.locations as ToolCallLocation[] }),
-    ...(text !== undefined && { content: text }),
-    ...(status && { status }),
-    ...(diffs.length > 0 && { diffs }),
-    ...(subagentSessionId && { subagentSessionId }),
-    ...(typeof meta.generatedChars === 'number' && { generatedChars: meta.generatedChars }),
-    ...(backgroundWaitCommands && { backgroundWaitCommands }),
-    ...(wasHandedOff(call.rawOutput) && { handoff: true }),
+  const fields: { [Field in ReportedField]: ToolCall[Field] | undefined } = {
+    content: text,
+    locations: Array.isArray(call.locations) ? (call.locations as ToolCallLocation[]) : undefined,
+    diffs: diffs.length > 0 ? diffs : undefined,
+    subagentSessionId: readSubagentSessionLink(call.content),
+    generatedChars: typeof meta.generatedChars === 'number' ? meta.generatedChars : undefined,
+    backgroundWaitCommands: readBackgroundWaitCommands(meta.bashControlWait),
+    handoff: wasHandedOff(call.rawOutput) ? true : undefined,
   };
+  const status = TOOL_CALL_STATUSES.find((known) => known === call.status);
+  return { ...toolCallFields(fields), ...(status && { status }) };
 }
 
 function readBackgroundWaitCommands(wait: unknown): BackgroundWaitCommand[] | undefined {
