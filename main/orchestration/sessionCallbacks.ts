@@ -8,13 +8,7 @@ import type { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegi
 import { applyConfigOptionUpdate } from '@/main/sessionProvider/handler/sessionState';
 import type { ElicitationParams, JsonRecord, SessionCallbacks } from '@/main/sessionProvider/types';
 import { readModels, readPermissionModes } from '@/shared/acp/configOptions';
-import {
-  parseAgentActivity,
-  parseBackgroundRunEnd,
-  parseBackgroundRunStart,
-  parseQueueDropped,
-  parseRoutedModel,
-} from '@/shared/acp/notifications';
+import { readVendorNotification } from '@/shared/acp/notifications';
 import {
   EXT_AGENT_ACTIVITY_NOTIFICATION,
   EXT_BACKGROUND_RUN_END_NOTIFICATION,
@@ -264,60 +258,43 @@ export class SessionCallbackDispatcher {
   }
 
   /** These notifications contain their session's id. Those that can't be parsed are dropped. */
-  private takeNotification(method: string, params: JsonRecord): void {
+  private takeNotification(method: string, received: JsonRecord): void {
+    if (method === EXT_NOTIFICATION_TYPE) log.debug(`dropping pi_notify: ${String(received.method)}`);
+    const notification = readVendorNotification(method, received);
+    if (!notification) return;
     const { webviewMessenger, sessionStatusPolicy } = this.deps;
-    switch (method) {
-      case EXT_QUEUE_DROPPED_NOTIFICATION: {
-        const notice = parseQueueDropped(params);
-        if (!notice) return;
-        const { steering, followUp, reason } = notice;
-        this.forSession(notice.sessionId, 'queue_dropped', (sessionId) => {
+    const acpSessionId = notification.params.sessionId;
+    this.forSession(acpSessionId, method.replace(/^.*\//, ''), (sessionId) => {
+      switch (notification.method) {
+        case EXT_QUEUE_DROPPED_NOTIFICATION: {
+          const { steering, followUp, reason } = notification.params;
           const counts = `steering=${steering.length} followUp=${followUp.length}`;
           log.info(`queue_dropped (session ${sessionId}): ${counts} reason=${reason}`);
           if (steering.length === 0) return;
           this.steersDropped?.(sessionId, steering);
           webviewMessenger.steerQueueDropped(sessionId, steering);
-        });
-        return;
-      }
-      case EXT_AGENT_ACTIVITY_NOTIFICATION: {
-        const notice = parseAgentActivity(params);
-        if (!notice) return;
-        this.forSession(notice.sessionId, 'agent_activity', (sessionId) => {
-          const { kind, reason } = notice.event;
+          return;
+        }
+        case EXT_AGENT_ACTIVITY_NOTIFICATION: {
+          const { sessionId: _acpSessionId, ...activity } = notification.params;
+          const { kind, reason } = activity;
           if (kind === 'compaction_start') void sessionStatusPolicy.compactionStarted(sessionId, reason);
           if (kind === 'compaction_end') void sessionStatusPolicy.compactionEnded(sessionId);
-          webviewMessenger.agentActivity(sessionId, notice.event);
-        });
-        return;
+          webviewMessenger.agentActivity(sessionId, activity);
+          return;
+        }
+        case EXT_ROUTED_MODEL_NOTIFICATION: {
+          const { requestedModelId, routedModelId } = notification.params;
+          webviewMessenger.routedModel(sessionId, requestedModelId, routedModelId);
+          return;
+        }
+        case EXT_BACKGROUND_RUN_START_NOTIFICATION:
+          this.runBoundary?.onRunStart(sessionId, acpSessionId, notification.params.reason);
+          return;
+        case EXT_BACKGROUND_RUN_END_NOTIFICATION:
+          this.runBoundary?.onRunEnd(sessionId, notification.params.stopReason);
       }
-      case EXT_ROUTED_MODEL_NOTIFICATION: {
-        const notice = parseRoutedModel(params);
-        if (!notice) return;
-        this.forSession(notice.sessionId, 'routed_model', (sessionId) =>
-          webviewMessenger.routedModel(sessionId, notice.requestedModelId, notice.routedModelId),
-        );
-        return;
-      }
-      case EXT_BACKGROUND_RUN_START_NOTIFICATION: {
-        const notice = parseBackgroundRunStart(params);
-        if (!notice) return;
-        this.forSession(notice.sessionId, 'background_run_start', (sessionId) =>
-          this.runBoundary?.onRunStart(sessionId, notice.sessionId, notice.reason),
-        );
-        return;
-      }
-      case EXT_BACKGROUND_RUN_END_NOTIFICATION: {
-        const notice = parseBackgroundRunEnd(params);
-        if (!notice) return;
-        this.forSession(notice.sessionId, 'background_run_end', (sessionId) =>
-          this.runBoundary?.onRunEnd(sessionId, notice.stopReason),
-        );
-        return;
-      }
-      case EXT_NOTIFICATION_TYPE:
-        log.debug(`dropping pi_notify: ${String(params.method)}`);
-    }
+    });
   }
 }
 

@@ -2,15 +2,7 @@
 // the session. Another program writes the log: ids repeat, results are missing, and ratings and subagent states come
 // later.
 import { canonicalModelRef, MULTI_MODEL_ID } from '@/shared/constants/models';
-import {
-  BASH_BACKGROUND_SETTLE,
-  FEEDBACK_SUMMARY,
-  MULTI_MODEL_ENABLED,
-  PERMISSION_MODE_RECORD,
-  ROUTED_MODEL_RESOLUTION,
-  SUBAGENT_RECORD_TYPE,
-  VEXEL_ARTIFACTS,
-} from '@/shared/acp/sessionLog';
+import * as logged from '@/shared/acp/sessionLog';
 import { GLOBAL_TODO_SCOPE_KIND, readTodoSnapshot } from '@/shared/tools/todos';
 import { withoutThoughtHeading } from '@/shared/tools/toolContent';
 import { isTodoToolName } from '@/shared/tools/toolNames';
@@ -37,6 +29,8 @@ import {
   readBlocks,
 } from './logRecords';
 import { LoggedToolCalls } from './logToolCalls';
+
+type CustomType = (typeof logged)[keyof typeof logged];
 
 export interface BackgroundSettle {
   isError: boolean;
@@ -259,38 +253,41 @@ class ConversationBuilder {
   }
 
   private readCustom(event: HarnessLogEvent): void {
-    const { customType = '', data } = event;
-    switch (customType) {
-      case MULTI_MODEL_ENABLED:
+    const { customType, data } = event;
+    switch (customType as CustomType) {
+      case logged.MULTI_MODEL_ENABLED:
         this.multiModel = data === true;
         if (event.parentId) this.multiModelByChange.set(event.parentId, this.multiModel);
         break;
-      case PERMISSION_MODE_RECORD:
+      case logged.PERMISSION_MODE_RECORD:
         if (!isRecord(data) || !isPermissionMode(data.mode)) break;
         this.result.permissionMode = data.mode;
         this.result.chosenAt.permissionMode = event.time;
         break;
-      case FEEDBACK_SUMMARY: {
+      case logged.FEEDBACK_SUMMARY: {
         const feedback = parseFeedbackSummary(data);
         if (feedback && this.ratingTarget) this.ratingTarget.feedback ??= feedback;
         break;
       }
-      case ROUTED_MODEL_RESOLUTION: {
+      case logged.ROUTED_MODEL_RESOLUTION: {
         const decision = parseRoutingDecision(data);
         if (decision) this.entries.push(decision);
         break;
       }
-      case VEXEL_ARTIFACTS:
+      case logged.VEXEL_ARTIFACTS:
         this.entries.push(...parseGeneratedArtifacts(data));
         break;
-      case SUBAGENT_RECORD_TYPE:
+      case logged.SUBAGENT_RECORD_TYPE:
         this.addSubagent(event, parseSubagentRecord(data));
         break;
-      case BASH_BACKGROUND_SETTLE:
+      case logged.BASH_BACKGROUND_SETTLE:
         if (isRecord(data) && typeof data.toolCallId === 'string' && data.toolCallId) {
           this.result.backgroundSettles.set(data.toolCallId, { isError: data.isError === true });
         }
         break;
+      // `LastFailure` and the search read these.
+      case logged.TURN_ERROR_CLASSIFICATION:
+      case logged.VEXEL_SUBAGENT_SESSION_EVENT:
     }
   }
 

@@ -3,13 +3,14 @@ import { describe, expect, it } from 'vitest';
 import { fileUriToPath } from '@/shared/utils/filePaths';
 import { readCurrentModel, readModels, readPermissionModes } from './configOptions';
 import { canonicalizeArtifactUri } from './content';
-import { parseAgentActivity, parseBackgroundRunEnd } from './notifications';
+import { readVendorNotification } from './notifications';
 import {
   importDiscoverySchema,
   listResourcesResultSchema,
   ssoAwaitResultSchema,
   ssoBeginResultSchema,
 } from './results';
+import { EXT_AGENT_ACTIVITY_NOTIFICATION, EXT_BACKGROUND_RUN_END_NOTIFICATION } from './vendor';
 
 describe('response schemas', () => {
   const begin = {
@@ -72,10 +73,12 @@ it('gives each file the same URI, whichever way its path is written', () => {
 });
 
 it('reads notifications, and accepts the end of a run without a reason', () => {
-  expect(parseAgentActivity({ sessionId: 's', kind: 'compaction_start', reason: 'manual' })).toEqual({
-    sessionId: 's',
-    event: { kind: 'compaction_start', reason: 'manual' },
+  const activity = { sessionId: 's', kind: 'compaction_start', reason: 'manual' };
+  const method = EXT_AGENT_ACTIVITY_NOTIFICATION;
+  expect(readVendorNotification(method, activity)).toEqual({ method, params: activity });
+  expect(readVendorNotification(method, { ...activity, kind: 'summarization_retry_attempt_start' })).toBeUndefined();
+  expect(readVendorNotification('toString', activity)).toBeUndefined();
+  expect(readVendorNotification(EXT_BACKGROUND_RUN_END_NOTIFICATION, { sessionId: 's' })).toMatchObject({
+    params: { stopReason: 'end_turn' },
   });
-  expect(parseAgentActivity({ sessionId: 's', kind: 'summarization_retry_attempt_start' })).toBeUndefined();
-  expect(parseBackgroundRunEnd({ sessionId: 's' })).toEqual({ sessionId: 's', stopReason: 'end_turn' });
 });

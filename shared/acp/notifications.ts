@@ -1,13 +1,12 @@
-// Parsers for the agent's vendor notifications. They return undefined for a malformed payload. `sessionId` is always
-// the agent's own session id.
+// Schemas of the agent's vendor notifications. Their `sessionId` is always the agent's own session id.
 import { z } from 'zod';
-
-const parser =
-  <T extends z.ZodType>(schema: T) =>
-  (params: unknown): z.infer<T> | undefined => {
-    const parsed = schema.safeParse(params);
-    return parsed.success ? parsed.data : undefined;
-  };
+import {
+  EXT_AGENT_ACTIVITY_NOTIFICATION,
+  EXT_BACKGROUND_RUN_END_NOTIFICATION,
+  EXT_BACKGROUND_RUN_START_NOTIFICATION,
+  EXT_QUEUE_DROPPED_NOTIFICATION,
+  EXT_ROUTED_MODEL_NOTIFICATION,
+} from './vendor';
 
 const sessionId = z.string().min(1);
 
@@ -33,29 +32,29 @@ const agentActivityEventSchema = z.looseObject({
 });
 export type AgentActivityEvent = z.infer<typeof agentActivityEventSchema>;
 
-/** Steering and follow-up messages that the agent removed from its queue without using them. */
-export const parseQueueDropped = parser(
-  z.object({
+const SCHEMAS = {
+  /** Steering and follow-up messages that the agent removed from its queue without using them. */
+  [EXT_QUEUE_DROPPED_NOTIFICATION]: z.object({
     sessionId,
     steering: z.array(z.string()),
     followUp: z.array(z.string()),
     reason: z.string(),
   }),
-);
+  [EXT_AGENT_ACTIVITY_NOTIFICATION]: agentActivityEventSchema.extend({ sessionId }),
+  [EXT_ROUTED_MODEL_NOTIFICATION]: z.object({ sessionId, requestedModelId: z.string(), routedModelId: z.string() }),
+  [EXT_BACKGROUND_RUN_START_NOTIFICATION]: z.object({ sessionId, reason: z.string().optional() }),
+  // A missing reason must not prevent the run from ending.
+  [EXT_BACKGROUND_RUN_END_NOTIFICATION]: z.object({ sessionId, stopReason: z.string().catch('end_turn') }),
+};
 
-/** In the notification, the activity's fields are on the same level as the session id. */
-export function parseAgentActivity(params: unknown): { sessionId: string; event: AgentActivityEvent } | undefined {
-  const parsed = agentActivityEventSchema.extend({ sessionId }).safeParse(params);
-  if (!parsed.success) return undefined;
-  const { sessionId: id, ...event } = parsed.data;
-  return { sessionId: id, event };
+export type VendorNotificationMethod = keyof typeof SCHEMAS;
+type VendorNotification = {
+  [M in VendorNotificationMethod]: { method: M; params: z.infer<(typeof SCHEMAS)[M]> };
+}[VendorNotificationMethod];
+
+/** Returns undefined if the method is unknown or its parameters are malformed. */
+export function readVendorNotification(method: string, params: unknown): VendorNotification | undefined {
+  if (!Object.hasOwn(SCHEMAS, method)) return undefined;
+  const parsed = SCHEMAS[method as VendorNotificationMethod].safeParse(params);
+  return parsed.success ? ({ method, params: parsed.data } as VendorNotification) : undefined;
 }
-
-export const parseRoutedModel = parser(
-  z.object({ sessionId, requestedModelId: z.string(), routedModelId: z.string() }),
-);
-
-export const parseBackgroundRunStart = parser(z.object({ sessionId, reason: z.string().optional() }));
-
-// A missing reason must not prevent the run from ending.
-export const parseBackgroundRunEnd = parser(z.object({ sessionId, stopReason: z.string().catch('end_turn') }));

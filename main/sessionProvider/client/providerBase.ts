@@ -6,7 +6,7 @@ import { errorMessage, InvalidResultError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { withDeadline } from '@/main/core/withDeadline';
 import { isModelThinkingSupported } from '@/shared/acp/capabilities';
-import { parseAgentActivity } from '@/shared/acp/notifications';
+import { readVendorNotification } from '@/shared/acp/notifications';
 import {
   compactAbortResultSchema,
   compactResultSchema,
@@ -89,8 +89,9 @@ export abstract class ProviderBase {
         onConfigOptionUpdate: (sessionId, configOptions) =>
           callbacks.onConfigOptionUpdate(sessionId, configOptions, isModelThinkingSupported(this.agentCapabilities)),
         onExtNotification: (sessionId, method, params) => {
-          const activity = method === vendor.EXT_AGENT_ACTIVITY_NOTIFICATION && parseAgentActivity(params);
-          if (activity) this.compactions.reported(activity.sessionId, activity.event);
+          const notification = readVendorNotification(method, params);
+          if (notification?.method === vendor.EXT_AGENT_ACTIVITY_NOTIFICATION)
+            this.compactions.reported(notification.params.sessionId, notification.params);
           if (method === vendor.EXT_BACKGROUND_RUN_START_NOTIFICATION) this.beginRun(sessionId);
           if (method === vendor.EXT_BACKGROUND_RUN_END_NOTIFICATION) dropHeldUpdates(sessionId);
           callbacks.onExtNotification(sessionId, method, params);

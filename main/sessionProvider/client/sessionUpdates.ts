@@ -115,7 +115,7 @@ function handleByKind(
   callbacks: SessionCallbacks,
   stream: StreamCallbacks,
 ): void {
-  switch (update.sessionUpdate) {
+  switch (update.sessionUpdate as SessionUpdateKind) {
     case SESSION_UPDATE.agentMessageChunk:
       handleAgentMessage(update, stream);
       return;
@@ -171,6 +171,10 @@ function handleByKind(
     case SESSION_UPDATE.usage:
       log.info(`usage_update: used=${String(update.used)} size=${String(update.size)}`);
       callbacks.onUsageUpdate(sessionId, { used: update.used as number, size: update.size as number });
+      return;
+    // `dispatchSessionUpdate` has already handled these.
+    case SESSION_UPDATE.subagent:
+    case SESSION_UPDATE.sessionMessage:
   }
 }
 

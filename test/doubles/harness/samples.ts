@@ -1,5 +1,6 @@
 // One valid message of every type that an agent sends or logs, with every field that the application reads. `$SESSION`
 // is replaced by the session's id, and `$N` by a number that is different in each copy.
+import type { VendorNotificationMethod } from '@/shared/acp/notifications';
 import type { SessionUpdateKind } from '@/shared/acp/protocol';
 import * as logged from '@/shared/acp/sessionLog';
 import * as vendor from '@/shared/acp/vendor';
@@ -75,18 +76,26 @@ const updates = Object.entries(UPDATES).flatMap(([sessionUpdate, samples]) =>
   samples.map((sample) => ({ sessionUpdate, ...sample })),
 );
 
+const VENDOR_NOTIFICATIONS: Record<VendorNotificationMethod, Params[]> = {
+  [vendor.EXT_QUEUE_DROPPED_NOTIFICATION]: [{ steering: ['a'], followUp: ['b'], reason: 'cancel' }],
+  [vendor.EXT_AGENT_ACTIVITY_NOTIFICATION]: [
+    { kind: 'auto_retry_start', attempt: 1, delayMs: 1 },
+    { kind: 'compaction_end', result: { tokensBefore: 1 } },
+  ],
+  [vendor.EXT_ROUTED_MODEL_NOTIFICATION]: [{ requestedModelId: 'a/b', routedModelId: 'a/c' }],
+  [vendor.EXT_BACKGROUND_RUN_START_NOTIFICATION]: [{ reason: 'task' }],
+  [vendor.EXT_BACKGROUND_RUN_END_NOTIFICATION]: [{ stopReason: 'end_turn' }],
+};
+
 /** A method and its parameters. */
 export type Sample = [method: string, params: Params];
 
 export const NOTIFICATIONS: Sample[] = [
   ...updates.map((update): Sample => ['session/update', { sessionId, update }]),
   ['session/update', { sessionId: CHILD, update: updates.find((one) => one.sessionUpdate === 'tool_call') }],
-  [vendor.EXT_QUEUE_DROPPED_NOTIFICATION, { sessionId, steering: ['a'], followUp: ['b'], reason: 'cancel' }],
-  [vendor.EXT_AGENT_ACTIVITY_NOTIFICATION, { sessionId, kind: 'auto_retry_start', attempt: 1, delayMs: 1 }],
-  [vendor.EXT_AGENT_ACTIVITY_NOTIFICATION, { sessionId, kind: 'compaction_end', result: { tokensBefore: 1 } }],
-  [vendor.EXT_ROUTED_MODEL_NOTIFICATION, { sessionId, requestedModelId: 'a/b', routedModelId: 'a/c' }],
-  [vendor.EXT_BACKGROUND_RUN_START_NOTIFICATION, { sessionId, reason: 'task' }],
-  [vendor.EXT_BACKGROUND_RUN_END_NOTIFICATION, { sessionId, stopReason: 'end_turn' }],
+  ...Object.entries(VENDOR_NOTIFICATIONS).flatMap(([method, samples]) =>
+    samples.map((sample): Sample => [method, { sessionId, ...sample }]),
+  ),
 ];
 
 export const REQUESTS: Sample[] = [

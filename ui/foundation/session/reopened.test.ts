@@ -16,7 +16,7 @@ import { removeDir } from '@/test/support/tempDir';
 import { getEventSessionId } from './applyEvent';
 import { createSessionStore, type ModeSessionStore } from './sessionStore';
 import { stubBridge } from './testing/testSession';
-import type { SessionViewState } from './types';
+import type { SessionViewState, TimelineItem } from './types';
 
 vi.hoisted(() => {
   const stored = new Map<string, string>();
@@ -110,6 +110,17 @@ function rowsOf({ timeline, messages, thoughts, toolCalls, artifacts, subagents 
   });
 }
 
+/** For each type of row, a scene that shows it. Live, a subagent is always part of its tool call's row. */
+const SCENE_WITH: Record<Exclude<TimelineItem['kind'], 'subagent'>, string> = {
+  'user-message': 'help',
+  'assistant-message': 'help',
+  thought: 'think',
+  tool: 'run',
+  artifact: 'image',
+  'routing-decision': 'routed model',
+  compaction: 'compact',
+};
+
 describe('every scene', () => {
   const sessions = new Map<string, string>();
 
@@ -149,6 +160,10 @@ describe('every scene', () => {
     const live = rowsOf(shown(id));
     await reopen(id);
     expect(rowsOf(shown(id))).toEqual(live);
+  });
+
+  it.each(Object.entries(SCENE_WITH))('includes a row of the type %s', (kind, name) => {
+    expect(rowsOf(shown(sessions.get(name)!))).toContainEqual(expect.objectContaining({ kind }));
   });
 });
 
