@@ -163,6 +163,7 @@ describe('every scene', () => {
   });
 
   it.each(Object.entries(SCENE_WITH))('includes a row of the type %s', (kind, name) => {
+    expect(Object.keys(scenarios)).toContain(name);
     expect(rowsOf(shown(sessions.get(name)!))).toContainEqual(expect.objectContaining({ kind }));
   });
 });
