@@ -18,6 +18,9 @@ export default {
     'test/doubles/ingest/main.ts',
     'test/doubles/mcp/main.ts',
     'test/doubles/workspace/main.ts',
+    // knip doesn't understand `exec` in the scripts of package.json.
+    'scripts/start.mjs',
+    'scripts/demo.mjs',
   ],
   ignoreExportsUsedInFile: true,
   treatConfigHintsAsErrors: true,

@@ -3,8 +3,6 @@
 // page reloads as you edit. With "--packaged" an installed version runs, and is offered an update.
 //
 // In package.json, the scripts that start the application use `exec`, so that signals to npm reach this process.
-// cmd.exe on Windows has no `exec`, and runs the other command in the line instead. npm passes the arguments after `--`
-// only to the last command in the line, so the demo's script has the `exec` at the end.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';

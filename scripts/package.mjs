@@ -28,6 +28,8 @@ function stop(message) {
   process.exit(1);
 }
 
+const project = JSON.parse(readFileSync(`${root}/package.json`, 'utf8'));
+
 function readOptions() {
   const text = { type: 'string' };
   try {
@@ -36,7 +38,7 @@ function readOptions() {
         harness: text,
         feed: text,
         key: text,
-        version: { ...text, default: JSON.parse(readFileSync(`${root}/package.json`, 'utf8')).version },
+        version: { ...text, default: project.version },
         channel: { ...text, default: 'latest' },
         out: { ...text, default: `${root}/release` },
         'crash-dsn': text,
@@ -61,6 +63,11 @@ function check(read, complaint) {
 }
 
 if (process.platform !== 'linux') stop('Packages can only be built on Linux, and for Linux.');
+// Tests and the demo run this script directly. Their packages never leave this machine, so any Node.js will do.
+if (process.env.npm_lifecycle_event === 'package' && !semver.satisfies(process.version, project.engines.node))
+  stop(
+    `A package contains the Node.js that builds it. It must be ${project.engines.node}, but this is ${process.version}.`,
+  );
 const options = readOptions();
 for (const name of ['harness', 'feed', 'key']) if (!options[name]) stop(`--${name} is missing.`);
 const { version, channel } = options;
