@@ -3,17 +3,17 @@ import type { SubagentStatus } from '@/shared/types/transcript';
 import type { ToolStateStatus } from '@/ui/foundation/session/types';
 import { durationPhrase } from '../controls/durationPhrase';
 
-const LABELS: Partial<Record<SubagentStatus, string>> = {
+const LABELS: Record<SubagentStatus, string> = {
   completed: 'Completed',
   failed: 'Failed',
   aborted: 'Aborted',
   running: 'Running',
+  unknown: 'Finished',
 };
-const subagentStatusLabel = (status: SubagentStatus): string => LABELS[status] ?? 'Finished';
 
 export function statusDetail(status: SubagentStatus, durationMs: number | undefined): string {
   const duration = status === 'running' ? undefined : durationPhrase(durationMs);
-  return subagentStatusLabel(status) + (duration ? ` · worked ${duration}` : '');
+  return LABELS[status] + (duration ? ` · worked ${duration}` : '');
 }
 
 export type NativeStatus = 'running' | 'completed' | 'failed';
