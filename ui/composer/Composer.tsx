@@ -19,7 +19,7 @@ import {
 } from '@/shared/constants/preferences';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { isSupportedImagePath, partitionAttachments } from '@/shared/utils/attachments';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
@@ -148,7 +148,7 @@ export function Composer(props: ComposerProps) {
     (files: readonly File[]) => {
       if (files.length === 0) return;
       attachFiles(files).then(
-        () => announce(`Attached ${files.map(({ name }) => showDirectionMarks(name)).join(', ')}`),
+        () => announce(`Attached ${files.map(({ name }) => showInvisibleCharacters(name)).join(', ')}`),
         (error: unknown) => {
           console.error('[Composer] failed to attach files:', loggableError(error));
           showToast('error', error instanceof Error ? error.message : 'Could not attach the file.');

@@ -3,7 +3,7 @@ import { memo, useMemo, type MouseEvent } from 'react';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import { isToolName, TOOL_LABELS } from '@/shared/tools/toolNames';
 import type { ToolDiff } from '@/shared/types/toolCall';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Markdown } from '@/ui/components/markdown/Markdown';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
@@ -43,7 +43,7 @@ export const PermissionPrompt = memo(function PermissionPrompt(props: Permission
 function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>) {
   const { toolCallId, approvalId, subagentSessionId, name = 'other', args = {}, diffs, options } = approval;
   const store = useSessionStoreRef();
-  const label = isToolName(name) ? TOOL_LABELS[name] : showDirectionMarks(name);
+  const label = isToolName(name) ? TOOL_LABELS[name] : showInvisibleCharacters(name);
   const subject = describeSubject(args, diffs);
 
   const answer = (kind: PermissionOptionKind, event: MouseEvent) => {
@@ -88,7 +88,7 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
               description={`${label}: ${subject}`}
               onClick={(event) => answer(kind, event)}
             >
-              {showDirectionMarks(text)}
+              {showInvisibleCharacters(text)}
             </ActionOptionButton>
           ))}
         </div>
@@ -104,14 +104,14 @@ function describeSubject(args: Record<string, unknown>, diffs: readonly ToolDiff
     return length === 1 ? text : `${name}: ${text}`;
   });
   const subject = (diffs?.map(({ path }) => path) ?? texts).join(', ');
-  return showDirectionMarks(previewLine(subject, SPOKEN_CHARS));
+  return showInvisibleCharacters(previewLine(subject, SPOKEN_CHARS));
 }
 
 export function summariseArgs(args: unknown): { text: string; isJson: boolean } {
   try {
-    return { text: showDirectionMarks(JSON.stringify(args, null, 2)), isJson: true };
+    return { text: showInvisibleCharacters(JSON.stringify(args, null, 2)), isJson: true };
   } catch {
-    return { text: showDirectionMarks(String(args)), isJson: false };
+    return { text: showInvisibleCharacters(String(args)), isJson: false };
   }
 }
 

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { errorMessage, isEnoent } from '@/main/core/errors';
 import { requireResponsive } from '@/main/core/responsiveFolder';
 import type { RepoInfo } from '@/shared/types/git';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { QUERY, QUERY_OPTIONS } from './askGit';
 import { gitFailure, runGit, runGitStrict } from './runGit';
 
@@ -41,7 +41,7 @@ async function findProblem(cwd: string, failure: unknown): Promise<string | unde
   if (!(await isInCheckout(cwd))) return undefined;
   if (isEnoent(failure)) return 'This folder is a git repository, but git is not installed.';
   // Git may suggest a command that contains the folder's name.
-  return `Git can't open this repository: ${showDirectionMarks(errorMessage(failure))}`;
+  return `Git can't open this repository: ${showInvisibleCharacters(errorMessage(failure))}`;
 }
 
 /**

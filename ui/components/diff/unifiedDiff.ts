@@ -1,7 +1,7 @@
 // Parses git's diff into line diffs. Load this file with `import()`, because startup doesn't need the parser's library.
 import { parsePatch, type StructuredPatch, type StructuredPatchHunk } from 'diff';
 import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { countFileLineStats, type DiffLine, type FileDiffModel } from './lineDiff';
 
 /**
@@ -42,7 +42,7 @@ function toFileModel(patch: StructuredPatch): FileDiffModel {
 
 function headerNotes({ isRename, isCopy, oldMode, newMode }: StructuredPatch, oldPath = ''): string[] {
   const notes: string[] = [];
-  if (isRename || isCopy) notes.push(`${isRename ? 'Renamed' : 'Copied'} from ${showDirectionMarks(oldPath)}`);
+  if (isRename || isCopy) notes.push(`${isRename ? 'Renamed' : 'Copied'} from ${showInvisibleCharacters(oldPath)}`);
   if (oldMode && newMode) notes.push(`File mode changed from ${oldMode} to ${newMode}`);
   return notes;
 }

@@ -1,6 +1,6 @@
 // A path on a single line. If there isn't enough room, the start is cut off, because the end says the most.
 import type { ReactNode } from 'react';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { cn } from './cn';
 import { USER_CONTENT } from '../telemetry/capture/testIds';
 
@@ -12,7 +12,7 @@ interface PathTextProps {
 }
 
 export function PathText({ path, className, children }: PathTextProps) {
-  const shown = showDirectionMarks(path);
+  const shown = showInvisibleCharacters(path);
   return (
     <span {...USER_CONTENT} dir="rtl" title={shown} className={cn('block min-w-0 truncate text-left', className)}>
       <bdi dir="ltr">{children ?? shown}</bdi>

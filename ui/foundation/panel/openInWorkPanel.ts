@@ -1,6 +1,6 @@
 // Opens a file, a folder or a URL in the work panel beside a session's conversation.
 import { getLowercaseExtension } from '@/shared/utils/attachments';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { fileBaseName, isAbsolutePath, relativizeToRoot } from '@/shared/utils/filePaths';
 import { announce } from '../kit/StatusRegion';
 import { useWorkPanelExplorerStore } from './explorerStore';
@@ -31,7 +31,7 @@ export function openInWorkPanel(
   { range, mode = 'preview' }: OpenOptions = {},
 ): void {
   panel.setCollapsed(sessionId, false);
-  announce(`Opened ${showDirectionMarks(fileBaseName(filePath))} in the work panel`);
+  announce(`Opened ${showInvisibleCharacters(fileBaseName(filePath))} in the work panel`);
   if (!isAbsolutePath(filePath)) useWorkPanelExplorerStore.getState().openFileInExplorer(sessionId, filePath);
   if (!range) return openAsTab(panel, sessionId, filePath, mode);
   // Line numbers refer to the source text, so this never opens a rendered preview.

@@ -1,5 +1,5 @@
 // The header of a tab that previews an HTML file: its path, a button that switches to the source and back, and a menu.
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { buildCopyPaths, toAbsolutePath } from '@/shared/utils/filePaths';
 import { ipc } from '@/ui/foundation/ipc';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -36,7 +36,7 @@ export function HtmlPreviewChrome({
   return (
     <>
       <PathText path={sourcePath + displaySuffix} className="flex-1 px-1 text-xs">
-        {showDirectionMarks(sourcePath)}
+        {showInvisibleCharacters(sourcePath)}
         <span className="text-muted-foreground">{displaySuffix}</span>
       </PathText>
       <Button

@@ -1,5 +1,5 @@
 // A changed file's name and folder. If there isn't enough space, the folder is truncated first.
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 
 interface FilePlace {
   name: string;
@@ -18,9 +18,11 @@ export function splitPath(path: string): FilePlace {
 
 export const ChangesFileLabel = ({ name, dir }: FilePlace) => (
   <span className="flex min-w-0 items-baseline gap-2">
-    <span className="min-w-8 truncate font-medium text-foreground">{showDirectionMarks(name)}</span>
+    <span className="min-w-8 truncate font-medium text-foreground">{showInvisibleCharacters(name)}</span>
     {dir && (
-      <span className="min-w-0 shrink-1000000 truncate text-xs text-muted-foreground">{showDirectionMarks(dir)}</span>
+      <span className="min-w-0 shrink-1000000 truncate text-xs text-muted-foreground">
+        {showInvisibleCharacters(dir)}
+      </span>
     )}
   </span>
 );

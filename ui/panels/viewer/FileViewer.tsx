@@ -1,5 +1,5 @@
 // One file of a session: its path, its menu and its content.
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { buildCopyPaths, fileBaseName, toAbsolutePath } from '@/shared/utils/filePaths';
 import { getAvailableRenderers, type RendererId } from '@/ui/components/workspace/fileKinds';
 import { useViewedFile } from '@/ui/components/workspace/fileQueries';
@@ -45,8 +45,8 @@ export function FileViewer({ cwd, sessionId, filePath, inactive }: FileViewerPro
     <div className="flex h-full min-w-0 flex-col">
       <div className="flex h-9.25 shrink-0 items-center gap-1 border-b pr-2 pl-3.75">
         <PathText path={filePath} className="flex-1 text-xs text-muted-foreground">
-          {showDirectionMarks(filePath.slice(0, -name.length))}
-          <span className="text-foreground">{showDirectionMarks(name)}</span>
+          {showInvisibleCharacters(filePath.slice(0, -name.length))}
+          <span className="text-foreground">{showInvisibleCharacters(name)}</span>
         </PathText>
         {renderers.length > 1 && !truncated && (
           <Button variant="ghost" size="xs" onClick={() => setRendererPreference(sessionId, filePath, other)}>

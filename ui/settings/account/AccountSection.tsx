@@ -2,7 +2,7 @@
 import { useState } from 'react';
 import type { AuthStatus } from '@/shared/acp/results';
 import { APP_NAME } from '@/shared/constants/app';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
@@ -68,7 +68,7 @@ export function AccountSectionPanel() {
         {signedIn && (
           <Cell
             caption="Organization"
-            text={organizationResolved ? showDirectionMarks(organization?.name ?? '—') : undefined}
+            text={organizationResolved ? showInvisibleCharacters(organization?.name ?? '—') : undefined}
           />
         )}
         <Button variant="outline" disabled={loggingOut} onClick={() => (signedIn ? confirmLogout() : requestSignIn())}>

@@ -2,7 +2,7 @@
 import { ChevronDown, type LucideIcon, Server, TriangleAlert, Wrench } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { ImportDiscovery } from '@/shared/acp/results';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
@@ -39,9 +39,9 @@ interface ImportItemRowProps extends ChoiceProps {
 
 function ImportItemRow({ kind, item, clashing = [], choice, onChoiceChange, alreadySetUp }: ImportItemRowProps) {
   const { key } = item;
-  const name = showDirectionMarks(item.name);
-  const detail = showDirectionMarks(item.detail);
-  const sourceAppName = showDirectionMarks(item.sourceAppName);
+  const name = showInvisibleCharacters(item.name);
+  const detail = showInvisibleCharacters(item.detail);
+  const sourceAppName = showInvisibleCharacters(item.sourceAppName);
   const isAlreadySetUp = isSetUp(alreadySetUp, kind, item);
 
   function tick(checked: boolean): void {

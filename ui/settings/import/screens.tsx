@@ -1,7 +1,7 @@
 // The simple screens of the import, which only consist of a few lines and buttons.
 import type { ReactNode } from 'react';
 import type { ImportDiscovery } from '@/shared/acp/results';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Alert } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
@@ -79,7 +79,7 @@ const SourceAppList = ({ discovery, sources, onSourcesChange }: SourceAppListPro
           >
             {[...displayName][0]?.toUpperCase()}
           </span>
-          <span className="min-w-0 flex-1 wrap-anywhere">{showDirectionMarks(displayName)}</span>
+          <span className="min-w-0 flex-1 wrap-anywhere">{showInvisibleCharacters(displayName)}</span>
           <Checkbox
             aria-label={`Import from ${displayName}`}
             checked={sources[id] !== false}

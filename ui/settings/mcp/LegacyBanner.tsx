@@ -2,7 +2,7 @@
 import { useEffect, useId } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { LegacyMcpConnectorPreview } from '@/shared/mcp/config';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Badge } from '@/ui/foundation/kit/Badge';
 import { Button } from '@/ui/foundation/kit/Button';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
@@ -12,7 +12,7 @@ import { deriveMutationsDisabled } from './serverList';
 function LegacyRow({ id, kind, originalType, unknownFields, env = [], headers = [] }: LegacyMcpConnectorPreview) {
   return (
     <li className="flex flex-wrap items-center gap-x-2 gap-y-0.5 text-xs wrap-anywhere text-muted-foreground">
-      <span className="text-sm font-medium text-foreground">{showDirectionMarks(id)}</span>
+      <span className="text-sm font-medium text-foreground">{showInvisibleCharacters(id)}</span>
       <Badge variant="secondary">{kind === 'stdio' ? 'Local process' : 'Remote URL'}</Badge>
       <span>from {originalType}</span>
       {unknownFields.length > 0 && <span className="text-attention">unknown fields: {unknownFields.join(', ')}</span>}

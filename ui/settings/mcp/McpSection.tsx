@@ -1,7 +1,7 @@
 // The "MCP Servers" section: the user's own servers, and the configuration file that contains them.
 import { Plus, Server } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Button } from '@/ui/foundation/kit/Button';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
@@ -109,7 +109,7 @@ function ServerList({ actions }: { actions: SaveActions }) {
         open={removal.asking}
         title={
           <>
-            Remove MCP server "<span {...USER_CONTENT}>{showDirectionMarks(removal.id)}</span>"?
+            Remove MCP server "<span {...USER_CONTENT}>{showInvisibleCharacters(removal.id)}</span>"?
           </>
         }
         confirmLabel="OK"

@@ -2,7 +2,7 @@
 import { EllipsisVertical, Pencil, Trash2 } from 'lucide-react';
 import { useId, useState } from 'react';
 import type { HarnessMcpServerView } from '@/shared/mcp/config';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Badge } from '@/ui/foundation/kit/Badge';
 import { Button, type ButtonVariant } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -137,7 +137,7 @@ interface ServerCardProps {
 
 export function ServerCard({ server, actions: { autoConnect, acknowledgeAutoConnect }, onRemove }: ServerCardProps) {
   const titleId = useId();
-  const name = showDirectionMarks(server.id);
+  const name = showInvisibleCharacters(server.id);
   const isStaged = useHarnessMcpStore((state) => state.pendingChanges.some(({ id }) => id === server.id));
   const target = autoConnect?.id === server.id ? autoConnect : undefined;
   const known = useServerStatus(server, {
@@ -149,7 +149,7 @@ export function ServerCard({ server, actions: { autoConnect, acknowledgeAutoConn
   const result = useSignIn(server.id, known);
   const [tools, kind, reason] = [toolCountLabel(result), kindBadge(server), failureReason(result)];
   const [description, lifecycle, directTools] = [
-    showDirectionMarks(describeServer(server)),
+    showInvisibleCharacters(describeServer(server)),
     lifecycleLabel(server),
     directToolsLabel(server),
   ];

@@ -2,7 +2,7 @@
 import { FolderOpen, Trash2 } from 'lucide-react';
 import { memo, type ComponentProps } from 'react';
 import type { SkillSummary } from '@/shared/types/skills';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { revealInFileManager, revealInFileManagerLabel } from '@/ui/foundation/kit/shellActions';
@@ -29,8 +29,8 @@ const SkillRow = memo(function SkillRow({
   onDelete,
   ...texts
 }: SkillSummary & SkillActions) {
-  const name = showDirectionMarks(texts.name);
-  const description = showDirectionMarks(texts.description);
+  const name = showInvisibleCharacters(texts.name);
+  const description = showInvisibleCharacters(texts.description);
   return (
     // The browser only lays out rows that are near the visible area.
     <tr className={cn(ROW, 'h-9 [contain-intrinsic-height:--spacing(9)] [content-visibility:auto] hover:bg-hover')}>

@@ -1,7 +1,7 @@
 // The rows of one file's diff, in a box that scrolls. A file can have any length, so the rows are rendered page by page
 // as they come into view.
 import { memo } from 'react';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { collapseContext, type DiffLine } from '@/ui/components/diff/lineDiff';
 import { cn } from '@/ui/foundation/kit/cn';
 import { Page } from '../layout/Pages';
@@ -70,7 +70,7 @@ function renderLine({ type, ln, code, count = 0 }: DiffLine, index: number) {
       </span>
       <span className="min-w-0 flex-1">
         {/* Without a line break, a copy would skip the empty row. */}
-        {code === '' ? <br /> : <LongText>{showDirectionMarks(code)}</LongText>}
+        {code === '' ? <br /> : <LongText>{showInvisibleCharacters(code)}</LongText>}
       </span>
     </div>
   );

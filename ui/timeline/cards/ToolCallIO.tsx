@@ -1,6 +1,6 @@
 // The input and the output of a tool call as plain text, each in a small box that scrolls.
 import type { ReactNode, RefCallback } from 'react';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { cn } from '@/ui/foundation/kit/cn';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 import { LongText } from './LongText';
@@ -23,7 +23,7 @@ export function ScrollablePre({ children, className, elementRef }: ScrollablePre
         className,
       )}
     >
-      <LongText>{showDirectionMarks(children)}</LongText>
+      <LongText>{showInvisibleCharacters(children)}</LongText>
     </pre>
   );
 }

@@ -1,6 +1,6 @@
 // The parts that the cards of the agent's work have in common.
 import { useState, type MouseEvent, type ReactNode } from 'react';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import type { FileRef } from '@/ui/components/markdown/fileReferences';
 import { useHasLocalFiles, useOpenFileRef } from '@/ui/components/workspace/openFile';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -26,7 +26,7 @@ export function ToolCallTitle({ call }: { call: Pick<ToolCallState, 'name' | 'st
   const isWorking = call.status === 'pending' || call.status === 'running';
   return (
     <>
-      <span className="truncate">{showDirectionMarks(toolTitle(call))}</span>
+      <span className="truncate">{showInvisibleCharacters(toolTitle(call))}</span>
       {call.status === 'error' && <span className="text-destructive">Error</span>}
       {isWorking && <Spinner size="sm" className="text-muted-foreground" />}
     </>
@@ -42,8 +42,8 @@ const SUMMARY = 'font-mono text-xs leading-5 text-muted-foreground';
 
 /** One line of a command, truncated to the available width. */
 export const SummaryLine = ({ text, title = text }: SummaryLineProps) => (
-  <div title={showDirectionMarks(title)} className={cn('truncate', SUMMARY)}>
-    {showDirectionMarks(text)}
+  <div title={showInvisibleCharacters(title)} className={cn('truncate', SUMMARY)}>
+    {showInvisibleCharacters(text)}
   </div>
 );
 

@@ -1,7 +1,7 @@
 // Lists the commands that are still running after their turn has ended, above the composer's text.
 import { useMemo } from 'react';
 import { shallow } from 'zustand/shallow';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { elapsedSecondsFrom, formatDuration } from '@/ui/foundation/kit/time';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { runningBackgroundTasks, type BackgroundTask } from '@/ui/foundation/session/toolCallEvents';
@@ -44,8 +44,8 @@ function TaskRows({ tasks }: TasksProps) {
   useCounter(TICK_INTERVAL_MS);
   return tasks.map(({ toolCallId, command, createdAt }) => (
     <li key={toolCallId} className="flex h-7 items-center gap-3 px-2">
-      <span title={showDirectionMarks(command)} className="min-w-0 flex-1 truncate font-mono text-xs">
-        {showDirectionMarks(command)}
+      <span title={showInvisibleCharacters(command)} className="min-w-0 flex-1 truncate font-mono text-xs">
+        {showInvisibleCharacters(command)}
       </span>
       <span className="shrink-0 text-xs text-muted-foreground tabular-nums">
         {createdAt === undefined ? '—' : formatDuration(elapsedSecondsFrom(createdAt))}

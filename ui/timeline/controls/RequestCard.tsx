@@ -1,7 +1,7 @@
 // The content of a request card: the name of the subagent that is asking, a header that collapses the card, and the
 // body.
 import { useEffect, useId, useState, type ReactNode } from 'react';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { AnimatedCollapse } from './AnimatedCollapse';
@@ -54,6 +54,6 @@ export function RequestContent(props: RequestContentProps) {
 function ChildLine({ parentId, childId }: { parentId: string; childId: string }) {
   const title = useSubagentStore(({ parents }) => parents[parentId]?.children[childId]?.association.title);
   return (
-    <div className="mb-1 truncate px-1 text-xs text-muted-foreground">{`Child: ${showDirectionMarks(title || childId)}`}</div>
+    <div className="mb-1 truncate px-1 text-xs text-muted-foreground">{`Child: ${showInvisibleCharacters(title || childId)}`}</div>
   );
 }

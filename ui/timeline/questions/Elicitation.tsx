@@ -1,6 +1,6 @@
 // The card in which the user answers a question from the agent.
 import { memo, useEffect } from 'react';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -59,7 +59,7 @@ function rescueAnswer(store: ModeSessionStore, sessionId: string, id: string): v
 
 function QuestionCard({ sessionId, elicitation }: Required<ElicitationProps>) {
   const { id, subagentSessionId } = elicitation;
-  const title = showDirectionMarks(elicitation.title);
+  const title = showInvisibleCharacters(elicitation.title);
   const store = useSessionStoreRef();
   const { ref, state } = useScrollShadow();
   useEffect(() => rescueAnswer(store, sessionId, id), [store, sessionId, id]);

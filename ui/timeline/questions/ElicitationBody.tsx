@@ -1,7 +1,7 @@
 // The four ways to answer a question: yes or no, one choice, several choices, free text.
 import { Check } from 'lucide-react';
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
@@ -99,7 +99,7 @@ function Options({ label, several, options, chosen, onPick }: OptionsProps) {
             >
               {isChosen && <Check className="size-3 stroke-3" />}
             </span>
-            {showDirectionMarks(option)}
+            {showInvisibleCharacters(option)}
           </ActionOptionButton>
         );
       })}

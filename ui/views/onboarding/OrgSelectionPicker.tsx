@@ -2,7 +2,7 @@
 import { Search } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useState } from 'react';
 import type { Organization } from '@/shared/types/account';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { cn } from '@/ui/foundation/kit/cn';
 
 const RENDER_LIMIT = 100;
@@ -83,7 +83,7 @@ export function OrgSelectionPicker({ organizations, onSelect, disabled = false }
                 index === highlight ? 'bg-selected' : 'enabled:hover:bg-hover',
               )}
             >
-              {showDirectionMarks(name)}
+              {showInvisibleCharacters(name)}
             </button>
           ))}
         </div>

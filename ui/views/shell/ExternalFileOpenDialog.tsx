@@ -1,7 +1,7 @@
 // Asks what the operating system should do with a file or folder that the window can't show itself.
 import { ExternalLink, FolderOpen } from 'lucide-react';
 import { useState } from 'react';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { fileBaseName } from '@/shared/utils/filePaths';
 import { Button } from '@/ui/foundation/kit/Button';
 import {
@@ -24,9 +24,9 @@ export function ExternalFileOpenDialog() {
   // Keep showing the path while the dialog closes.
   const [path, setPath] = useState('');
   if (pendingPath && pendingPath !== path) setPath(pendingPath);
-  const shownPath = showDirectionMarks(path);
+  const shownPath = showInvisibleCharacters(path);
   // Take the name from the original path: the escaped one contains additional backslashes.
-  const name = showDirectionMarks(fileBaseName(path));
+  const name = showInvisibleCharacters(fileBaseName(path));
 
   /** Closes the dialog without waiting for the system. */
   const answer = (act: (path: string) => Promise<void>) => () => {

@@ -3,7 +3,7 @@
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
 import { Popover } from 'radix-ui';
 import { useEffect, useId, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { cn } from '@/ui/foundation/kit/cn';
 import { MENU_ITEM, MENU_SURFACE } from '@/ui/foundation/kit/menuClasses';
 import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
@@ -151,11 +151,11 @@ function Option({ item, query, isSelected, isHighlighted, scrollsIntoView, onPoi
       {item.icon}
       <div className="min-w-0 flex-1">
         <PathText path={item.label}>
-          <HighlightedLabel label={showDirectionMarks(item.label)} query={query} />
+          <HighlightedLabel label={showInvisibleCharacters(item.label)} query={query} />
         </PathText>
         {item.description && (
           <div {...USER_CONTENT} className="line-clamp-2 text-xs text-muted-foreground">
-            {showDirectionMarks(item.description)}
+            {showInvisibleCharacters(item.description)}
           </div>
         )}
       </div>

@@ -1,6 +1,6 @@
 // Describes the organization's connectors: their status for this user, and the labels of buttons and notices.
 import type { OrgConnectorCallerState, OrgConnectorSummary } from '@/shared/mcp/connectors';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import type { BadgeVariant } from '@/ui/foundation/kit/Badge';
 
 /** The actions that take a while. */
@@ -37,8 +37,8 @@ export const orgConnectorStatusTooltip = ({ phase }: OrgConnectorStatus): string
 
 export const orgConnectorRowView = ({ id, name, serverUri }: OrgConnectorSummary) => ({
   id,
-  name: showDirectionMarks(name),
-  tagline: URL.parse(serverUri)?.host || showDirectionMarks(serverUri),
+  name: showInvisibleCharacters(name),
+  tagline: URL.parse(serverUri)?.host || showInvisibleCharacters(serverUri),
   // Spread the name, because an emoji consists of two UTF-16 code units.
   tile: ([...name][0] ?? '').toUpperCase(),
 });

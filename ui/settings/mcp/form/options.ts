@@ -1,7 +1,7 @@
 // The options of the server form's selects. The first option of a fixed list is its default.
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import { HARNESS_MCP_LIFECYCLES, type HarnessMcpLifecycle } from '@/shared/mcp/servers';
-import { showDirectionMarks } from '@/shared/utils/directionMarks';
+import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { asText } from '@/shared/utils/unknownValues';
 import type { RichSelectOption } from '@/ui/foundation/kit/RichSelect';
 import type { Choice } from '../../fields';
@@ -47,7 +47,7 @@ export function buildToolOptions(tools: ProbeMcpServerResult['tools'], selected:
   return [
     ...tools.map(({ name, title, description }) => ({
       id: name,
-      label: showDirectionMarks(asText(title) || name),
+      label: showInvisibleCharacters(asText(title) || name),
       desc: asText(description),
     })),
     ...missing.map((name) => ({ id: name, label: name, unavailable: true })),
