@@ -1,6 +1,41 @@
-// Makes invisible characters that change the direction of text visible. They could make a command look like a comment,
-// or a program look like an image.
+// Makes invisible characters visible. They could hide half of a command, or make it look like a comment.
 
-/** Use this for external text that the user bases a decision on. Each mark becomes an escape such as `\u202e`. */
-export const showInvisibleCharacters = (text: string): string =>
-  text.replace(/\p{Bidi_Control}/gu, (mark) => `\\u${mark.charCodeAt(0).toString(16).padStart(4, '0')}`);
+/** Characters that the browser draws as nothing or as a blank space. Only the last few have no property of their own. */
+const INVISIBLE =
+  /(?![ \t\n])[\p{Control}\p{Separator}\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffc\u{13441}\u{13442}\u{1d159}]/u;
+
+/**
+ * Where ordinary text contains such a character, at the end of each pattern. It always has a visible neighbour, so that
+ * a row of them can't hide anything.
+ */
+const ORDINARY = [
+  // Line breaks of Windows.
+  /\r(?=\n)/,
+  // Between the letters of a word, and between words without a space: scripts from Arabic to Khmer.
+  /[\u0600-\u17ff][\u200b-\u200d]/,
+  // Emoji: their colourful form, keycaps, groups such as families, and the flags of Scotland and Wales.
+  /\p{Extended_Pictographic}[\ufe0e\ufe0f]/u,
+  /[#*\d]\ufe0f(?=\u20e3)/,
+  /[\p{Extended_Pictographic}\p{Emoji_Modifier}\ufe0f]\u200d(?=\p{Extended_Pictographic})/u,
+  /\u{1f3f4}[\u{e0061}-\u{e007f}]{1,6}/u,
+  // French punctuation, and groups of digits.
+  /«[\u00a0\u202f]/,
+  /[\u00a0\u202f](?=[:;!?»%])/,
+  /\d[\u00a0\u202f](?=\d{3})/,
+  // Japanese and Chinese: spaces, and variants of a character in names.
+  /\u3000(?=[\u3001-\u9fff\uff01-\uff5e])/,
+  /\p{Script=Han}[\u{e0100}-\u{e01ef}]/u,
+];
+
+const HIDING = new RegExp(`${INVISIBLE.source}(?<!${ORDINARY.map(({ source }) => source).join('|')})`, 'gu');
+
+function escapeCharacter(character: string): string {
+  const code = character.codePointAt(0)!.toString(16);
+  return code.length > 4 ? `\\u{${code}}` : `\\u${code.padStart(4, '0')}`;
+}
+
+/**
+ * Use this for external text that the user bases a decision on. Each character that could hide something becomes an
+ * escape such as `\u202e`.
+ */
+export const showInvisibleCharacters = (text: string): string => text.replace(HIDING, escapeCharacter);
