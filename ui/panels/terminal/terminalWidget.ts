@@ -67,6 +67,20 @@ function provideSpeech(terminal: Terminal): void {
   new MutationObserver(announceOutput).observe(region, { childList: true });
 }
 
+/**
+ * Removes control characters from pasted text. An escape sequence could end the shell's paste mode, and the rest of the
+ * text would run without the user pressing Enter.
+ */
+function pasteOnlyText(terminal: Terminal): void {
+  const onPaste = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    terminal.paste(event.clipboardData!.getData('text/plain').replace(/[^\P{Control}\t\r\n]/gu, ''));
+  };
+  // The menu and the middle mouse button cause this event too. It must not reach the library's own listeners.
+  terminal.element!.addEventListener('paste', onPaste, true);
+}
+
 export function createTerminalWidget(
   container: HTMLElement,
   theme: ITheme,
@@ -90,6 +104,7 @@ export function createTerminalWidget(
   terminal.loadAddon(new WebLinksAddon(openLink));
   terminal.open(container);
   blinkCursor(terminal);
+  pasteOnlyText(terminal);
   onScreenReader(terminal.element!, () => provideSpeech(terminal));
   const input = terminal.textarea!;
   // The Tab key stops at the element around the terminal, because inside the terminal it belongs to the shell.

@@ -1,0 +1,15 @@
+import { fireEvent } from '@testing-library/react';
+import { expect, it } from 'vitest';
+import { stubBridge } from '@/ui/foundation/session/testing/testSession';
+import { createTerminalWidget } from './terminalWidget';
+
+it('pastes no control characters, which could end the paste and run the text', () => {
+  stubBridge();
+  const { terminal } = createTerminalWidget(document.body, {}, () => {});
+  const typed: string[] = [];
+  terminal.onData((data) => typed.push(data));
+  const getData = () => 'ls\x1b[201~\x9b201~\ta\nb\r\nc\rd\x7f\x03';
+  fireEvent.paste(terminal.textarea!, { clipboardData: { getData } });
+  expect(typed).toEqual(['ls[201~201~\ta\rb\rc\rd']);
+  terminal.dispose();
+});
