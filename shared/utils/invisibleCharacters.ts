@@ -27,7 +27,9 @@ const ORDINARY = [
   /\p{Script=Han}[\u{e0100}-\u{e01ef}]/u,
 ];
 
-const HIDING = new RegExp(`${INVISIBLE.source}(?<!${ORDINARY.map(({ source }) => source).join('|')})`, 'gu');
+const HIDING = `${INVISIBLE.source}(?<!${ORDINARY.map(({ source }) => source).join('|')})`;
+const EACH = new RegExp(HIDING, 'gu');
+const ROWS = new RegExp(`((?:${HIDING})+)`, 'u');
 
 function escapeCharacter(character: string): string {
   const code = character.codePointAt(0)!.toString(16);
@@ -38,4 +40,7 @@ function escapeCharacter(character: string): string {
  * Use this for external text that the user bases a decision on. Each character that could hide something becomes an
  * escape such as `\u202e`.
  */
-export const showInvisibleCharacters = (text: string): string => text.replace(HIDING, escapeCharacter);
+export const showInvisibleCharacters = (text: string): string => text.replace(EACH, escapeCharacter);
+
+/** Splits the text before and after each row of such characters. Every second piece is a row. */
+export const splitAtInvisibleCharacters = (text: string): string[] => text.split(ROWS);

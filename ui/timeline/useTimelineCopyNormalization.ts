@@ -6,7 +6,7 @@ import { renderSelectedPages } from './layout/Pages';
 
 /** Elements that aren't part of the text. The browser leaves them out of the selection's plain text by itself. */
 const CONTROLS = 'style, button, .select-none';
-const OWN_ATTRIBUTES = ['class', 'style', 'data-testid'];
+const OWN_ATTRIBUTES = ['class', 'style', 'data-testid', 'data-escape'];
 
 export function sanitizeCopiedFragment(fragment: DocumentFragment): string {
   const container = document.createElement('div');

@@ -72,12 +72,17 @@ it.each(['https://a.b', 'docs/a.md:3', 'guide.md:12-20', 'C:%5Cwork%5Ca.c', '#to
   (url) => expect(filterUrl(url)).toBe(url),
 );
 
-it('copies exactly the code', async () => {
+it('shows invisible characters in code as escapes, and copies exactly the code', () => {
   const writeText = vi.fn(async () => undefined);
   vi.stubGlobal('navigator', { clipboard: { writeText } });
-  render(<Markdown>{'```ts\nif (a < b) {\n\treturn "c";\n\n}\n```'}</Markdown>);
+  const code = 'if (a < b) {\n\treturn "c\u202e\u2066";\n\n}';
+  const { container } = render(<Markdown>{`\`ls\u00a0# x\`\n\n\`\`\`ts\n${code}\n\`\`\``}</Markdown>);
+  const escapes = [...container.querySelectorAll('[data-escape]')].map((element) =>
+    element.getAttribute('data-escape'),
+  );
+  expect(escapes).toEqual(['\\u00a0', '\\u202e\\u2066']);
   fireEvent.click(screen.getByRole('button', { name: 'Copy code' }));
-  expect(writeText).toHaveBeenCalledWith('if (a < b) {\n\treturn "c";\n\n}');
+  expect(writeText).toHaveBeenCalledWith(code);
   vi.unstubAllGlobals();
 });
 

@@ -9,6 +9,7 @@ import { unified, type PluggableList } from 'unified';
 import { rehypeEmojiShortcodeGuardCleanup, remarkEmojiShortcodeGuard } from './emojiGuard';
 import { rehypeHighlight } from './highlight';
 import { rehypeImageReferences } from './imageReferences';
+import { rehypeInvisibleInCode } from './invisibleInCode';
 import { codeWithFenceState, rehypeMermaidBlocks } from './mermaid/claim';
 import { remarkFenceState, remarkTyped } from './parserExtensions';
 import { remarkLimits } from './parserLimits';
@@ -25,6 +26,7 @@ export const buildRehypePlugins = (): PluggableList => [
   rehypeEmojiShortcodeGuardCleanup,
   rehypeMermaidBlocks,
   rehypeHighlight,
+  rehypeInvisibleInCode,
 ];
 
 function rehypeUrls(transform: UrlTransform) {

@@ -6,6 +6,7 @@ import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { useLightboxStore } from '@/ui/foundation/stores/lightboxStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 import { CodeBlockPre } from '../CodeBlock';
+import { renderCodeText } from '../invisibleInCode';
 import { DiagramCopyMenu } from './DiagramCopyMenu';
 import { MAX_MERMAID_SOURCE_CHARS, SOURCE_TOO_LARGE_REASON } from './limits';
 import type { MermaidTheme } from './protocol';
@@ -48,7 +49,7 @@ function renderDiagram(outcome: DiagramOutcome | undefined, source: string, them
   if (outcome.failed) {
     return (
       <CodeBlockPre cornerActions={<MermaidErrorBadge error={outcome.error} />}>
-        <code>{source}</code>
+        <code>{renderCodeText(source)}</code>
       </CodeBlockPre>
     );
   }
