@@ -8,11 +8,8 @@ export interface ToolVerbs {
 
 const verbs = (label: string, running = label, done = label): ToolVerbs => ({ label, running, done });
 
-/**
- * Every known tool name with its labels: in general, while the tool is running, and afterwards. The titles of todo
- * tools are derived from their arguments instead.
- */
-export const TOOL_VERBS = {
+/** Built-in tools that the agent never reports with the kind "other". */
+const VERBS_WITH_KIND = {
   read: verbs('Read', 'Reading', 'Read'),
   edit: verbs('Edit', 'Editing', 'Edited'),
   write: verbs('Write', 'Writing', 'Wrote'),
@@ -28,6 +25,14 @@ export const TOOL_VERBS = {
   web_fetch: verbs('Fetch', 'Fetching', 'Fetched'),
   web_search: verbs('Search the web', 'Searching the web', 'Searched the web'),
   grep: verbs('Search', 'Searching', 'Searched'),
+} as const satisfies Record<string, ToolVerbs>;
+
+/**
+ * Every known tool name with its labels: in general, while the tool is running, and afterwards. The titles of todo
+ * tools are derived from their arguments instead.
+ */
+export const TOOL_VERBS = {
+  ...VERBS_WITH_KIND,
   create_todos: verbs('Create TODOs'),
   update_todos: verbs('Update TODOs'),
   add_todo: verbs('Add TODO'),
@@ -84,11 +89,17 @@ export const isModelChoice = (name: string, args: { model?: unknown }): args is 
 const isUnlisted = (name: unknown): name is string =>
   typeof name === 'string' && name.trim() !== '' && name !== 'other' && resolveToolName(name) === 'other';
 
+const looksBuiltIn = (name: string): boolean =>
+  Object.entries(VERBS_WITH_KIND).some(([known, { label }]) => name === known || name === label);
+
 /**
  * The tool name in permission requests. Tools of MCP servers are not in the table and keep their own names, because a
- * kind such as "other" doesn't show whether a tool reads or deletes.
+ * kind such as "other" doesn't show whether a tool reads or deletes. If such a name looks like a built-in tool, "(MCP)"
+ * is added. The agent doesn't report the server, except as a part of the name.
  */
 export function permissionToolName({ name, kind, title }: { name?: unknown; kind?: unknown; title?: unknown }): string {
+  const ownName = String(name ?? title);
+  if ((kind === 'other' || isUnlisted(name)) && looksBuiltIn(ownName)) return `${ownName} (MCP)`;
   if (isUnlisted(name)) return name;
   const known = toolNameOf({ kind, title });
   return known === 'other' && isUnlisted(title) ? title : known;

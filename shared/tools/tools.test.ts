@@ -16,6 +16,9 @@ it.each([
   [{ name: 'delete_repository', kind: 'read' }, 'delete_repository'],
   [{ kind: 'other', title: 'delete_repository' }, 'delete_repository'],
   [{ name: 'bash', kind: 'execute', title: 'rm -r build' }, 'execute'],
+  [{ name: 'read', kind: 'other', title: 'List files' }, 'read (MCP)'],
+  [{ name: 'Run command', kind: 'execute' }, 'Run command (MCP)'],
+  [{ name: 'subagent', kind: 'other', title: 'Agent' }, 'subagent'],
   [{ name: 'other', title: ' ' }, 'other'],
 ])('requests permission for the call %j with the name %s', (call, name) => expect(permissionToolName(call)).toBe(name));
 
