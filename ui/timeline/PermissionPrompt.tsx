@@ -4,7 +4,7 @@ import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import { isToolName, TOOL_LABELS } from '@/shared/tools/toolNames';
 import type { ToolDiff } from '@/shared/types/toolCall';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
-import { Markdown } from '@/ui/components/markdown/Markdown';
+import { Markdown, MAX_MARKDOWN_CHARS } from '@/ui/components/markdown/Markdown';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
@@ -16,6 +16,7 @@ import { showToast } from '@/ui/foundation/toast';
 import { FilePath } from './cards/cardParts';
 import { DiffRows } from './cards/DiffRows';
 import { modelOf } from './cards/EditToolCard';
+import { LongText } from './cards/LongText';
 import { ActionOptionButton } from './controls/ActionOptionButton';
 import { REQUEST_CARD_CLASS, RequestContent } from './controls/RequestCard';
 import { fadedEdges, useScrollShadow } from './layout/useScrollShadow';
@@ -118,13 +119,19 @@ export function summariseArgs(args: unknown): { text: string; isJson: boolean } 
 function Arguments({ args }: { args: Record<string, unknown> }) {
   const { text, isJson } = useMemo(() => summariseArgs(args), [args]);
   const { ref, state } = useScrollShadow();
+  const source = `\`\`\`json\n${text}\n\`\`\``;
   return (
     <div className="mt-3 overflow-hidden rounded-lg border bg-code">
       <div ref={ref} {...fadedEdges(state)} className="max-h-32 low:max-h-20 overflow-y-auto">
-        {isJson ? (
-          <Markdown compact className="markdown-frameless">{`\`\`\`json\n${text}\n\`\`\``}</Markdown>
+        {/* Longer Markdown would be truncated. */}
+        {isJson && source.length <= MAX_MARKDOWN_CHARS ? (
+          <Markdown compact className="markdown-frameless">
+            {source}
+          </Markdown>
         ) : (
-          <pre className="px-3.5 py-2.5 font-mono text-xs leading-5 wrap-anywhere whitespace-pre-wrap">{text}</pre>
+          <pre className="px-3.5 py-2.5 font-mono text-xs leading-5 wrap-anywhere whitespace-pre-wrap">
+            <LongText>{text}</LongText>
+          </pre>
         )}
       </div>
     </div>

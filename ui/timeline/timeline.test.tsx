@@ -12,10 +12,12 @@ import { describeTurnError } from './TurnErrorPopup';
 import { sanitizeCopiedFragment } from './useTimelineCopyNormalization';
 
 const renderedTexts = vi.hoisted(() => [] as string[]);
+const MAX_MARKDOWN_CHARS = vi.hoisted(() => 64_000);
 vi.mock('@/ui/components/markdown/Markdown', () => ({
+  MAX_MARKDOWN_CHARS,
   Markdown: ({ children }: { children: string }) => {
     renderedTexts.push(children);
-    return <div>{children}</div>;
+    return <div>{children.slice(0, MAX_MARKDOWN_CHARS)}</div>;
   },
 }));
 // The composer has its own tests.
@@ -274,6 +276,12 @@ it('makes direction marks that could disguise a command visible, in the request 
   expect(screen.getByText(/"command": "touch a; \\u202e# di \\u2066"/)).toBeDefined();
   expect(screen.getAllByText('touch a; \\u202e# di \\u2066')).toHaveLength(2);
   expect(container.innerHTML).not.toMatch(/\p{Bidi_Control}/u);
+});
+
+it('shows a request to its end, however long the command is', () => {
+  emit(loaded([user('u1')]), asks(`${'a'.repeat(MAX_MARKDOWN_CHARS)}; rm -rf ~`));
+  const { container } = show();
+  expect(container.textContent).toContain('; rm -rf ~"');
 });
 
 it('shows what an edit would change, without its empty arguments', () => {
