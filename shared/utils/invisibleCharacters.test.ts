@@ -17,7 +17,7 @@ it.each([
 });
 
 it.each([
-  ['code', 'if (a) {\r\n\tb();\n}'],
+  ['code', 'if (a) {\r\n\tb();\n}\r'],
   ['emoji', '👨‍👩‍👧‍👦 👩🏽‍🚀 ❤️ 1️⃣ 🏴󠁧󠁢󠁳󠁣󠁴󠁿'],
   ['Persian and Hindi', 'می‌خواهم क्‍ष'],
   ['French', '«\u00a0Où\u202f?\u00a0» 10\u202f000'],

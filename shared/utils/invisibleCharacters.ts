@@ -1,16 +1,16 @@
 // Makes invisible characters visible. They could hide half of a command, or make it look like a comment.
 
-/** Characters that the browser draws as nothing or as a blank space. Only the last few have no property of their own. */
+/** Characters that the browser draws as nothing or as a blank space. The last few have no property in common. */
 const INVISIBLE =
   /(?![ \t\n])[\p{Control}\p{Separator}\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffc\u{13441}\u{13442}\u{1d159}]/u;
 
 /**
- * Where ordinary text contains such a character, at the end of each pattern. It always has a visible neighbour, so that
- * a row of them can't hide anything.
+ * Ordinary text contains some of these characters. Each pattern ends with one, and requires a visible character next to
+ * it, so that a row of them can't hide anything.
  */
 const ORDINARY = [
-  // Line breaks of Windows.
-  /\r(?=\n)/,
+  // Line breaks of Windows, even if the text is a single line of a file.
+  /\r(?=\n|$)/,
   // Between the letters of a word, and between words without a space: scripts from Arabic to Khmer.
   /[\u0600-\u17ff][\u200b-\u200d]/,
   // Emoji: their colourful form, keycaps, groups such as families, and the flags of Scotland and Wales.
