@@ -21,6 +21,7 @@ it.each([
   ['emoji', '👨‍👩‍👧‍👦 👩🏽‍🚀 ❤️ 1️⃣ 🏴󠁧󠁢󠁳󠁣󠁴󠁿'],
   ['Persian and Hindi', 'می‌خواهم क्‍ष'],
   ['French', '«\u00a0Où\u202f?\u00a0» 10\u202f000'],
+  ['names of screenshots', 'Screenshot 2026-01-02 at 3.04.05\u202fPM.png'],
   ['Japanese', 'こんにちは！　元気 葛\u{e0100}城'],
 ])('leaves ordinary %s as it is', (_name, text) => {
   expect(showInvisibleCharacters(text)).toBe(text);

@@ -18,10 +18,10 @@ const ORDINARY = [
   /[#*\d]\ufe0f(?=\u20e3)/,
   /[\p{Extended_Pictographic}\p{Emoji_Modifier}\ufe0f]\u200d(?=\p{Extended_Pictographic})/u,
   /\u{1f3f4}[\u{e0061}-\u{e007f}]{1,6}/u,
-  // French punctuation, and groups of digits.
+  // French punctuation, and what follows a number: "10 000", "5 km", and the names of screenshots on macOS.
   /«[\u00a0\u202f]/,
   /[\u00a0\u202f](?=[:;!?»%])/,
-  /\d[\u00a0\u202f](?=\d{3})/,
+  /\d[\u00a0\u202f](?=[\p{Letter}\d])/u,
   // Japanese and Chinese: spaces, and variants of a character in names.
   /\u3000(?=[\u3001-\u9fff\uff01-\uff5e])/,
   /\p{Script=Han}[\u{e0100}-\u{e01ef}]/u,

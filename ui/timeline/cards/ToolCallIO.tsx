@@ -47,6 +47,9 @@ export const Label = ({ children, bold, isError }: LabelProps) => (
   </span>
 );
 
+/** Removes colour codes, and shows what a progress bar would draw over itself on a single line. */
+const withoutTerminalCodes = (output: string): string => output.replace(/\x1b\[[\d;]*m/g, '').replace(/\r(?!\n)/g, ' ');
+
 interface ToolCallIOProps {
   input?: string;
   output: string;
@@ -86,7 +89,7 @@ export function ToolCallIO({
         <div className="flex gap-3 py-2 pr-1 pl-3">
           {showLabels && <Label isError={isError}>{outputLabel}</Label>}
           <ScrollablePre elementRef={outputRef} className={isError ? 'text-destructive' : 'text-muted-foreground'}>
-            {output}
+            {withoutTerminalCodes(output)}
           </ScrollablePre>
         </div>
       )}
