@@ -67,7 +67,7 @@ export class AgentRunStreamer implements RunBoundary {
 
   onRunStart(sessionId: string, acpSessionId: string, reason?: string): void {
     this.adopt(sessionId, acpSessionId);
-    if (reason) this.deps.webviewMessenger.backgroundRunStarted(sessionId, reason);
+    if (reason) this.deps.webviewMessenger.post({ type: 'backgroundRunStarted', sessionId, reason });
   }
 
   onRunEnd(sessionId: string, stopReason?: string): void {
@@ -91,7 +91,7 @@ export class AgentRunStreamer implements RunBoundary {
     this.runs.set(sessionId, run);
     log.info({ sessionId, acpSessionId }, 'adopted agent-initiated run');
     if (!run.isRemote) this.deps.acpHandler.beginAdoptedSessionRun();
-    this.deps.webviewMessenger.streamStart(sessionId);
+    this.deps.webviewMessenger.post({ type: 'streamStart', sessionId });
     void this.deps.sessionStatusPolicy.sendAccepted(sessionId);
     return run;
   }
@@ -137,7 +137,11 @@ export class AgentRunStreamer implements RunBoundary {
     for (const toolCallId of toolCallIds) webviewMessenger.toolCallUpdate(sessionId, { toolCallId, status: 'failed' });
     // During a turn, the turn's own failure ends the compaction.
     if (isCompacting && !hasAcceptedSend(sessionId)) {
-      webviewMessenger.agentActivity(sessionId, { kind: 'compaction_end', errorMessage: 'The agent has stopped.' });
+      webviewMessenger.post({
+        type: 'agentActivity',
+        sessionId,
+        event: { kind: 'compaction_end', errorMessage: 'The agent has stopped.' },
+      });
     }
   }
 
@@ -148,11 +152,8 @@ export class AgentRunStreamer implements RunBoundary {
     this.runs.delete(sessionId);
     run.stream?.end();
     if (pendingSteers.length > 0)
-      webviewMessenger.steerQueueDropped(
-        sessionId,
-        pendingSteers.map(({ text }) => text),
-      );
-    webviewMessenger.streamEnd(sessionId);
+      webviewMessenger.post({ type: 'steerQueueDropped', sessionId, steering: pendingSteers.map(({ text }) => text) });
+    webviewMessenger.post({ type: 'streamEnd', sessionId });
     if (aborted || stopReason === 'cancelled') void sessionStatusPolicy.turnAborted(sessionId);
     else if (stopReason === 'error' || stopReason === 'refusal') void sessionStatusPolicy.turnErrored(sessionId);
     else void sessionStatusPolicy.turnCompleted(sessionId);
@@ -164,7 +165,7 @@ export class AgentRunStreamer implements RunBoundary {
     }
     // A run or turn that has begun in the meantime sends its own `agentDone`; this one would end it too early.
     if (!this.runs.has(sessionId) && !hasAcceptedSend(sessionId))
-      webviewMessenger.agentDone(sessionId, aborted || isAppQuitting());
+      webviewMessenger.post({ type: 'agentDone', sessionId, aborted: aborted || isAppQuitting() });
   }
 
   // ---- Streaming

@@ -30,13 +30,8 @@ export const STEER_SETTLE_TIMEOUT_MS = 500;
 /** If the user stops a send before its turn has begun, the stop waits this long for the send to end. */
 const STOPPED_START_TIMEOUT_MS = 2000;
 
-const questionEvent = (
-  sessionId: string,
-  { requestId, params }: PendingElicitation,
-): MainEventOf<'elicitationRequest'> => ({
-  type: 'elicitationRequest',
-  ...describeElicitation(requestId, sessionId, params),
-});
+const questionEvent = (sessionId: string, { requestId, params }: PendingElicitation) =>
+  describeElicitation(requestId, sessionId, params);
 
 export class MessageSender {
   private readonly streamContexts = new Map<string, StreamContext>();
@@ -197,15 +192,8 @@ export class MessageSender {
     // If the turn has ended in the meantime, a cancel would stop the next one.
     if (this.streamContexts.get(sessionId) !== turn) return;
 
-    const steers = turn.steerPrompts.splice(0);
     this.steerSnapshotTaken.add(turn);
-    const texts = steers.map(({ text }) => text);
-    webviewMessenger.streamCancelling(
-      sessionId,
-      texts.join('\n'),
-      steers.flatMap(({ attachments }) => attachments),
-      texts,
-    );
+    webviewMessenger.streamCancelling(sessionId, turn.steerPrompts.splice(0));
     await acpHandler.cancelTurn(turn.acpSessionId);
   }
 
@@ -216,11 +204,12 @@ export class MessageSender {
     const { webviewMessenger } = this.deps;
     const turn = this.streamContexts.get(sessionId);
     if (!turn) {
-      if (!this.agentRuns.trackSteer(sessionId, text, issuedAt)) webviewMessenger.steerQueueDropped(sessionId, [text]);
+      if (!this.agentRuns.trackSteer(sessionId, text, issuedAt))
+        webviewMessenger.post({ type: 'steerQueueDropped', sessionId, steering: [text] });
     } else if (turn.startedAt > issuedAt) {
       log.info({ sessionId }, 'a steer of an earlier turn was dropped');
     } else if (this.steerSnapshotTaken.has(turn)) {
-      webviewMessenger.streamCancelling(sessionId, text, attachments, [text]);
+      webviewMessenger.streamCancelling(sessionId, [{ text, attachments }]);
     } else {
       turn.steerPrompts.push({ text, attachments });
       // Store the steer now: until the agent picks it up, it is only in the agent's memory.
@@ -289,23 +278,24 @@ export class MessageSender {
       return;
     }
     modelLog.info({ sessionId }, `setModel: ${getSessionModel(record) ?? '(none)'} -> ${modelId}`);
-    const starting = this.pendingSends.get(record.id);
+    const show = (shown: string) => webviewMessenger.post({ type: 'modelChanged', sessionId, modelId: shown });
+    const starting = this.pendingSends.get(sessionId);
     if (starting) starting.modelId = modelId;
-    await sessionManager.persistModel(record.id, modelId).catch((error: unknown) => {
+    await sessionManager.persistModel(sessionId, modelId).catch((error: unknown) => {
       // The page already shows the new model, so notify it that the old one remains.
       const kept = getSessionModel(record);
       if (starting) starting.modelId = kept;
-      if (kept) webviewMessenger.modelChanged(record.id, kept);
+      if (kept) show(kept);
       throw error;
     });
-    webviewMessenger.modelChanged(record.id, modelId);
-    await this.applyToHarness(record.id, MODEL_OPTION_ID, {
+    show(modelId);
+    await this.applyToHarness(sessionId, MODEL_OPTION_ID, {
       change: (acpSessionId) => acpHandler.setModel(acpSessionId, modelId),
       async revert(state) {
         const kept = state.modelId ?? getSessionModel(record);
         if (!kept) return;
-        webviewMessenger.modelChanged(record.id, kept);
-        await sessionManager.persistModel(record.id, kept);
+        show(kept);
+        await sessionManager.persistModel(sessionId, kept);
       },
     });
   }
@@ -318,21 +308,23 @@ export class MessageSender {
       return;
     }
     modelLog.info({ sessionId }, `setPermissionMode: ${record.permissionMode || '(none)'} -> ${permissionMode}`);
-    const starting = this.pendingSends.get(record.id);
+    const show = (shown: PermissionMode) =>
+      webviewMessenger.post({ type: 'permissionModeChanged', sessionId, permissionMode: shown });
+    const starting = this.pendingSends.get(sessionId);
     if (starting) starting.permissionMode = permissionMode;
-    await sessionManager.persistPermissionMode(record.id, permissionMode).catch((error: unknown) => {
+    await sessionManager.persistPermissionMode(sessionId, permissionMode).catch((error: unknown) => {
       if (starting) starting.permissionMode = record.permissionMode;
-      webviewMessenger.permissionModeChanged(record.id, record.permissionMode);
+      show(record.permissionMode);
       throw error;
     });
-    webviewMessenger.permissionModeChanged(record.id, permissionMode);
-    await this.applyToHarness(record.id, PERMISSION_MODE_OPTION_ID, {
+    show(permissionMode);
+    await this.applyToHarness(sessionId, PERMISSION_MODE_OPTION_ID, {
       change: (acpSessionId) =>
         acpHandler.setSessionConfigOption(acpSessionId, { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode }),
       async revert(state) {
         const kept = isPermissionMode(state.permissionMode) ? state.permissionMode : record.permissionMode;
-        webviewMessenger.permissionModeChanged(record.id, kept);
-        await sessionManager.persistPermissionMode(record.id, kept);
+        show(kept);
+        await sessionManager.persistPermissionMode(sessionId, kept);
       },
     });
   }
@@ -355,7 +347,7 @@ export class MessageSender {
     try {
       await steps.change(state.acpSessionId);
     } catch (error) {
-      if (isAuthRequiredError(error)) this.deps.webviewMessenger.authRequired(sessionId);
+      if (isAuthRequiredError(error)) this.deps.webviewMessenger.post({ type: 'authRequired', sessionId });
       if (isLatest()) await steps.revert(state);
       throw error;
     } finally {

@@ -64,7 +64,7 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
     const outcome = await sendPrompt(host, send, pending, record);
     // Sent only now that the prompt has been taken back, because the page may send the next one immediately.
     if (outcome === 'aborted') {
-      deps.webviewMessenger.agentDone(sessionId, true);
+      deps.webviewMessenger.post({ type: 'agentDone', sessionId, aborted: true });
       void deps.sessionStatusPolicy.turnAborted(sessionId);
     }
     return outcome;
@@ -78,17 +78,18 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
 async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, record: Session): Promise<SendOutcome> {
   const { sessionManager, webviewMessenger, acpHandler } = host.deps;
   const { message, sessionId } = send;
+  const { text, attachments, echoUserMessage } = message;
   const prompt: StoredPrompt = {
     snap: promptSnapshot(record, message),
     baselineMessageCount: record.messages.length,
     // A prompt that didn't come from a composer is never offered to one again.
-    isUnsent: !message.echoUserMessage && !acpHandler.getSessionState(sessionId),
+    isUnsent: !echoUserMessage && !acpHandler.getSessionState(sessionId),
   };
   let turn: RunningTurn | Unsent | undefined;
   try {
     // Must happen before the prompt is stored. Otherwise, a page that opens the session in between would receive the
     // prompt twice: with the conversation and as an event.
-    if (message.echoUserMessage) webviewMessenger.userMessageSent(sessionId, message.text, message.attachments);
+    if (echoUserMessage) webviewMessenger.post({ type: 'userMessageSent', sessionId, text, attachments });
     await storePrompt(host.deps, record, prompt, sendConfig(send, pending, record));
     // The draft isn't needed any more: a page that loads while the session starts finds the prompt in the conversation.
     sessionManager.setDraft(sessionId, '');
@@ -133,7 +134,7 @@ async function beginTurn(
   const { snap, baselineMessageCount } = prompt;
   if (state && prompt.isUnsent) await sessionManager.saveSnapshotToSession(snap, { baselineMessageCount });
   host.acceptedSendIds.add(sessionId);
-  webviewMessenger.streamStart(sessionId);
+  webviewMessenger.post({ type: 'streamStart', sessionId });
   void sessionStatusPolicy.sendAccepted(sessionId);
   if (!state || signal.aborted) return 'aborted';
 
@@ -275,7 +276,7 @@ async function bootstrapSendSession(
 
 function reportFailedStart({ webviewMessenger }: MessageSenderDeps, sessionId: string, error: unknown): void {
   if (!isAuthRequiredError(error)) return webviewMessenger.error(sessionId, errorMessage(error));
-  webviewMessenger.authRequired(sessionId);
+  webviewMessenger.post({ type: 'authRequired', sessionId });
   webviewMessenger.error(sessionId, 'Authentication required', errorMessage(error));
 }
 
@@ -338,8 +339,8 @@ function startTurn(
 /** Forwards the agent's permission requests to the user. */
 function requestHandler({ deps }: SendFlowHost, id: string): AcpRequestHandler {
   const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
-  return acpHandler.createRequestHandler(({ type: _type, sessionId: _sessionId, ...request }) => {
-    webviewMessenger.requestApproval(id, request);
+  return acpHandler.createRequestHandler((request) => {
+    webviewMessenger.post({ ...request, sessionId: id });
     void sessionStatusPolicy.promptArrived(id);
   });
 }

@@ -94,7 +94,7 @@ export async function replaceRetiredModel(
   if (!other) return undefined;
   const message = `The agent does not offer the model "${wanted}". This conversation goes on with ${other.name}.`;
   webviewMessenger.post({ type: 'notify', level: 'warn', message });
-  webviewMessenger.modelChanged(sessionId, other.modelId);
+  webviewMessenger.post({ type: 'modelChanged', sessionId, modelId: other.modelId });
   await sessionManager
     .persistModel(sessionId, other.modelId)
     .catch((error: unknown) => log.error({ sessionId }, 'the model could not be stored', error));

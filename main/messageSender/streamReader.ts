@@ -84,7 +84,8 @@ export function readStream(
   function endThought(): void {
     if (!openThought) return;
     endWork(openThought, true);
-    webviewMessenger.thinkDone(sessionId, openThought.id, openThought.durationMs);
+    const { id: messageId, durationMs } = openThought;
+    webviewMessenger.post({ type: 'thinkDone', sessionId, messageId, durationMs });
     openThought = undefined;
   }
 
@@ -159,20 +160,20 @@ export function readStream(
     sessionManager
       .persistModel(sessionId, modelId)
       .catch((error: unknown) => log.error({ sessionId }, 'the model could not be stored', error));
-    webviewMessenger.modelChanged(sessionId, modelId);
+    webviewMessenger.post({ type: 'modelChanged', sessionId, modelId });
   }
 
   return {
     callbacks: {
       onUserToken(text) {
         steerEchoes.echoed(sessionId, text);
-        webviewMessenger.steerAcknowledged(sessionId, text);
+        webviewMessenger.post({ type: 'steerAcknowledged', sessionId, text });
       },
       onToken(text, messageId, attribution) {
         acceptsWork(true);
         endThought();
         store?.addText(text, messageId, attribution);
-        webviewMessenger.streamToken(sessionId, messageId, text, attribution);
+        webviewMessenger.post({ type: 'streamToken', sessionId, messageId, token: text, attribution });
       },
       onThinkToken(text, messageId) {
         if (!acceptsWork(true)) return;
@@ -182,11 +183,11 @@ export function readStream(
           thoughts.set(messageId, openThought);
         }
         openThought.content = (openThought.content ?? '') + text;
-        webviewMessenger.thinkToken(sessionId, openThought.id, text);
+        webviewMessenger.post({ type: 'thinkToken', sessionId, messageId: openThought.id, token: text });
       },
       onArtifact(artifact, messageId) {
         acceptsWork(true);
-        webviewMessenger.artifact(sessionId, artifact, messageId);
+        webviewMessenger.post({ type: 'artifact', sessionId, artifact, messageId });
       },
       onToolCall: (id, params) => takeCall(id, params, true),
       onToolCallUpdate: (id, params) => takeCall(id, params, false),

@@ -78,7 +78,7 @@ function reportFailedCall(
   log.error({ sessionId: context.id, ...extractPromptErrorDiagnostics(error) }, 'send: unhandled error', error);
   if (isAuthRequiredError(error)) {
     context.authRequired = true;
-    webviewMessenger.authRequired(context.id);
+    webviewMessenger.post({ type: 'authRequired', sessionId: context.id });
   }
   const turnError = extractTurnErrorData(error);
   if (!isRemoteSessionStateError(error)) recordFailure(context, turnError);
@@ -107,10 +107,11 @@ async function finishTurn(
   // them if the turn ends first.
   const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
   if ((isHarnessGone || abortSignal.aborted) && context.steerPrompts.length > 0) {
-    webviewMessenger.steerQueueDropped(
-      id,
-      context.steerPrompts.splice(0).map(({ text }) => text),
-    );
+    webviewMessenger.post({
+      type: 'steerQueueDropped',
+      sessionId: id,
+      steering: context.steerPrompts.splice(0).map(({ text }) => text),
+    });
   }
   // A restart that waited for this turn must happen before the page can send the next prompt.
   await acpHandler.maybeFirePendingRestart().catch((error: unknown) => log.error('deferred restart failed', error));
@@ -120,10 +121,10 @@ async function finishTurn(
   // There must be no `await` from here until the send returns, because the page answers `agentDone` with the next
   // queued prompt. During exit the page must not do so (`aborted`): that prompt would leave the queue and never run.
   const aborted = abortSignal.aborted || pending?.abort.signal.aborted === true || wasInterrupted || isAppQuitting();
-  webviewMessenger.agentDone(id, aborted, stopReason);
+  webviewMessenger.post({ type: 'agentDone', sessionId: id, aborted, stopReason });
   // If the agent has already begun a run of its own, the page must know that the session is still working. That run
   // ends with its own `agentDone`.
-  if (host.isAgentRunActive(id)) webviewMessenger.streamStart(id);
+  if (host.isAgentRunActive(id)) webviewMessenger.post({ type: 'streamStart', sessionId: id });
   if (failed) void sessionStatusPolicy.turnErrored(id);
   else if (aborted) void sessionStatusPolicy.turnAborted(id);
   else void sessionStatusPolicy.turnCompleted(id);
@@ -177,7 +178,7 @@ function buildStreamCallbacks(
       progress.stopReason = stopReason;
       context.undelivered = false;
       stream.end();
-      webviewMessenger.streamEnd(sessionId);
+      webviewMessenger.post({ type: 'streamEnd', sessionId });
     },
     onError(text: string, detail?: string, turnError?: TurnError) {
       progress.failed = true;
@@ -194,7 +195,7 @@ function buildStreamCallbacks(
     onAuthRequired() {
       log.warn({ sessionId }, 'send: authRequired');
       context.authRequired = true;
-      webviewMessenger.authRequired(sessionId);
+      webviewMessenger.post({ type: 'authRequired', sessionId });
     },
   };
 }

@@ -13,14 +13,14 @@ export interface ElicitationForm {
   placeholder?: string;
 }
 
-/** Converts a question into the fields of the page's event. */
+/** Converts a question into the event that shows it. */
 export function describeElicitation(
   id: string,
   sessionId: string | null,
   { message, schema, subagentSessionId }: ElicitationParams,
-): Omit<MainEventOf<'elicitationRequest'>, 'type'> {
+): MainEventOf<'elicitationRequest'> {
   const { title = message, ...form } = classifyElicitation(schema, message);
-  return { id, sessionId, subagentSessionId, title, ...form };
+  return { type: 'elicitationRequest', id, sessionId, subagentSessionId, title, ...form };
 }
 
 const texts = (values: unknown[]): string[] => values.filter((value) => typeof value === 'string');

@@ -106,10 +106,12 @@ export class SessionCallbackDispatcher {
           sessionManager
             .persistUsage(sessionId, usage)
             .catch((error: unknown) => log.error(`usage_update persistence failed (session ${sessionId})`, error));
-          webviewMessenger.usageUpdate(sessionId, usage);
+          webviewMessenger.post({ type: 'usageUpdate', sessionId, ...usage });
         }),
       onTodosUpdate: (id, todos) =>
-        this.forSession(id, 'todos_update', (sessionId) => webviewMessenger.todosUpdate(sessionId, todos)),
+        this.forSession(id, 'todos_update', (sessionId) =>
+          webviewMessenger.post({ type: 'todosUpdate', sessionId, todos }),
+        ),
 
       onSubagentUpdate: (id, update, source) =>
         this.forSessionOrReplay(id, 'subagent_update', source, (sessionId) =>
@@ -156,11 +158,11 @@ export class SessionCallbackDispatcher {
       onElicitation: (requestId, id, params) => this.askUser(requestId, id, params),
       onElicitationCancelled: (id, requestId, subagentSessionId) =>
         this.forChildOrSession(id, 'elicitation_cancelled', subagentSessionId, (sessionId) =>
-          webviewMessenger.elicitationCancelled(sessionId, requestId, subagentSessionId),
+          webviewMessenger.post({ type: 'elicitationCancelled', sessionId, subagentSessionId, requestId }),
         ),
       onPermissionRequestsCancelled: (id, toolCallIds, subagentSessionId) =>
         this.forChildOrSession(id, 'approval_cancelled', subagentSessionId, (sessionId) =>
-          webviewMessenger.approvalCancelled(sessionId, toolCallIds, subagentSessionId),
+          webviewMessenger.post({ type: 'approvalCancelled', sessionId, toolCallIds, subagentSessionId }),
         ),
 
       // The application serves no extension methods. Without this error, a request would count as running work forever
@@ -228,7 +230,7 @@ export class SessionCallbackDispatcher {
     const cwd = registry.getDiscoveryCwd(acpSessionId);
     const sessionId = registry.getSessionId(acpSessionId);
     if (cwd !== null) webviewMessenger.cwdAvailableCommands(cwd, commands);
-    else if (sessionId !== null) webviewMessenger.sessionAvailableCommands(sessionId, commands);
+    else if (sessionId !== null) webviewMessenger.post({ type: 'sessionAvailableCommands', sessionId, commands });
     else this.commandBuffer.add(acpSessionId, commands);
   }
 
@@ -242,7 +244,13 @@ export class SessionCallbackDispatcher {
     } else if (registry.isDiscoverySession(acpSessionId)) {
       log.info(`${dropping('non-global discovery')} (home-dir entry owns the catalog)`);
     } else if (sessionId !== null) {
-      webviewMessenger.sessionCapabilities(sessionId, models, permissionModes, modelThinkingSupported);
+      webviewMessenger.post({
+        type: 'sessionCapabilities',
+        sessionId,
+        models,
+        permissionModes,
+        modelThinkingSupported,
+      });
     } else if (registry.isDiscoverySessionInitialized()) {
       log.warn(dropping('unknown non-discovery'));
     } else {
@@ -253,7 +261,7 @@ export class SessionCallbackDispatcher {
   private askUser(id: string, acpSessionId: string, question: ElicitationParams): void {
     const { registry, webviewMessenger, sessionStatusPolicy } = this.deps;
     const sessionId = registry.getSessionId(acpSessionId);
-    webviewMessenger.elicitationRequest(describeElicitation(id, sessionId, question));
+    webviewMessenger.post(describeElicitation(id, sessionId, question));
     if (sessionId !== null) void sessionStatusPolicy.promptArrived(sessionId);
   }
 
@@ -272,7 +280,7 @@ export class SessionCallbackDispatcher {
           log.info(`queue_dropped (session ${sessionId}): ${counts} reason=${reason}`);
           if (steering.length === 0) return;
           this.steersDropped?.(sessionId, steering);
-          webviewMessenger.steerQueueDropped(sessionId, steering);
+          webviewMessenger.post({ type: 'steerQueueDropped', sessionId, steering });
           return;
         }
         case EXT_AGENT_ACTIVITY_NOTIFICATION: {
@@ -280,14 +288,12 @@ export class SessionCallbackDispatcher {
           const { kind, reason } = activity;
           if (kind === 'compaction_start') void sessionStatusPolicy.compactionStarted(sessionId, reason);
           if (kind === 'compaction_end') void sessionStatusPolicy.compactionEnded(sessionId);
-          webviewMessenger.agentActivity(sessionId, activity);
+          webviewMessenger.post({ type: 'agentActivity', sessionId, event: activity });
           return;
         }
-        case EXT_ROUTED_MODEL_NOTIFICATION: {
-          const { requestedModelId, routedModelId } = notification.params;
-          webviewMessenger.routedModel(sessionId, requestedModelId, routedModelId);
+        case EXT_ROUTED_MODEL_NOTIFICATION:
+          webviewMessenger.post({ type: 'routedModel', ...notification.params, sessionId });
           return;
-        }
         case EXT_BACKGROUND_RUN_START_NOTIFICATION:
           this.runBoundary?.onRunStart(sessionId, acpSessionId, notification.params.reason);
           return;

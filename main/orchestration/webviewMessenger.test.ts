@@ -14,12 +14,10 @@ beforeEach(() => {
 });
 
 it('leaves out missing fields', () => {
-  messenger.agentDone('s');
   messenger.error('s', 'It failed', '');
-  messenger.streamCancelling('s', '', [], []);
+  messenger.streamCancelling('s', []);
   messenger.error('s', { text: 'Later', kind: 'rate_limit', retryAtMs: 0 });
   expect(events).toStrictEqual([
-    { type: 'agentDone', sessionId: 's', aborted: false },
     { type: 'error', sessionId: 's', text: 'It failed' },
     { type: 'streamCancelling', sessionId: 's' },
     { type: 'error', sessionId: 's', text: 'Later', kind: 'rate_limit', retryAtMs: 0 },
@@ -28,9 +26,9 @@ it('leaves out missing fields', () => {
 
 it('passes events on to the desktop notifications, even without a page', () => {
   messenger.setEmitter(undefined);
-  messenger.streamStart('s');
-  messenger.requestApproval('s', { toolCallId: 't', options: [] });
-  messenger.agentDone('s', true);
+  messenger.post({ type: 'streamStart', sessionId: 's' });
+  messenger.post({ type: 'requestApproval', sessionId: 's', toolCallId: 't', options: [] });
+  messenger.post({ type: 'agentDone', sessionId: 's', aborted: true });
   expect(onEvent.mock.calls.map(([{ type }]) => type)).toEqual(['requestApproval', 'agentDone']);
 });
 
