@@ -91,7 +91,8 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
       return session !== undefined && isInTerminal(session);
     },
     onReadiness: (ready) => emit({ type: 'acpReadiness', ready }),
-    onRestarted: () => emit({ type: 'harnessRestarted', restartGeneration: handler.getRestartGeneration() }),
+    onRestarted: () =>
+      emit({ type: 'harnessRestarted', restartGeneration: handler.restartGate.getRestartGeneration() }),
     onRestartFailed: (error) => emit({ type: 'harnessRestartFailed', error }),
     onRestartDeferred: (waitsFor) => emit({ type: 'harnessRestartDeferred', waitsFor }),
     // The agent's session that these commands came from no longer exists, so don't send them to a page that loads
@@ -112,7 +113,7 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
   });
   configManager.onConfigChanged(() => void handler.followConfig());
   // The user can also sign in or out in a terminal.
-  handler.onAuthStatusChanged(identityChanged);
+  handler.signIn.onAuthStatusChanged(identityChanged);
   return handler;
 }
 

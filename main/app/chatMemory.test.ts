@@ -57,7 +57,7 @@ it('sends the preference before the first prompt, and again after a restart of t
   const main = await startWith(false);
   await main.send('one');
   await main.send('two');
-  await main.root.acpHandler.restart();
+  await main.root.acpHandler.restartGate.restart();
   await main.send('three');
   expect(sequence()).toEqual([false, 'prompt', 'prompt', false, 'prompt']);
 });

@@ -75,7 +75,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     emit({ type: 'notify', level: 'error', message: unsavedNotice(title) }),
   );
   const resolveSessionRoot = async (sessionId: string) => localCwd(await sessionStore.get(sessionId));
-  const norvex = createNorvexApiServices(host, () => acpHandler.getSsoCredential());
+  const norvex = createNorvexApiServices(host, () => acpHandler.signIn.getSsoCredential());
   const iconPath = path.join(resourcesPath, 'icon.png');
   const nativeNotifications = createNativeNotifications({
     shell,

@@ -136,11 +136,11 @@ describe('a change of identity', () => {
   it('is not undone by an earlier status request that is answered later', async () => {
     const main = await startAndRead({ signedIn: false });
     const listener = vi.fn();
-    main.root.acpHandler.onAuthStatusChanged(listener);
+    main.root.acpHandler.signIn.onAuthStatusChanged(listener);
     const gate = gateIn(dir());
     setScript({ methods: { [EXT_AUTH_STATUS_METHOD]: { gate: gate.file, result: { authenticated: false } } } });
     // Prevents a restart, so that the agent can still answer the status request.
-    main.root.acpHandler.beginAdoptedSessionRun();
+    main.root.acpHandler.restartGate.hold('adoptedRuns');
     const read = main.ask('getAuthStatus');
     await main.ask('authenticate');
     gate.open();
@@ -163,7 +163,7 @@ describe('an attempt that fails', () => {
   ])('%s reports its reason, changes nothing and blocks nothing', async (_name, script, attempt, reason) => {
     const main = await startAndRead({ signedIn: false, ...script });
     await expect(attempt(main)).rejects.toThrow(reason);
-    expect([statuses(main), restarts(main), main.root.acpHandler.busyBreakdown()]).toEqual([[], 0, []]);
+    expect([statuses(main), restarts(main), main.root.acpHandler.restartGate.busySources()]).toEqual([[], 0, []]);
     setScript({ signedIn: false });
     await signOn(main);
     expect([statuses(main), restarts(main)]).toEqual([['authenticated'], 1]);
@@ -183,7 +183,7 @@ describe('an attempt that fails', () => {
     await expect.poll(() => received(method)).toHaveLength(1);
     await main.ask('cancelAuthenticate');
     expect(await failure).toMatchObject({ code });
-    expect([statuses(main), main.root.acpHandler.busyBreakdown()]).toEqual([[], []]);
+    expect([statuses(main), main.root.acpHandler.restartGate.busySources()]).toEqual([[], []]);
   });
 
   it.each([
@@ -195,7 +195,7 @@ describe('an attempt that fails', () => {
     const failure = expect(main.ask(operation)).rejects.toThrow(reason);
     await vi.advanceTimersByTimeAsync(20_000);
     await failure;
-    expect([statuses(main), main.root.acpHandler.busyBreakdown()]).toEqual([[], []]);
+    expect([statuses(main), main.root.acpHandler.restartGate.busySources()]).toEqual([[], []]);
   });
 
   it('an agent that cannot start does not count as a sign-out', async () => {
@@ -226,10 +226,10 @@ describe('an unfinished single sign-on', () => {
     ['parked', 'ssoCancel'],
   ] as const)('prevents a restart of the agent while %s, until %s', async (stage, ending) => {
     const main = await startAndRead({ sso: 'organizations' });
-    main.root.acpHandler.setPendingRestart();
+    main.root.acpHandler.restartGate.setPendingRestart();
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     const requestId = await stages[stage](main);
-    await main.root.acpHandler.maybeFirePendingRestart();
+    await main.root.acpHandler.restartGate.maybeFirePendingRestart();
     expect(restarts(main)).toBe(0);
     await endings[ending](main, requestId);
     await main.next('harnessRestarted');
@@ -240,14 +240,14 @@ describe('an unfinished single sign-on', () => {
     const { acpHandler } = main.root;
     const requestId = await park(main);
     await expect(main.ask('ssoSelectOrg', requestId, 'other')).rejects.toMatchObject({ code: 'SSO_UNKNOWN_ORG' });
-    expect(acpHandler.busyBreakdown()).toEqual(['parkedSsoOrgSelection=1']);
+    expect(acpHandler.restartGate.busySources()).toEqual(['parkedSsoOrgSelection=1']);
 
     await main.ask('ssoBegin');
     await expect.poll(() => received(EXT_SSO_CANCEL_METHOD)).toMatchObject([{ params: { requestId } }]);
     await expect(main.ask('ssoSelectOrg', requestId, HARBOR.id)).rejects.toThrow('has ended');
-    expect(acpHandler.busyBreakdown()).toEqual(['unawaitedSsoRequest=1']);
-    await acpHandler.restart({ force: true });
-    expect(acpHandler.busyBreakdown()).toEqual([]);
+    expect(acpHandler.restartGate.busySources()).toEqual(['unawaitedSsoRequest=1']);
+    await acpHandler.restartGate.restart({ force: true });
+    expect(acpHandler.restartGate.busySources()).toEqual([]);
   });
 });
 

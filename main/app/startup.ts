@@ -114,7 +114,7 @@ function updateEachPage(window: AppWindow, root: CompositionRoot): void {
     root.fileWatcher.stopAll();
     root.artifactWatches.stop();
     // Nobody could finish a sign-in that the previous page began, and it would block the next one and every restart.
-    root.acpHandler.cancelAuthenticate();
+    root.acpHandler.signIn.cancelAuthenticate();
   });
   window.page.on('gone', () => root.terminalOutput.pageGone());
   window.page.on('loaded', ({ url }) => {

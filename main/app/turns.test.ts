@@ -102,7 +102,7 @@ describe('a changed configuration', () => {
     configure('{ "vexel": ');
     await send('Two', {}, await newChat());
     expect(harnessesPrompted()).toBe(1);
-    await main.root.acpHandler.restart({ force: true });
+    await main.root.acpHandler.restartGate.restart({ force: true });
     await send([{ run: 'echo key=$KEY' }]);
     expect(await main.next('toolCallResult')).toMatchObject({ content: 'key=old\n' });
   });
@@ -337,7 +337,7 @@ it("answers the agent's question when its turn is stopped, because the window re
 
 it.each([
   ['its turn is stopped', () => main.ask('abort', id)],
-  ['its agent is restarted', () => main.root.acpHandler.restart({ force: true })],
+  ['its agent is restarted', () => main.root.acpHandler.restartGate.restart({ force: true })],
 ])("ends the agent's command when %s", async (name, end) => {
   await start();
   const command = 'echo begun; sleep 60';

@@ -7,19 +7,19 @@ import type { RestartOptions, RestartOutcome } from '@/main/sessionProvider/hand
 import type { HarnessReloadResult } from '@/shared/mcp/config';
 
 export interface ReloadServices {
-  acpHandler: Pick<AcpHandler, 'resetRestartFailures' | 'restart' | 'setPendingRestart' | 'getRestartGeneration'>;
+  acpHandler: Pick<AcpHandler, 'restartGate'>;
   emit: Emit;
 }
 
 /** If the outcome is "busy", the restart takes place after the work, and `AcpHandler` then notifies the page. */
 export async function restartHarness(
-  { acpHandler, emit }: ReloadServices,
+  { acpHandler: { restartGate }, emit }: ReloadServices,
   options?: RestartOptions,
 ): Promise<RestartOutcome> {
-  acpHandler.resetRestartFailures();
-  const outcome = await acpHandler.restart(options);
-  if (outcome === 'busy') acpHandler.setPendingRestart();
-  else emit({ type: 'harnessRestarted', restartGeneration: acpHandler.getRestartGeneration() });
+  restartGate.resetRestartFailures();
+  const outcome = await restartGate.restart(options);
+  if (outcome === 'busy') restartGate.setPendingRestart();
+  else emit({ type: 'harnessRestarted', restartGeneration: restartGate.getRestartGeneration() });
   return outcome;
 }
 
@@ -27,7 +27,7 @@ export async function restartHarness(
 export async function reloadHarness(services: ReloadServices, options?: RestartOptions): Promise<HarnessReloadResult> {
   try {
     const status = await restartHarness(services, options);
-    return { status, restartGeneration: services.acpHandler.getRestartGeneration() };
+    return { status, restartGeneration: services.acpHandler.restartGate.getRestartGeneration() };
   } catch (error) {
     return { status: 'failed', error: errorMessage(error) };
   }

@@ -41,34 +41,34 @@ export function registerAuthHandlers({ channels, emit, acpHandler, account }: Ip
   }
 
   return [
-    registerPlainHandler(channels, 'getAuthStatus', () => acpHandler.getAuthStatus()),
+    registerPlainHandler(channels, 'getAuthStatus', () => acpHandler.signIn.getAuthStatus()),
     registerHandler(channels, 'authenticate', async (payload) => {
-      await acpHandler.authenticate(validate('authenticate', authenticateSchema, payload ?? {}).methodId);
+      await acpHandler.signIn.authenticate(validate('authenticate', authenticateSchema, payload ?? {}).methodId);
       signedIn();
     }),
-    registerPlainHandler(channels, 'cancelAuthenticate', () => acpHandler.cancelAuthenticate()),
+    registerPlainHandler(channels, 'cancelAuthenticate', () => acpHandler.signIn.cancelAuthenticate()),
     registerPlainHandler(channels, 'logout', async () => {
-      await acpHandler.logout();
+      await acpHandler.signIn.logout();
       loginGeneration += 1;
       setCrashContext('organization', null);
       emit({ type: 'authStatusChanged', status: 'unauthenticated' });
     }),
     registerHandler(channels, 'ssoBegin', (payload) =>
-      acpHandler.ssoBegin(validate('ssoBegin', ssoBeginSchema, payload ?? {}).region),
+      acpHandler.signIn.ssoBegin(validate('ssoBegin', ssoBeginSchema, payload ?? {}).region),
     ),
     registerHandler(channels, 'ssoAwait', async (payload) => {
-      const result = await acpHandler.ssoAwait(validate('ssoAwait', ssoRequestSchema, payload).requestId);
+      const result = await acpHandler.signIn.ssoAwait(validate('ssoAwait', ssoRequestSchema, payload).requestId);
       if (result.status === 'authenticated') signedIn(result.org);
       return result;
     }),
     registerHandler(channels, 'ssoSelectOrg', async (payload) => {
       const { requestId, orgId } = validate('ssoSelectOrg', ssoSelectOrgSchema, payload);
-      const result = await acpHandler.ssoSelectOrg(requestId, orgId);
+      const result = await acpHandler.signIn.ssoSelectOrg(requestId, orgId);
       signedIn(result.org);
       return result;
     }),
     registerHandler(channels, 'ssoCancel', (payload) =>
-      acpHandler.ssoCancel(validate('ssoCancel', ssoRequestSchema, payload).requestId),
+      acpHandler.signIn.ssoCancel(validate('ssoCancel', ssoRequestSchema, payload).requestId),
     ),
   ];
 }

@@ -3,6 +3,7 @@ import type { MainEvent } from '@/bridge/events';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
 import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
+import type { RestartGate } from '@/main/sessionProvider/handler/restartGate';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import { AgentRunStreamer } from './agentRunStreamer';
@@ -36,8 +37,9 @@ beforeEach(() => {
     onSessionClosed: (listener) => (closed = listener),
     getSessionState: () => null,
     isRemoteSession: () => false,
-    beginAdoptedSessionRun: () => {},
-    endAdoptedSessionRun: () => new Promise((resolve) => (releaseRun = resolve)),
+    restartGate: {
+      hold: () => () => new Promise<void>((resolve) => (releaseRun = resolve)),
+    } as Partial<RestartGate> as RestartGate,
     cancelTurn: async () => {},
   };
   steerEchoes = new SteerEchoes((sessionId) => streamer.pendingSteers(sessionId));

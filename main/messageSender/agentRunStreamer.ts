@@ -15,8 +15,8 @@ const log = createLogger('agentRun');
 interface AdoptedRun {
   sessionId: string;
   acpSessionId: string;
-  /** Runs in a remote workspace, so restarts of the local agent don't have to wait for it. */
-  isRemote: boolean;
+  /** Allows restarts of the local agent again. Unset for a run in a remote workspace, which doesn't delay them. */
+  allowRestarts?(): Promise<void>;
   aborted: boolean;
   /** Unset until the agent has streamed something. */
   stream?: StreamReader;
@@ -80,19 +80,19 @@ export class AgentRunStreamer implements RunBoundary {
   private adopt(sessionId: string, acpSessionId: string): AdoptedRun {
     const known = this.runs.get(sessionId);
     if (known) return known;
+    const { acpHandler, sessionStatusPolicy, webviewMessenger } = this.deps;
     const run: AdoptedRun = {
       sessionId,
       acpSessionId,
-      isRemote: this.deps.acpHandler.isRemoteSession(acpSessionId),
+      allowRestarts: acpHandler.isRemoteSession(acpSessionId) ? undefined : acpHandler.restartGate.hold('adoptedRuns'),
       aborted: false,
       pendingSteers: [],
       startedAt: nextTurnSeq(),
     };
     this.runs.set(sessionId, run);
     log.info({ sessionId, acpSessionId }, 'adopted agent-initiated run');
-    if (!run.isRemote) this.deps.acpHandler.beginAdoptedSessionRun();
-    this.deps.webviewMessenger.post({ type: 'streamStart', sessionId });
-    void this.deps.sessionStatusPolicy.sendAccepted(sessionId);
+    webviewMessenger.post({ type: 'streamStart', sessionId });
+    void sessionStatusPolicy.sendAccepted(sessionId);
     return run;
   }
 
@@ -148,7 +148,7 @@ export class AgentRunStreamer implements RunBoundary {
   private async settle(run: AdoptedRun): Promise<void> {
     const { sessionId, pendingSteers, aborted, stopReason } = run;
     if (this.runs.get(sessionId) !== run) return;
-    const { acpHandler, webviewMessenger, sessionStatusPolicy, hasAcceptedSend } = this.deps;
+    const { webviewMessenger, sessionStatusPolicy, hasAcceptedSend } = this.deps;
     this.runs.delete(sessionId);
     run.stream?.end();
     if (pendingSteers.length > 0)
@@ -158,11 +158,7 @@ export class AgentRunStreamer implements RunBoundary {
     else if (stopReason === 'error' || stopReason === 'refusal') void sessionStatusPolicy.turnErrored(sessionId);
     else void sessionStatusPolicy.turnCompleted(sessionId);
     log.info({ sessionId, aborted }, 'adopted run settled');
-    try {
-      if (!run.isRemote) await acpHandler.endAdoptedSessionRun();
-    } catch (error) {
-      log.error({ sessionId }, 'could not end the adopted run', error);
-    }
+    await run.allowRestarts?.();
     // A run or turn that has begun in the meantime sends its own `agentDone`; this one would end it too early.
     if (!this.runs.has(sessionId) && !hasAcceptedSend(sessionId))
       webviewMessenger.post({ type: 'agentDone', sessionId, aborted: aborted || isAppQuitting() });

@@ -46,7 +46,7 @@ export async function runCommand(
     const onError: StreamCallbacks['onError'] = (_message, _detail, turnError) =>
       log.error({ sessionId: record.id, turnErrorKind: turnError?.kind }, 'sendCommand: agent error');
     await acpHandler.sendMessage(binding.state.acpSessionId, [{ type: 'text', text }], { onError }, requestHandler);
-    await acpHandler.maybeFirePendingRestart();
+    await acpHandler.restartGate.maybeFirePendingRestart();
   } catch (error) {
     log.error('sendCommand: unhandled error', error);
   }

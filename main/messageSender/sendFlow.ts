@@ -95,7 +95,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     sessionManager.setDraft(sessionId, '');
     turn = await beginTurn(host, send, pending, record, prompt);
   } finally {
-    pending.allowRestarts?.();
+    void pending.allowRestarts?.();
     if (typeof turn !== 'object' && !pending.isComposerGone && !isAppQuitting()) {
       const { snap, baselineMessageCount } = prompt;
       const { lastUserPromptAt } = record;
@@ -244,7 +244,7 @@ async function bootstrapSendSession(
     const appendSystemPrompt = await systemPromptFor?.(record);
     await acpHandler.followConfig();
     if (signal.aborted) return undefined;
-    if (!isRemoteSession(record)) pending.allowRestarts = acpHandler.holdRestarts();
+    if (!isRemoteSession(record)) pending.allowRestarts = acpHandler.restartGate.hold('startingSends');
     const request = {
       ...sessionStartRequest(record, cwd, mcpServersFor?.(record)),
       ...(appendSystemPrompt && { appendSystemPrompt }),

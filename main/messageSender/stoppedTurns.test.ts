@@ -51,7 +51,7 @@ describe('a stop', () => {
   });
 
   it('takes effect even while the end of the turn waits for a restart, so that no queued prompt follows', async () => {
-    vi.spyOn(fixture.handler, 'maybeFirePendingRestart').mockImplementation(() =>
+    vi.spyOn(fixture.handler.restartGate, 'maybeFirePendingRestart').mockImplementation(() =>
       fixture.sender.abortSession(fixture.session.id),
     );
     expect(await send('Hello')).toBe('delivered');

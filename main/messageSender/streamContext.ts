@@ -69,7 +69,7 @@ export interface PendingSend {
   /** No composer is left to take the prompt back, so the prompt stays in the record even if it was never answered. */
   isComposerGone?: boolean;
   /** Allows restarts of the agent again. Set while the send prevents them; as soon as the turn runs, the turn does. */
-  allowRestarts?(): void;
+  allowRestarts?(): Promise<void>;
   /** Chosen by the user after the send began; takes precedence over the values that were sent. */
   modelId?: string;
   permissionMode?: PermissionMode;

@@ -114,7 +114,7 @@ async function finishTurn(
     });
   }
   // A restart that waited for this turn must happen before the page can send the next prompt.
-  await acpHandler.maybeFirePendingRestart().catch((error: unknown) => log.error('deferred restart failed', error));
+  await acpHandler.restartGate.maybeFirePendingRestart();
 
   // A forced restart counts as a stop too: the agent that could have ended its open tool calls is gone.
   const wasInterrupted = isHarnessGone && stopReason === 'cancelled';

@@ -208,7 +208,7 @@ describe('a run', () => {
     const { id } = await create();
     await main.ask('runScheduledTaskNow', id);
     await main.next('streamToken');
-    await main.root.acpHandler.restart({ force: true });
+    await main.root.acpHandler.restartGate.restart({ force: true });
     await expect.poll(outcomes).toEqual(['failed']);
   });
 

@@ -175,7 +175,7 @@ describe('sessions and prompts', () => {
     expect(harnessPids()).toHaveLength(1);
 
     script({ signedIn: false });
-    expect((await handler.getAuthStatus()).status).toBe('unauthenticated');
+    expect((await handler.signIn.getAuthStatus()).status).toBe('unauthenticated');
     expect(registry.trackedCount()).toBe(0);
     expect(harnessPids()).toHaveLength(2);
     await handler.dispose();
@@ -189,7 +189,7 @@ describe('sessions and prompts', () => {
     const turn = send(acpSessionId, 'two permissions');
     await expect.poll(() => turn.prompts).toHaveLength(2);
     expect(turn.prompts[0]).toMatchObject({ sessionId: 's1', name: 'execute' });
-    expect(handler.isBusy()).toBe(true);
+    expect(handler.restartGate.isBusy()).toBe(true);
     handler.resolveApproval(turn.prompts[0]?.approvalId ?? '', 'allow_once');
     await handler.cancelTurn(acpSessionId);
     await turn.done;
@@ -197,7 +197,7 @@ describe('sessions and prompts', () => {
     expect(callbacks.onPermissionRequestsCancelled).toHaveBeenCalledExactlyOnceWith(acpSessionId, [
       turn.prompts[1]?.toolCallId,
     ]);
-    expect(handler.busyBreakdown()).toEqual([]);
+    expect(handler.restartGate.busySources()).toEqual([]);
     expect(handler.getSessionState('s1')).not.toBeNull();
   });
 
@@ -256,9 +256,9 @@ describe('sessions and prompts', () => {
     };
     const turn = send(acpSessionId, `/script ${JSON.stringify([{ together: [ask, { stop: 'end_turn' }] }])}`);
     await turn.done;
-    expect(handler.busyBreakdown()).toEqual(['pendingPermissions=1']);
+    expect(handler.restartGate.busySources()).toEqual(['pendingPermissions=1']);
     await end();
-    await expect.poll(() => handler.busyBreakdown()).toEqual([]);
+    await expect.poll(() => handler.restartGate.busySources()).toEqual([]);
     expect(callbacks.onPermissionRequestsCancelled).toHaveBeenCalledExactlyOnceWith(acpSessionId, ['t']);
   });
 
@@ -323,7 +323,7 @@ describe('while a turn runs', () => {
     const tell = (...args: unknown[]) => void (registry.getSessionId(acpSessionId) && reported.push(args));
     vi.mocked(callbacks.onPermissionRequestsCancelled!).mockImplementation(tell);
     vi.mocked(callbacks.onSubagentDisconnected).mockImplementation(tell);
-    await handler.restart({ force: true });
+    await handler.restartGate.restart({ force: true });
     const { toolCallId, subagentSessionId } = turn.prompts[0]!;
     expect(reported).toEqual([[acpSessionId, [toolCallId], subagentSessionId], [acpSessionId]]);
   });
@@ -342,13 +342,17 @@ describe('while a turn runs', () => {
     startHandler({ onRestarted });
     const { acpSessionId } = await bind('s1');
     const turn = send(acpSessionId, 'hang');
-    expect(await handler.restart()).toBe('busy');
-    handler.setPendingRestart();
+    expect(await handler.restartGate.restart()).toBe('busy');
+    handler.restartGate.setPendingRestart();
     await handler.cancelTurn(acpSessionId);
     await turn.done;
-    await handler.maybeFirePendingRestart();
+    await handler.restartGate.maybeFirePendingRestart();
     expect(onRestarted).toHaveBeenCalledOnce();
-    expect([registry.trackedCount(), handler.getRestartGeneration(), invalidated]).toEqual([0, 1, [undefined]]);
+    expect([registry.trackedCount(), handler.restartGate.getRestartGeneration(), invalidated]).toEqual([
+      0,
+      1,
+      [undefined],
+    ]);
   });
 });
 
@@ -413,7 +417,7 @@ it('keeps a remote session when the agent restarts, and closes it only in its wo
   const attach = () => handler.ensureSession({ cwd: '', sessionId: 'attached', applyMemoryDefault: false });
   await attach();
   void handler.compactSession('attached');
-  expect(await handler.restart()).toBe('reloaded');
+  expect(await handler.restartGate.restart()).toBe('reloaded');
   expect(remoteSessionAttach.stopAll).not.toHaveBeenCalled();
   expect(handler.getSessionState('attached')).toBe(state);
   await attach();

@@ -4,11 +4,9 @@
 // agent has the conversation open.
 import type { AgentCapabilities, ContentBlock } from '@agentclientprotocol/sdk';
 import { SessionInTerminalError } from '@/main/core/errors';
-import { createLogger } from '@/main/core/logging';
 import { isModelThinkingSupported, isSetSessionTitleSupported } from '@/shared/acp/capabilities';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type {
-  AuthStatusInfo,
   CompactAbortResult,
   CompactResult,
   ImportApplyResult,
@@ -18,10 +16,6 @@ import type {
   PathTrustDecision,
   PathTrustInfo,
   ProbeMcpServerResult,
-  SsoAwaitResult,
-  SsoBeginResult,
-  SsoCredential,
-  SsoSelectOrgResult,
   SteerResult,
   SubmitFeedbackResult,
 } from '@/shared/acp/results';
@@ -61,26 +55,24 @@ import { LocalHarness } from './localHarness';
 import { type McpProbeDeps, probeMcpServer } from './mcpProbe';
 import { PermissionRequests } from './permissionRequests';
 import { createRequestHandler } from './requestHandler';
-import { busyBreakdown, type BusyWork, RestartGate, type RestartOptions, type RestartOutcome } from './restartGate';
+import { type BusyWork, RestartGate } from './restartGate';
 import { SessionBindings } from './sessionBindings';
 import { type SessionClosedListener, SessionEndings } from './sessionEndings';
 import { SessionOptions } from './sessionOptions';
 import { type ProviderCapabilities, resolveProviderCapabilities } from './sessionState';
-import { type AuthStatusListener, SignIn } from './signIn';
+import { SignIn } from './signIn';
 import { Steering } from './steering';
 import type { TerminalManager } from './terminalManager';
 
-const log = createLogger('acpHandler.lifecycle');
-
 export class AcpHandler {
+  readonly restartGate: RestartGate;
+  readonly signIn: SignIn;
   private readonly harness: LocalHarness;
   private readonly bindings: SessionBindings;
   private readonly sessionStart: SessionStart;
   private readonly sessionOptions: SessionOptions;
   private readonly endings: SessionEndings;
   private readonly discovery: DiscoverySessions;
-  private readonly gate: RestartGate;
-  private readonly signIn: SignIn;
   private readonly permissions = new PermissionRequests((acpSessionId) => this.isRemoteSession(acpSessionId));
   private readonly steering = new Steering();
   private sessionStreamFactory: SessionStreamFactory | null = null;
@@ -122,7 +114,7 @@ export class AcpHandler {
     this.endings = endings;
     this.harness = harness;
     this.discovery = new DiscoverySessions({ registry, harness, onDiscoveryInvalidated });
-    this.gate = new RestartGate({
+    this.restartGate = new RestartGate({
       busyContext: () => ({
         pendingPermissions: permissions.localCount,
         inFlightSessions: registry.inFlightCount(),
@@ -141,7 +133,7 @@ export class AcpHandler {
       onRestartDeferred,
     });
     this.signIn = new SignIn({
-      gate: this.gate,
+      gate: this.restartGate,
       getProvider,
       onProvider: (step) => this.onProvider(step),
       invalidateDiscoverySessions: () => this.discovery.invalidateAll(),
@@ -269,8 +261,8 @@ export class AcpHandler {
 
   private beginStart(): StartGuard {
     const { generation } = this.harness;
-    this.gate.begin('starting');
-    return { isStale: () => generation !== this.harness.generation, release: () => this.gate.end('starting') };
+    this.restartGate.begin('starting');
+    return { isStale: () => generation !== this.harness.generation, release: () => this.restartGate.end('starting') };
   }
 
   private attachSessionStream({ id, acpSessionId }: SessionState, provider: SessionProvider): void {
@@ -486,53 +478,6 @@ export class AcpHandler {
     return resolveProviderCapabilities((folder) => this.discovery.ensure(folder), cwd);
   }
 
-  // ---- Signing in
-
-  /** Resolves to "unknown" if the agent doesn't answer. */
-  getAuthStatus(): Promise<AuthStatusInfo> {
-    return this.signIn.getAuthStatus();
-  }
-
-  /** The listener is called for every change. Changes made outside the application are found by the next read. */
-  onAuthStatusChanged(listener: AuthStatusListener): void {
-    this.signIn.onAuthStatusChanged(listener);
-  }
-
-  authenticate(methodId?: string): Promise<void> {
-    return this.signIn.authenticate(methodId);
-  }
-
-  /** Cancels a pending login or single sign-on. */
-  cancelAuthenticate(): void {
-    this.signIn.cancelAuthenticate();
-  }
-
-  logout(): Promise<void> {
-    return this.signIn.logout();
-  }
-
-  ssoBegin(region?: string): Promise<SsoBeginResult> {
-    return this.signIn.ssoBegin(region);
-  }
-
-  /** Resolves only when the user has finished in the browser. */
-  ssoAwait(requestId: string): Promise<SsoAwaitResult> {
-    return this.signIn.ssoAwait(requestId);
-  }
-
-  ssoSelectOrg(requestId: string, orgId: string): Promise<SsoSelectOrgResult> {
-    return this.signIn.ssoSelectOrg(requestId, orgId);
-  }
-
-  /** Never rejects. */
-  ssoCancel(requestId: string): Promise<void> {
-    return this.signIn.ssoCancel(requestId);
-  }
-
-  getSsoCredential(): Promise<SsoCredential> {
-    return this.onProvider((provider) => provider.getSsoCredential());
-  }
-
   // ---- The agent's operations that don't belong to a session
 
   /** Doesn't start an agent: if none is running, nothing is supported. */
@@ -553,17 +498,19 @@ export class AcpHandler {
   }
 
   importDiscover(): Promise<ImportDiscovery> {
-    return this.onProvider((provider) => this.gate.track('inFlightImports', () => provider.importDiscover()));
+    return this.onProvider((provider) => this.restartGate.track('inFlightImports', () => provider.importDiscover()));
   }
 
   importApply(selection: ImportSelection): Promise<ImportApplyResult> {
-    return this.onProvider((provider) => this.gate.track('inFlightImports', () => provider.importApply(selection)));
+    return this.onProvider((provider) =>
+      this.restartGate.track('inFlightImports', () => provider.importApply(selection)),
+    );
   }
 
   /** Connects to the server once, which delays restarts. The server's sign-in may start unless `skipAuth` is true. */
   probeMcpServer(server: StoredMcpServer, serverName: string, skipAuth?: boolean): Promise<ProbeMcpServerResult> {
     const deps: McpProbeDeps = {
-      gate: this.gate,
+      gate: this.restartGate,
       getProvider: () => this.getProvider(),
       onProvider: (step) => this.onProvider(step),
     };
@@ -572,64 +519,16 @@ export class AcpHandler {
 
   // ---- Restart and shutdown
 
-  /** Stops the agent unless something is in flight; the next operation that needs it starts a new one. */
-  restart(options?: RestartOptions): Promise<RestartOutcome> {
-    return this.gate.restart(options);
-  }
-
   /** If the agent's executable or environment has changed, restarts it once nothing is in flight. Never rejects. */
   async followConfig(): Promise<void> {
     if (!this.harness.isOutdated()) return;
-    this.gate.setPendingRestart();
-    await this.gate.maybeFirePendingRestart();
+    this.restartGate.setPendingRestart();
+    await this.restartGate.maybeFirePendingRestart();
   }
 
   /** Delays restarts during a local session's call to the agent. Sessions in remote workspaces don't matter. */
   private track<T>(kind: BusyWork, acpSessionId: string, step: () => Promise<T>): Promise<T> {
-    return this.isRemoteSession(acpSessionId) ? step() : this.gate.track(kind, step);
-  }
-
-  /** Delays restarts between binding a session and sending its prompt, until the returned function is called. */
-  holdRestarts(): () => void {
-    return this.gate.hold('startingSends');
-  }
-
-  getRestartGeneration(): number {
-    return this.gate.getRestartGeneration();
-  }
-
-  /** Call this after a restart was answered with "busy": the agent then restarts once nothing is in flight. */
-  setPendingRestart(): void {
-    this.gate.setPendingRestart();
-  }
-
-  maybeFirePendingRestart(): Promise<void> {
-    return this.gate.maybeFirePendingRestart();
-  }
-
-  resetRestartFailures(): void {
-    this.gate.resetRestartFailures();
-  }
-
-  isBusy(): boolean {
-    return this.gate.isBusy();
-  }
-
-  busyBreakdown(): string[] {
-    return busyBreakdown(this.gate.busyContext());
-  }
-
-  /** Counts a run that an agent started by itself, until `endAdoptedSessionRun` is called. */
-  beginAdoptedSessionRun(): void {
-    this.gate.begin('adoptedRuns');
-  }
-
-  async endAdoptedSessionRun(): Promise<void> {
-    if (this.gate.count('adoptedRuns') <= 0) {
-      log.warn('endAdoptedSessionRun: count already zero — begin/end imbalance');
-    }
-    this.gate.end('adoptedRuns');
-    await this.gate.maybeFirePendingRestart();
+    return this.isRemoteSession(acpSessionId) ? step() : this.restartGate.track(kind, step);
   }
 
   /** Resolves the next time the agent is stopped, for a restart or on exit. */

@@ -1,7 +1,8 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { busyBreakdown, RestartGate } from './restartGate';
+import { RestartGate, type RestartGateDeps } from './restartGate';
 
 let turns: number;
+let waitingForUser: Partial<ReturnType<RestartGateDeps['busyContext']>>;
 let dispose: ReturnType<typeof vi.fn<() => Promise<void>>>;
 let restarted: number[];
 let failures: string[];
@@ -9,6 +10,7 @@ let gate: RestartGate;
 
 beforeEach(() => {
   turns = 0;
+  waitingForUser = {};
   dispose = vi.fn(async () => {});
   restarted = [];
   failures = [];
@@ -16,6 +18,7 @@ beforeEach(() => {
     busyContext: () => ({
       pendingPermissions: 0,
       inFlightSessions: 0,
+      ...waitingForUser,
       harness: { configKey: '{"env":{"API_KEY":"secret"}}', provider: { hasActiveWork: () => turns > 0 } },
     }),
     dispose,
@@ -44,14 +47,15 @@ it('lists the work in progress without revealing the configured keys', () => {
   turns = 1;
   gate.begin('inFlightProbes');
   gate.begin('adoptedRuns');
-  const breakdown = busyBreakdown({ ...gate.busyContext(), pendingPermissions: 2, parkedSsoOrgSelection: true });
-  expect(breakdown.slice(0, -1)).toEqual([
+  waitingForUser = { pendingPermissions: 2, parkedSsoOrgSelection: true };
+  const sources = gate.busySources();
+  expect(sources.slice(0, -1)).toEqual([
     'pendingPermissions=2',
     'inFlightProbes=1',
     'parkedSsoOrgSelection=1',
     'adoptedRuns=1',
   ]);
-  expect(breakdown.at(-1)).toMatch(/^providerActiveWork=[0-9a-f]{8}$/);
+  expect(sources.at(-1)).toMatch(/^providerActiveWork=[0-9a-f]{8}$/);
 });
 
 describe('restarting', () => {

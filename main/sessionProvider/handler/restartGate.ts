@@ -21,7 +21,7 @@ export type BusyWork =
   | 'adoptedRuns';
 
 /** Everything that can delay a restart. */
-export interface BusyContext {
+interface BusyContext {
   pendingPermissions: number;
   inFlightSessions: number;
   /** The gate's own counts. */
@@ -34,7 +34,7 @@ export interface BusyContext {
 }
 
 /** Lists every source of work; empty when idle. The configuration key contains API keys, so only its hash is listed. */
-export function busyBreakdown(context: BusyContext): string[] {
+function busyBreakdown(context: BusyContext): string[] {
   const { work, harness } = context;
   const counted = (name: BusyWork): [string, number] => [name, work.get(name) ?? 0];
   const counts: [string, number][] = [
@@ -94,12 +94,17 @@ export class RestartGate {
 
   constructor(private readonly deps: RestartGateDeps) {}
 
-  busyContext(): BusyContext {
+  private busyContext(): BusyContext {
     return { ...this.deps.busyContext(), work: this.work };
   }
 
+  /** Lists the work that delays a restart. */
+  busySources(): string[] {
+    return busyBreakdown(this.busyContext());
+  }
+
   isBusy(): boolean {
-    return busyBreakdown(this.busyContext()).length > 0;
+    return this.busySources().length > 0;
   }
 
   begin(kind: BusyWork): void {
@@ -125,15 +130,18 @@ export class RestartGate {
     }
   }
 
-  /** Like `track`, for work that isn't a single call: it ends when the returned function is first called. */
-  hold(kind: BusyWork): () => void {
+  /**
+   * Like `track`, for work that isn't a single call: it ends when the returned function is first called. That function
+   * resolves after a restart that had to wait for this work.
+   */
+  hold(kind: BusyWork): () => Promise<void> {
     let isHeld = true;
     this.begin(kind);
-    return () => {
+    return async () => {
       if (!isHeld) return;
       isHeld = false;
       this.end(kind);
-      void this.maybeFirePendingRestart();
+      await this.maybeFirePendingRestart();
     };
   }
 
@@ -148,6 +156,7 @@ export class RestartGate {
     return this.restartGeneration;
   }
 
+  /** Requests a restart as soon as nothing is in flight, for example after `restart` has returned "busy". */
   setPendingRestart(): void {
     this.pendingRestart = true;
     if (this.isBusy()) this.reportDeferred();
@@ -203,10 +212,9 @@ export class RestartGate {
   }
 
   private async doRestart({ force = false, endProbes = false }: RestartOptions): Promise<RestartOutcome> {
-    const context = this.busyContext();
-    const sources = busyBreakdown(context);
+    const sources = this.busySources();
     const busy = sources.length > 0;
-    const counts = `providers=${context.harness ? 1 : 0}, sessions=${this.deps.trackedCount()}`;
+    const counts = `providers=${this.busyContext().harness ? 1 : 0}, sessions=${this.deps.trackedCount()}`;
     log.info(`[mcp-diag] doRestartHandler called — isBusy=${busy}, ${counts}`);
     const mayRestart = force || (endProbes && !this.isBusyBesidesProbes());
     if (busy && !mayRestart) {

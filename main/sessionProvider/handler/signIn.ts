@@ -3,7 +3,13 @@
 import { InvalidResultError, SsoError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { withDeadline } from '@/main/core/withDeadline';
-import type { AuthStatusInfo, SsoAwaitResult, SsoBeginResult, SsoSelectOrgResult } from '@/shared/acp/results';
+import type {
+  AuthStatusInfo,
+  SsoAwaitResult,
+  SsoBeginResult,
+  SsoCredential,
+  SsoSelectOrgResult,
+} from '@/shared/acp/results';
 import type { LocalSessionProvider } from '../types';
 import type { RestartGate } from './restartGate';
 import { SsoFlow } from './ssoFlow';
@@ -52,10 +58,12 @@ export class SignIn {
 
   constructor(private readonly deps: SignInDeps) {}
 
+  /** The listener is called for every change. Changes made outside the application are found by the next read. */
   onAuthStatusChanged(listener: AuthStatusListener): void {
     this.authStatusListeners.push(listener);
   }
 
+  /** Resolves to "unknown" if the agent doesn't answer. */
   async getAuthStatus(): Promise<AuthStatusInfo> {
     const attempt = ++this.statusReadAttempt;
     const info = await this.deps.onProvider((provider) => provider.getAuthStatus());
@@ -73,6 +81,7 @@ export class SignIn {
     );
   }
 
+  /** Cancels a pending login or single sign-on. */
   cancelAuthenticate(): void {
     this.deps.getProvider()?.cancelAuthenticate();
     this.cancelTrackedFlow();
@@ -91,6 +100,7 @@ export class SignIn {
     });
   }
 
+  /** Resolves only when the user has finished in the browser. */
   ssoAwait(requestId: string): Promise<SsoAwaitResult> {
     return this.withAuthOp(async (provider) => {
       this.ssoFlow.advance(requestId, 'awaited');
@@ -113,10 +123,15 @@ export class SignIn {
     });
   }
 
+  /** Never rejects. */
   async ssoCancel(requestId: string): Promise<void> {
     this.ssoFlow.clear(requestId);
     await this.deps.getProvider()?.ssoCancel(requestId);
     await this.deps.gate.maybeFirePendingRestart();
+  }
+
+  getSsoCredential(): Promise<SsoCredential> {
+    return this.deps.onProvider((provider) => provider.getSsoCredential());
   }
 
   private cancelTrackedFlow(): void {
