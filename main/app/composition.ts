@@ -123,6 +123,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   });
   const messageSender: MessageSender = createMessagingServices({
     ...core,
+    sessionStore,
     acpHandler,
     host,
     attachmentBlobStore,

@@ -6,8 +6,9 @@ import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import type { RestartGate } from '@/main/sessionProvider/handler/restartGate';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
+import type { SessionStore } from '@/main/sessions/sessionStore';
 import { AgentRunStreamer } from './agentRunStreamer';
-import type { SessionRecords, TurnHarness } from './collaborators';
+import type { TurnHarness } from './collaborators';
 import { SteerEchoes } from './steerEchoes';
 
 let events: MainEvent[];
@@ -46,7 +47,7 @@ beforeEach(() => {
   streamer = new AgentRunStreamer({
     steerEchoes,
     webviewMessenger,
-    sessionManager: {} as SessionRecords,
+    sessionStore: {} as SessionStore,
     acpHandler: acpHandler as TurnHarness,
     sessionStatusPolicy: status as unknown as TurnStatus,
     hasAcceptedSend: () => hasAcceptedSend,

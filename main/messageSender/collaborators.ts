@@ -1,36 +1,15 @@
 // The interfaces through which this folder uses the services around it.
 import type { McpServer } from '@agentclientprotocol/sdk';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
+import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import type { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
-import type { SnapshotOptions, TurnSnapshot } from '@/main/sessions/sessionStore';
+import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
-import type { PermissionMode, Session, SettledRunOutcome } from '@/shared/types/session';
-import type { ChatMessage } from '@/shared/types/transcript';
+import type { Session, SettledRunOutcome } from '@/shared/types/session';
 import type { SteerEchoes } from './steerEchoes';
 import type { PendingSend, StreamContext } from './streamContext';
-
-/**
- * The stored sessions. Every write joins its session's queue immediately, so writes happen in the order of the calls.
- */
-export interface SessionRecords {
-  getSession(id: string): Promise<Session | null | undefined>;
-  /** The session on the screen. */
-  getActiveSession(): Promise<Session | null | undefined>;
-  findSessionMeta(id: string): Pick<Session, 'title'> | undefined;
-  persistSessionId(id: string, acpSessionId: string): Promise<unknown>;
-  persistCwd(id: string, cwd: string): Promise<unknown>;
-  persistPermissionMode(id: string, mode: PermissionMode): Promise<unknown>;
-  persistModel(id: string, modelId: string): Promise<unknown>;
-  /** Stores the messages of a turn, both while it runs and at its end. */
-  saveSnapshotToSession(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<unknown>;
-  /** Stores the prompt that begins a turn. A snapshot without messages removes the prompt again. */
-  saveSnapshotPreservingStatus(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<unknown>;
-  /** For messages that the user writes while none of the session's turns is running. */
-  appendMessage(id: string, message: ChatMessage): Promise<unknown>;
-  setDraft(id: string, text: string): void;
-}
 
 /** Reads a stored attachment; returns `undefined` for an unknown id. */
 export type BlobReader = (blobId: string) => Promise<{ base64: string; mimeType: string } | undefined>;
@@ -70,7 +49,8 @@ export type TurnHarness = Pick<
 >;
 
 export interface MessageSenderDeps {
-  sessionManager: SessionRecords;
+  sessionManager: Pick<SessionManager, 'getActiveSession' | 'setDraft'>;
+  sessionStore: SessionStore;
   webviewMessenger: WebviewMessenger;
   acpHandler: TurnHarness;
   sessionStatusPolicy: TurnStatus;

@@ -19,9 +19,9 @@ export async function runCommand(
   isBusy: (sessionId: string) => boolean,
   { command, args, fallbackCwd }: Command,
 ): Promise<void> {
-  const { acpHandler, sessionManager, mcpServersFor } = deps;
+  const { acpHandler, mcpServersFor } = deps;
   try {
-    const record = await sessionManager.getActiveSession();
+    const record = await deps.sessionManager.getActiveSession();
     if (!record) return;
     if (isBusy(record.id)) {
       log.warn(

@@ -213,20 +213,20 @@ export class MessageSender {
     } else {
       turn.steerPrompts.push({ text, attachments });
       // Store the steer now: until the agent picks it up, it is only in the agent's memory.
-      void persistRunningTurn(this.deps.sessionManager, turn);
+      void persistRunningTurn(this.deps.sessionStore, turn);
     }
   }
 
   /** Stores a steer that the agent has picked up, because the log of a remote session may be out of reach later. */
   private storeRemoteSteer(sessionId: string, text: string): void {
-    const { acpHandler, sessionManager } = this.deps;
+    const { acpHandler, sessionStore } = this.deps;
     if (!acpHandler.isRemoteSession(acpHandler.getSessionState(sessionId)?.acpSessionId ?? '')) return;
     const message = { role: 'user', content: text, timestamp: Date.now() } as const;
     const turn = this.streamContexts.get(sessionId);
     if (turn) {
       commitPendingSegments(turn);
       turn.snap.messages.push(message);
-    } else void sessionManager.appendMessage(sessionId, message);
+    } else void sessionStore.appendMessage(sessionId, message);
   }
 
   /**
@@ -237,7 +237,7 @@ export class MessageSender {
     if (quitting) this.markComposersGone();
     const turns = [...this.streamContexts.values()];
     await Promise.all(
-      turns.map((turn) => persistRunningTurn(this.deps.sessionManager, turn, quitting ? 'interrupted' : undefined)),
+      turns.map((turn) => persistRunningTurn(this.deps.sessionStore, turn, quitting ? 'interrupted' : undefined)),
     );
   }
 
@@ -271,8 +271,8 @@ export class MessageSender {
   // are stored without these fields, so they never overwrite the user's choice.
 
   async setModel(modelId: string, sessionId: string): Promise<void> {
-    const { sessionManager, webviewMessenger, acpHandler } = this.deps;
-    const record = await sessionManager.getSession(sessionId);
+    const { sessionStore, webviewMessenger, acpHandler } = this.deps;
+    const record = await sessionStore.get(sessionId);
     if (!record) {
       modelLog.warn(`setModel: session ${sessionId} not found`);
       return;
@@ -281,7 +281,7 @@ export class MessageSender {
     const show = (shown: string) => webviewMessenger.post({ type: 'modelChanged', sessionId, modelId: shown });
     const starting = this.pendingSends.get(sessionId);
     if (starting) starting.modelId = modelId;
-    await sessionManager.persistModel(sessionId, modelId).catch((error: unknown) => {
+    await sessionStore.addModelHistoryEntry(sessionId, modelId).catch((error: unknown) => {
       // The page already shows the new model, so notify it that the old one remains.
       const kept = getSessionModel(record);
       if (starting) starting.modelId = kept;
@@ -295,14 +295,14 @@ export class MessageSender {
         const kept = state.modelId ?? getSessionModel(record);
         if (!kept) return;
         show(kept);
-        await sessionManager.persistModel(sessionId, kept);
+        await sessionStore.addModelHistoryEntry(sessionId, kept);
       },
     });
   }
 
   async setPermissionMode(permissionMode: PermissionMode, sessionId: string): Promise<void> {
-    const { sessionManager, webviewMessenger, acpHandler } = this.deps;
-    const record = await sessionManager.getSession(sessionId);
+    const { sessionStore, webviewMessenger, acpHandler } = this.deps;
+    const record = await sessionStore.get(sessionId);
     if (!record) {
       modelLog.warn(`setPermissionMode: session ${sessionId} not found`);
       return;
@@ -312,7 +312,7 @@ export class MessageSender {
       webviewMessenger.post({ type: 'permissionModeChanged', sessionId, permissionMode: shown });
     const starting = this.pendingSends.get(sessionId);
     if (starting) starting.permissionMode = permissionMode;
-    await sessionManager.persistPermissionMode(sessionId, permissionMode).catch((error: unknown) => {
+    await sessionStore.updatePermissionMode(sessionId, permissionMode).catch((error: unknown) => {
       if (starting) starting.permissionMode = record.permissionMode;
       show(record.permissionMode);
       throw error;
@@ -324,7 +324,7 @@ export class MessageSender {
       async revert(state) {
         const kept = isPermissionMode(state.permissionMode) ? state.permissionMode : record.permissionMode;
         show(kept);
-        await sessionManager.persistPermissionMode(sessionId, kept);
+        await sessionStore.updatePermissionMode(sessionId, kept);
       },
     });
   }

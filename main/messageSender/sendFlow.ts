@@ -56,7 +56,7 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   };
   pendingSends.set(sessionId, pending);
   try {
-    const record = await deps.sessionManager.getSession(sessionId);
+    const record = await deps.sessionStore.get(sessionId);
     if (!record) {
       deps.webviewMessenger.error(sessionId, 'This conversation cannot be read from the disk, so nothing was sent.');
       return 'refused';
@@ -76,7 +76,7 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
 }
 
 async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, record: Session): Promise<SendOutcome> {
-  const { sessionManager, webviewMessenger, acpHandler } = host.deps;
+  const { sessionStore, webviewMessenger, acpHandler } = host.deps;
   const { message, sessionId } = send;
   const { text, attachments, echoUserMessage } = message;
   const prompt: StoredPrompt = {
@@ -92,14 +92,14 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     if (echoUserMessage) webviewMessenger.post({ type: 'userMessageSent', sessionId, text, attachments });
     await storePrompt(host.deps, record, prompt, sendConfig(send, pending, record));
     // The draft isn't needed any more: a page that loads while the session starts finds the prompt in the conversation.
-    sessionManager.setDraft(sessionId, '');
+    host.deps.sessionManager.setDraft(sessionId, '');
     turn = await beginTurn(host, send, pending, record, prompt);
   } finally {
     void pending.allowRestarts?.();
     if (typeof turn !== 'object' && !pending.isComposerGone && !isAppQuitting()) {
       const { snap, baselineMessageCount } = prompt;
       const { lastUserPromptAt } = record;
-      await takePromptBack(sessionManager, { ...snap, lastUserPromptAt }, baselineMessageCount);
+      await takePromptBack(sessionStore, { ...snap, lastUserPromptAt }, baselineMessageCount);
     }
   }
   if (typeof turn === 'string') return turn;
@@ -124,7 +124,7 @@ async function beginTurn(
   prompt: StoredPrompt,
 ): Promise<RunningTurn | Unsent> {
   const { deps } = host;
-  const { acpHandler, sessionManager, sessionStatusPolicy, webviewMessenger } = deps;
+  const { acpHandler, sessionStore, sessionStatusPolicy, webviewMessenger } = deps;
   const { sessionId } = send;
   const { signal } = pending.abort;
   const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, pending));
@@ -132,7 +132,7 @@ async function beginTurn(
   // Remove the "unsent" mark before the agent receives the prompt. After a crash, the composer could otherwise offer a
   // prompt that the agent has already carried out.
   const { snap, baselineMessageCount } = prompt;
-  if (state && prompt.isUnsent) await sessionManager.saveSnapshotToSession(snap, { baselineMessageCount });
+  if (state && prompt.isUnsent) await sessionStore.mergeSnapshot(snap, { baselineMessageCount });
   host.acceptedSendIds.add(sessionId);
   webviewMessenger.post({ type: 'streamStart', sessionId });
   void sessionStatusPolicy.sendAccepted(sessionId);
@@ -143,7 +143,7 @@ async function beginTurn(
   const isNew = record.acpSessionId !== state.acpSessionId;
   const keepsTitle = isNew && (record.acpSessionId !== undefined || hasChosenTitle(record));
   // The user may have renamed the session while it was starting.
-  const title = sessionManager.findSessionMeta(sessionId)?.title ?? record.title;
+  const title = sessionStore.findMetaSync(sessionId)?.title ?? record.title;
   if (record.scheduledRun || keepsTitle || title !== record.title) pushTitle(deps, { ...record, title });
   const sendable = await resolveAttachments(deps, sessionId, send.message);
   if (!sendable) return 'unsendable';
@@ -209,17 +209,18 @@ function promptSnapshot(record: Session, { text, attachments }: MessageInput): T
 
 /** Model and mode are stored separately from the turn, because the user may change them while it runs. */
 async function storePrompt(
-  { sessionManager }: MessageSenderDeps,
+  { sessionStore }: MessageSenderDeps,
   record: Session,
   { snap, baselineMessageCount, isUnsent }: StoredPrompt,
   { modelId, permissionMode }: SessionConfig,
 ): Promise<void> {
   const writes: Promise<unknown>[] = [];
-  if (modelId && modelId !== getSessionModel(record)) writes.push(sessionManager.persistModel(record.id, modelId));
+  if (modelId && modelId !== getSessionModel(record))
+    writes.push(sessionStore.addModelHistoryEntry(record.id, modelId));
   if (permissionMode !== record.permissionMode)
-    writes.push(sessionManager.persistPermissionMode(record.id, permissionMode));
+    writes.push(sessionStore.updatePermissionMode(record.id, permissionMode));
   const stored = { ...snap, isLastPromptUnsent: isUnsent };
-  writes.push(sessionManager.saveSnapshotPreservingStatus(stored, { touch: true, baselineMessageCount }));
+  writes.push(sessionStore.savePreservingVolatile(stored, { touch: true, baselineMessageCount }));
   // If the disk is full, send the prompt anyway: the store keeps it in memory and informs the user.
   await Promise.allSettled(writes);
 }
@@ -240,7 +241,7 @@ async function bootstrapSendSession(
   try {
     const cwd = record.cwd?.trim() || (await resolveCwd(record));
     // Store the folder, because it is needed to find the agent's log of the conversation.
-    if (cwd && !record.cwd?.trim()) await deps.sessionManager.persistCwd(record.id, cwd);
+    if (cwd && !record.cwd?.trim()) await deps.sessionStore.updateCwd(record.id, cwd);
     const appendSystemPrompt = await systemPromptFor?.(record);
     await acpHandler.followConfig();
     if (signal.aborted) return undefined;

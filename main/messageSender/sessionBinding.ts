@@ -22,7 +22,7 @@ export type SessionBinding = Exclude<SessionStartResult, { kind: 'local' }> | { 
  * stored.
  */
 export async function getAndPersistSessionState(
-  { acpHandler, sessionManager, webviewMessenger }: MessageSenderDeps,
+  { acpHandler, sessionStore, webviewMessenger }: MessageSenderDeps,
   request: SessionStartRequest,
 ): Promise<SessionBinding | undefined> {
   const result = await acpHandler.ensureSession(request);
@@ -33,8 +33,8 @@ export async function getAndPersistSessionState(
   if (acpSessionId !== request.acpSessionId) {
     if (request.acpSessionId) webviewMessenger.post({ type: 'notify', level: 'warn', message: CONVERSATION_LOST });
     log.info({ sessionId: request.sessionId }, `send: persisting acpSessionId=${acpSessionId}`);
-    await sessionManager
-      .persistSessionId(request.sessionId, acpSessionId)
+    await sessionStore
+      .updateSessionId(request.sessionId, acpSessionId)
       .catch((error: unknown) =>
         log.error({ sessionId: request.sessionId }, 'acpSessionId could not be stored', error),
       );
@@ -83,7 +83,7 @@ export async function syncSessionConfig(
  * `undefined` if nothing had to change.
  */
 export async function replaceRetiredModel(
-  { sessionManager, webviewMessenger }: MessageSenderDeps,
+  { sessionStore, webviewMessenger }: MessageSenderDeps,
   sessionId: string,
   { availableModels, modelId: current }: SessionState,
   { wanted, fallbacks }: { wanted: string; fallbacks: string[] },
@@ -95,8 +95,8 @@ export async function replaceRetiredModel(
   const message = `The agent does not offer the model "${wanted}". This conversation goes on with ${other.name}.`;
   webviewMessenger.post({ type: 'notify', level: 'warn', message });
   webviewMessenger.post({ type: 'modelChanged', sessionId, modelId: other.modelId });
-  await sessionManager
-    .persistModel(sessionId, other.modelId)
+  await sessionStore
+    .addModelHistoryEntry(sessionId, other.modelId)
     .catch((error: unknown) => log.error({ sessionId }, 'the model could not be stored', error));
   return other.modelId;
 }

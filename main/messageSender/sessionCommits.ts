@@ -1,9 +1,8 @@
 // Converts what a turn has streamed into the messages of its session, and stores them.
 import { createLogger } from '@/main/core/logging';
-import type { TurnSnapshot } from '@/main/sessions/sessionStore';
+import type { SessionStore, TurnSnapshot } from '@/main/sessions/sessionStore';
 import { toolCallFields } from '@/shared/types/toolCall';
 import type { ChatMessage, ChatToolCall } from '@/shared/types/transcript';
-import type { SessionRecords } from './collaborators';
 import type { StreamContext, TextSegment, ToolSegment } from './streamContext';
 
 const log = createLogger('messageSender.sessionCommits');
@@ -106,12 +105,12 @@ function toolMessages(group: ToolSegment[], end: TurnEnd | undefined): ChatMessa
  * turn can continue.
  */
 export async function persistStreamContext(
-  sessionManager: Pick<SessionRecords, 'saveSnapshotToSession'>,
+  sessionStore: Pick<SessionStore, 'mergeSnapshot'>,
   { id, acpSessionId, snap, baselineMessageCount, steerPrompts }: StreamContext,
 ): Promise<void> {
   const waitingSteers = steerPrompts.length > 0 ? steerPrompts.map(({ text }) => text) : undefined;
   try {
-    await sessionManager.saveSnapshotToSession({ ...snap, waitingSteers }, { baselineMessageCount });
+    await sessionStore.mergeSnapshot({ ...snap, waitingSteers }, { baselineMessageCount });
   } catch (error) {
     log.error({ sessionId: id, acpSessionId }, 'failed to persist streaming conversation', error);
   }
@@ -119,19 +118,19 @@ export async function persistStreamContext(
 
 /** Stores a turn that is still running, without changing it. With `end`, it is stored as if it had ended that way. */
 export const persistRunningTurn = (
-  sessionManager: Pick<SessionRecords, 'saveSnapshotToSession'>,
+  sessionStore: Pick<SessionStore, 'mergeSnapshot'>,
   turn: StreamContext,
   end?: TurnEnd,
-): Promise<void> => persistStreamContext(sessionManager, committedCopy(turn, end));
+): Promise<void> => persistStreamContext(sessionStore, committedCopy(turn, end));
 
 /** Removes the prompt and everything after it from the record, because the prompt returns to the composer. */
 export async function takePromptBack(
-  sessionManager: Pick<SessionRecords, 'saveSnapshotPreservingStatus'>,
+  sessionStore: Pick<SessionStore, 'savePreservingVolatile'>,
   snap: TurnSnapshot,
   baselineMessageCount: number,
 ): Promise<void> {
   try {
-    await sessionManager.saveSnapshotPreservingStatus(
+    await sessionStore.savePreservingVolatile(
       { ...snap, messages: [], turnError: undefined },
       { baselineMessageCount },
     );

@@ -36,7 +36,7 @@ describe('a stop', () => {
 
   it('leaves the session that was being started to the next prompt', async () => {
     // The session's record receives the agent's session id too late.
-    vi.spyOn(fixture.sessions, 'persistSessionId').mockReturnValueOnce(new Promise(() => {}));
+    vi.spyOn(fixture.store, 'updateSessionId').mockReturnValueOnce(new Promise(() => {}));
     const gate = gateIn(home());
     script({ methods: { 'session/new': { gate: gate.file } } });
     const sent = send('Not this');

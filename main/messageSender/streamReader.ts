@@ -15,7 +15,7 @@ const log = createLogger('messageSender.modeling');
 
 export type StreamReaderDeps = Pick<
   MessageSenderDeps,
-  'acpHandler' | 'sessionManager' | 'sessionStatusPolicy' | 'webviewMessenger'
+  'acpHandler' | 'sessionStore' | 'sessionStatusPolicy' | 'webviewMessenger'
 > & { steerEchoes: SteerEchoes };
 
 /**
@@ -55,7 +55,7 @@ export function readStream(
   { sessionId, acpSessionId }: { sessionId: string; acpSessionId: string },
   { beginRun, store }: StreamHooks,
 ): StreamReader {
-  const { acpHandler, sessionManager, sessionStatusPolicy, steerEchoes, webviewMessenger } = deps;
+  const { acpHandler, sessionStore, sessionStatusPolicy, steerEchoes, webviewMessenger } = deps;
   const calls = new Map<string, ToolSegment>();
   /** Tool calls that the page doesn't show; their updates are ignored too. */
   const unshownCalls = new Set<string>();
@@ -157,8 +157,8 @@ export function readStream(
     store?.modelChanges();
     // The earlier thoughts are stored now, so a thought that continues becomes a new entry.
     thoughts.clear();
-    sessionManager
-      .persistModel(sessionId, modelId)
+    sessionStore
+      .addModelHistoryEntry(sessionId, modelId)
       .catch((error: unknown) => log.error({ sessionId }, 'the model could not be stored', error));
     webviewMessenger.post({ type: 'modelChanged', sessionId, modelId });
   }

@@ -91,16 +91,16 @@ async function finishTurn(
   { failed, stopReason }: TurnProgress,
 ): Promise<void> {
   const { deps, streamContexts, pendingSends } = host;
-  const { acpHandler, sessionManager, webviewMessenger, sessionStatusPolicy, onTurnSettled } = deps;
+  const { acpHandler, sessionStore, webviewMessenger, sessionStatusPolicy, onTurnSettled } = deps;
   const { id, snap, baselineMessageCount, abortSignal } = context;
   const pending = pendingSends.get(id);
   const endedWell = !failed && !abortSignal.aborted && stopReason === 'end_turn';
   commitPendingSegments(context, endedWell ? 'completed' : 'interrupted');
   const returnsToComposer =
     (context.authRequired || context.undelivered) && !pending?.isComposerGone && !isAppQuitting();
-  if (returnsToComposer) await takePromptBack(sessionManager, snap, baselineMessageCount);
+  if (returnsToComposer) await takePromptBack(sessionStore, snap, baselineMessageCount);
   // Store waiting steers only on exit. Otherwise they return to the composer, or the agent still picks them up.
-  else await persistStreamContext(sessionManager, isAppQuitting() ? context : { ...context, steerPrompts: [] });
+  else await persistStreamContext(sessionStore, isAppQuitting() ? context : { ...context, steerPrompts: [] });
   streamContexts.delete(id);
   host.forgetStoppedRun(id);
   // Return the steers that are left. An agent that is gone neither uses nor returns them, and a stop doesn't return
@@ -155,7 +155,7 @@ const turnStore = ({ deps, streamContexts }: SendFlowHost, context: StreamContex
     // prompt.
     if (streamContexts.get(context.id) !== context) return;
     commitPendingSegments(context);
-    void persistStreamContext(deps.sessionManager, context);
+    void persistStreamContext(deps.sessionStore, context);
   },
 });
 
@@ -172,7 +172,7 @@ function buildStreamCallbacks(
     onUserToken(text) {
       const waiting = context.steerPrompts.length;
       stream.callbacks.onUserToken(text);
-      if (context.steerPrompts.length < waiting) void persistRunningTurn(deps.sessionManager, context);
+      if (context.steerPrompts.length < waiting) void persistRunningTurn(deps.sessionStore, context);
     },
     onDone(stopReason) {
       progress.stopReason = stopReason;

@@ -4,21 +4,19 @@
 import { createLogger } from '@/main/core/logging';
 import type { PlatformStore } from '@/main/core/platformHost';
 import { newSessionRecord } from '@/main/sessions/sessionRecord';
-import type { SessionStore, SnapshotOptions, TurnSnapshot } from '@/main/sessions/sessionStore';
+import type { SessionStore } from '@/main/sessions/sessionStore';
 import {
   APP_MODES,
   DEFAULT_APP_MODE,
   isAppMode,
   isSessionId,
   LEGACY_CODE_MODE,
-  type PermissionMode,
   type QueuedMessage,
   type Session,
   type SessionMeta,
   type SessionScope,
   type SessionUsage,
 } from '@/shared/types/session';
-import type { ChatMessage } from '@/shared/types/transcript';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { isRecord } from '@/shared/utils/unknownValues';
 
@@ -301,22 +299,6 @@ export class SessionManager {
     return trimmed ? this.store.rename(id, trimmed) : null;
   }
 
-  async persistSessionId(id: string, acpSessionId: string): Promise<void> {
-    await this.store.updateSessionId(id, acpSessionId);
-  }
-
-  async persistCwd(id: string, cwd: string): Promise<void> {
-    await this.store.updateCwd(id, cwd);
-  }
-
-  async persistPermissionMode(id: string, mode: PermissionMode): Promise<void> {
-    await this.store.updatePermissionMode(id, mode);
-  }
-
-  async persistModel(id: string, modelId: string): Promise<void> {
-    await this.store.addModelHistoryEntry(id, modelId);
-  }
-
   /** Returns false if the queue could only be kept in memory, or if the session is gone. */
   async persistQueuedMessages(id: string, queuedMessages: QueuedMessage[]): Promise<boolean> {
     return (await this.store.updateQueuedMessages(id, queuedMessages)) !== null;
@@ -324,18 +306,5 @@ export class SessionManager {
 
   async persistUsage(id: string, usage: SessionUsage): Promise<void> {
     await this.store.updateUsage(id, usage);
-  }
-
-  async appendMessage(id: string, message: ChatMessage): Promise<void> {
-    await this.store.appendMessage(id, message);
-  }
-
-  async saveSnapshotToSession(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<void> {
-    if (snapshot.messages.length > 0) await this.store.mergeSnapshot(snapshot, options);
-  }
-
-  /** Without messages, the prompt is removed from the record, because its text has returned to the composer. */
-  async saveSnapshotPreservingStatus(snapshot: TurnSnapshot, options: SnapshotOptions): Promise<void> {
-    await this.store.savePreservingVolatile(snapshot, options);
   }
 }

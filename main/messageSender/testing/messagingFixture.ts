@@ -127,6 +127,7 @@ class MessagingFixture {
     });
     this.acpCallbacks = sessionCallbackDispatcher.createSessionCallbacks();
     this.sender = createMessagingServices({
+      sessionStore: store,
       sessionManager: sessions,
       webviewMessenger,
       acpHandler: this.handler,
