@@ -49,7 +49,7 @@ export function createAcpCore({
   const sessionCallbackDispatcher = new SessionCallbackDispatcher({
     registry: sessionRegistry,
     webviewMessenger,
-    sessionManager,
+    sessionStore,
     sessionStatusPolicy,
   });
   const acpCallbacks = sessionCallbackDispatcher.createSessionCallbacks();

@@ -154,7 +154,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     prewarm: prewarmCommandDiscovery,
   });
   // The lists of open sessions show which of them are running.
-  const showRunningTurns = () => emitTabStates({ emit, sessionManager, messageSender });
+  const showRunningTurns = () => emitTabStates({ emit, sessionManager, sessionStore, messageSender });
   webviewMessenger.setEmitter((event) => {
     emit(event);
     if (event.type === 'streamStart') showRunningTurns();
@@ -164,7 +164,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   });
   const terminals = createInteractiveTerminals({
     emit,
-    sessionManager,
+    sessionStore,
     projectStore,
     uiStateStore,
     remoteShell: remoteSessions.shell,

@@ -2,9 +2,9 @@
 import type { Emit } from '@/bridge/events';
 import type { UiStateStore } from '@/main/core/uiStateStore';
 import { resolveLocalTerminalCwd } from '@/main/ipc/sessionWorkspace';
-import type { SessionManager } from '@/main/orchestration/sessionManager';
 import { resolveHarnessPathDir } from '@/main/sessionProvider/process/harnessLaunch';
 import type { ProjectStore } from '@/main/sessions/projectStore';
+import type { SessionStore } from '@/main/sessions/sessionStore';
 import { LocalPtyBackend } from '@/main/workspace/terminals/localPtyBackend';
 import { PtyManager } from '@/main/workspace/terminals/ptyManager';
 import { RemotePtyBackend, type RemoteWorkspaceShell } from '@/main/workspace/terminals/remotePtyBackend';
@@ -15,7 +15,7 @@ import { resolveTerminalTarget } from '@/main/workspace/terminals/terminalTarget
 
 interface InteractiveTerminalDeps {
   emit: Emit;
-  sessionManager: SessionManager;
+  sessionStore: SessionStore;
   projectStore: ProjectStore;
   uiStateStore: UiStateStore;
   remoteShell: RemoteWorkspaceShell;
@@ -23,7 +23,7 @@ interface InteractiveTerminalDeps {
 }
 
 export function createInteractiveTerminals(deps: InteractiveTerminalDeps) {
-  const { emit, sessionManager, uiStateStore } = deps;
+  const { emit, sessionStore, uiStateStore } = deps;
   const ptyManager = new PtyManager(resolveHarnessPathDir());
   const terminalOutput = new TerminalOutput(emit, {
     pause: (ptyKey) => terminalSessions.pause(ptyKey),
@@ -35,7 +35,7 @@ export function createInteractiveTerminals(deps: InteractiveTerminalDeps) {
     (sessionId, ptyKey) =>
       resolveTerminalTarget(
         {
-          getSession: (id) => sessionManager.getSession(id),
+          getSession: (id) => sessionStore.get(id),
           getUiState: () => uiStateStore.getState(),
           localCwd: (session) => resolveLocalTerminalCwd(deps, session),
         },

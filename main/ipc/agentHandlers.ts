@@ -9,7 +9,7 @@ import type { IpcServices } from './services';
 
 type AcpServices = Pick<
   IpcServices,
-  'acpHandler' | 'channels' | 'messageSender' | 'sessionManager' | 'sessionStatusPolicy'
+  'acpHandler' | 'channels' | 'messageSender' | 'sessionStore' | 'sessionStatusPolicy'
 >;
 type TrustServices = Pick<IpcServices, 'acpHandler' | 'channels' | 'gitService' | 'projectStore' | 'worktreeService'>;
 
@@ -23,7 +23,7 @@ export function registerAcpHandlers({
   acpHandler,
   channels,
   messageSender,
-  sessionManager,
+  sessionStore,
   sessionStatusPolicy,
 }: AcpServices): OperationName[] {
   return [
@@ -39,7 +39,7 @@ export function registerAcpHandlers({
     }),
     registerHandler(channels, 'invalidateAcpSession', async (payload) => {
       const { sessionId } = validate('invalidateAcpSession', sessionTargetSchema, payload);
-      const session = await sessionManager.getSession(sessionId);
+      const session = await sessionStore.get(sessionId);
       await acpHandler.closeSession(sessionId, session?.acpSessionId);
     }),
   ];

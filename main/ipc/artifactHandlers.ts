@@ -15,7 +15,7 @@ const readSchema = z.object({ path: z.string().min(1) });
 
 type ArtifactServices = Pick<
   IpcServices,
-  'artifactService' | 'artifactWatches' | 'channels' | 'emit' | 'host' | 'sessionManager'
+  'artifactService' | 'artifactWatches' | 'channels' | 'emit' | 'host' | 'sessionManager' | 'sessionStore'
 >;
 
 export function registerArtifactHandlers(services: ArtifactServices): OperationName[] {
@@ -45,9 +45,10 @@ export function registerArtifactHandlers(services: ArtifactServices): OperationN
 }
 
 /** The folder depends only on the session. Without a session id, the active session is used. */
-function findArtifactDir({ host, sessionManager }: ArtifactServices, sessionId = sessionManager.activeSessionId) {
+function findArtifactDir(services: ArtifactServices, sessionId = services.sessionManager.activeSessionId) {
+  const { host, sessionStore } = services;
   if (!sessionId) throw new Error('sessionId is required to resolve design artifacts');
-  const session = sessionManager.findSessionMeta(sessionId);
+  const session = sessionStore.findMetaSync(sessionId);
   // For a deleted session, the watch would create a folder that nothing ever deletes.
   if (!session) throw new Error('The session is no longer there.');
   const { id, projectId = '' } = session;

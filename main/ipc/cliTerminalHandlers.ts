@@ -102,10 +102,10 @@ async function takeConversation(
   services: CliTerminalServices,
   sessionId: string,
 ): Promise<Conversation & { cwd: string }> {
-  const { acpHandler, sessionManager } = services;
+  const { acpHandler, sessionManager, sessionStore } = services;
   const live = acpHandler.getLocalSessionState(sessionId);
   if (live) await acpHandler.closeSession(sessionId, live.acpSessionId);
-  const session = await sessionManager.getSession(await sessionManager.resolveFileId(sessionId));
+  const session = await sessionStore.get(await sessionManager.resolveFileId(sessionId));
   const cwd = live?.cwd || (await terminalCwd(services, session));
   const acpSessionId = live?.acpSessionId ?? session?.acpSessionId;
   if (acpSessionId && (await hasBegun(session, cwd, acpSessionId))) return { acpSessionId, cwd };

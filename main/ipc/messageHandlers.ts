@@ -9,6 +9,7 @@ import { emitTabState, type TabServices } from '@/main/orchestration/sessionList
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
+import type { SessionStore } from '@/main/sessions/sessionStore';
 import { PERMISSION_OPTION_KINDS, type PermissionOptionKind } from '@/shared/acp/protocol';
 import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import { newSessionSchema, permissionModeSchema, sessionScopeSchema, type Session } from '@/shared/types/session';
@@ -47,6 +48,7 @@ export interface MessageServices extends PlacementServices, AttachmentServices, 
     | 'streamingSessionIds'
   >;
   sessionManager: SessionManager;
+  sessionStore: SessionStore;
   sessionSwitch: Pick<SessionSwitchService, 'enqueue' | 'pageCount' | 'switch'>;
   sessionStatusPolicy: { markSeen(sessionId: string): Promise<void> };
 }
@@ -197,10 +199,10 @@ export function registerSubmitFeedbackHandler(services: MessageServices): Operat
  * new one.
  */
 async function resolveBoundAcpSessionId(services: MessageServices, sessionId: string): Promise<string> {
-  const { acpHandler, messageSender, sessionManager, getDefaultCwd } = services;
+  const { acpHandler, messageSender, sessionStore, getDefaultCwd } = services;
   const bound = acpHandler.getSessionState(sessionId);
   if (bound) return bound.acpSessionId;
-  const session = await sessionManager.getSession(sessionId);
+  const session = await sessionStore.get(sessionId);
   const acpSessionId = session?.acpSessionId;
   if (!session || !acpSessionId) throw new Error(`no active ACP session for ${sessionId}`);
   if (session.environment.kind === 'remote') {

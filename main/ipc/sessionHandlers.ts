@@ -56,7 +56,7 @@ export function registerSessionListHandlers(services: SessionListServices & { ch
 }
 
 export function registerSessionHandlers(services: SessionHandlerServices): OperationName[] {
-  const { channels, emit, sessionManager, sessionStatusPolicy, sessionStore, sessionSwitch } = services;
+  const { channels, emit, sessionStatusPolicy, sessionStore, sessionSwitch } = services;
   return [
     registerHandler(channels, 'listSessions', (payload) => {
       const { projectId } = validate('listSessions', z.object({ projectId: text }), payload);
@@ -96,9 +96,9 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
     registerHandler(channels, 'updateQueuedMessages', (payload) =>
       withRecoveredAttachments(services, payload, async (recovered) => {
         const { sessionId, queuedMessages } = validate('updateQueuedMessages', queuedMessagesSchema, recovered);
-        const isStored = await sessionManager.persistQueuedMessages(sessionId, queuedMessages);
+        const stored = await sessionStore.updateQueuedMessages(sessionId, queuedMessages);
         // A deleted session doesn't need its queue.
-        if (!isStored && sessionStore.findMetaSync(sessionId)) {
+        if (!stored && sessionStore.findMetaSync(sessionId)) {
           throw new Error('The waiting prompts could not be stored. Check that the disk has room.');
         }
       }),

@@ -34,7 +34,7 @@ export interface TabHandlerServices extends PurgeServices {
   acpHandler: PurgeServices['acpHandler'] & Pick<AcpHandler, 'getSessionState' | 'setSessionTitle'>;
   messageSender: MessageSender;
   sessionManager: SessionManager;
-  sessionStore: Pick<SessionStore, 'get'>;
+  sessionStore: Pick<SessionStore, 'get' | 'rename'>;
   sessionSwitch: SessionSwitchService;
   terminalAttention: TerminalAttention;
 }
@@ -93,7 +93,7 @@ async function renameSession(services: TabHandlerServices, sessionId: string, ti
     const cwd = localCwd(session);
     if (session.acpSessionId && cwd) await appendCliSessionInfo(cwd, session.acpSessionId, title);
   }
-  if (!(await sessionManager.renameSession(id, title))) {
+  if (!(await sessionStore.rename(id, title))) {
     throw notStored('The new title');
   }
 }

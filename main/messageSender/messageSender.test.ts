@@ -375,7 +375,7 @@ describe('a setting that changes during a turn', () => {
     await when('streamToken');
     const modelId = MODELS.at(-1)!.id;
     await Promise.all([
-      fixture.sessions.renameSession(fixture.session.id, 'My own title'),
+      fixture.store.rename(fixture.session.id, 'My own title'),
       fixture.store.update(fixture.session.id, { pinned: true }),
       fixture.sender.setModel(modelId, fixture.session.id),
       fixture.sender.setPermissionMode('plan', fixture.session.id),

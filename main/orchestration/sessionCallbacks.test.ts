@@ -20,10 +20,10 @@ let events: MainEvent[];
 let callbacks: SessionCallbacks;
 const status = { promptArrived: vi.fn(), compactionStarted: vi.fn(), compactionEnded: vi.fn() };
 const runBoundary = { onRunStart: vi.fn(), onRunEnd: vi.fn() };
-const sessionManager = {
-  findSessionMeta: vi.fn(),
-  renameSession: vi.fn(async () => null),
-  persistUsage: vi.fn(async () => {}),
+const sessionStore = {
+  findMetaSync: vi.fn(),
+  rename: vi.fn(async () => null),
+  updateUsage: vi.fn(async () => null),
 };
 
 const state = (id: string | null, acpSessionId: string) => ({ id, acpSessionId }) as SessionState;
@@ -38,7 +38,7 @@ beforeEach(() => {
   const dispatcher = new SessionCallbackDispatcher({
     registry,
     webviewMessenger,
-    sessionManager,
+    sessionStore,
     sessionStatusPolicy: status,
   });
   dispatcher.setRunBoundary(runBoundary);
@@ -105,9 +105,9 @@ it('updates the state of a remote session when its agent changes an option', () 
 it('lets the agent rename a conversation, but not a run of a scheduled task', () => {
   registry.setTracked('acp', state('s', 'acp'));
   registry.setTracked('acp-run', state('run', 'acp-run'));
-  sessionManager.findSessionMeta.mockImplementation((id) => (id === 'run' ? { scheduledRun: {} } : undefined));
+  sessionStore.findMetaSync.mockImplementation((id) => (id === 'run' ? { scheduledRun: {} } : undefined));
   for (const id of ['acp', 'acp-run', 'unknown']) callbacks.onSessionTitle(id, 'A title');
-  expect(sessionManager.renameSession.mock.calls).toEqual([['s', 'A title']]);
+  expect(sessionStore.rename.mock.calls).toEqual([['s', 'A title']]);
 });
 
 it('handles notifications that contain their session id, and refuses unknown requests', () => {

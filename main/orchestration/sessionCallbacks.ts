@@ -17,8 +17,8 @@ import {
   EXT_QUEUE_DROPPED_NOTIFICATION,
   EXT_ROUTED_MODEL_NOTIFICATION,
 } from '@/shared/acp/vendor';
+import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { AvailableCommand } from '@/shared/types/capabilities';
-import type { Session, SessionMeta, SessionUsage } from '@/shared/types/session';
 import { CommandAdvertisementBuffer } from './commandAdvertisementBuffer';
 import { describeElicitation } from './elicitationForm';
 import type { SessionStatusPolicy } from './sessionStatusPolicy';
@@ -35,11 +35,7 @@ export interface RunBoundary {
 export interface SessionCallbackDeps {
   registry: SessionRegistry;
   webviewMessenger: WebviewMessenger;
-  sessionManager: {
-    findSessionMeta(id: string): SessionMeta | undefined;
-    renameSession(id: string, title: string): Promise<Session | null>;
-    persistUsage(id: string, usage: SessionUsage): Promise<unknown>;
-  };
+  sessionStore: Pick<SessionStore, 'findMetaSync' | 'rename' | 'updateUsage'>;
   sessionStatusPolicy: Pick<SessionStatusPolicy, 'promptArrived' | 'compactionStarted' | 'compactionEnded'>;
 }
 
@@ -84,14 +80,14 @@ export class SessionCallbackDispatcher {
 
   /** Creates the callbacks that all agent connections share. */
   createSessionCallbacks(): SessionCallbacks {
-    const { registry, webviewMessenger, sessionManager } = this.deps;
+    const { registry, webviewMessenger, sessionStore } = this.deps;
     return {
       onSessionTitle: (id, title) =>
         this.forSession(id, 'session title', (sessionId) => {
           // A run of a scheduled task keeps its task's name.
-          if (sessionManager.findSessionMeta(sessionId)?.scheduledRun) return;
-          sessionManager
-            .renameSession(sessionId, title)
+          if (sessionStore.findMetaSync(sessionId)?.scheduledRun) return;
+          sessionStore
+            .rename(sessionId, title)
             .catch((error: unknown) => log.error({ sessionId }, 'could not store the new title', error));
         }),
       onAvailableCommands: (id, commands) => this.routeCommands(id, commands),
@@ -103,8 +99,8 @@ export class SessionCallbackDispatcher {
       },
       onUsageUpdate: (id, usage) =>
         this.forSession(id, 'usage_update', (sessionId) => {
-          sessionManager
-            .persistUsage(sessionId, usage)
+          sessionStore
+            .updateUsage(sessionId, usage)
             .catch((error: unknown) => log.error(`usage_update persistence failed (session ${sessionId})`, error));
           webviewMessenger.post({ type: 'usageUpdate', sessionId, ...usage });
         }),

@@ -7,18 +7,20 @@ import type { SessionManager } from './sessionManager';
 export interface TabServices {
   emit: Emit;
   sessionManager: SessionManager;
+  sessionStore: Pick<SessionStore, 'findMetaSync'>;
   messageSender: { readonly streamingSessionIds: string[] };
 }
 
 export interface SessionListServices extends TabServices {
-  sessionStore: Pick<SessionStore, 'listMeta' | 'on'>;
+  sessionStore: Pick<SessionStore, 'findMetaSync' | 'listMeta' | 'on'>;
 }
 
 /** The list contains a few hundred bytes for each session, so a long list is sent less often. */
 const PAUSE_PER_SESSION_MS = 0.05;
 
-export function emitTabState({ emit, sessionManager, messageSender }: TabServices, scope: SessionScope): void {
-  const tabs = sessionManager.tabsForScope(scope).flatMap((id) => sessionManager.findSessionMeta(id) ?? []);
+export function emitTabState(services: TabServices, scope: SessionScope): void {
+  const { emit, sessionManager, sessionStore, messageSender } = services;
+  const tabs = sessionManager.tabsForScope(scope).flatMap((id) => sessionStore.findMetaSync(id) ?? []);
   emit({
     type: 'tabState',
     scope,

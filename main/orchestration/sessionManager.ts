@@ -11,11 +11,8 @@ import {
   isAppMode,
   isSessionId,
   LEGACY_CODE_MODE,
-  type QueuedMessage,
   type Session,
-  type SessionMeta,
   type SessionScope,
-  type SessionUsage,
 } from '@/shared/types/session';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { isRecord } from '@/shared/utils/unknownValues';
@@ -92,21 +89,9 @@ export class SessionManager {
 
   // ---- Finding records
 
-  getSession(id: string): Promise<Session | null> {
-    return this.store.get(id);
-  }
-
   async getActiveSession(): Promise<Session | null> {
     const id = this.activeSessionId;
     return id === undefined ? null : this.store.get(id);
-  }
-
-  listSessionsMeta(): SessionMeta[] {
-    return this.store.listMeta();
-  }
-
-  findSessionMeta(id: string): SessionMeta | undefined {
-    return this.store.findMetaSync(id);
   }
 
   /**
@@ -179,7 +164,7 @@ export class SessionManager {
 
   async openSession(id: string, { recreateIfMissing = true } = {}): Promise<Session | null> {
     const activeId = this.activeSessionId;
-    if (activeId !== undefined && (activeId === id || this.findSessionMeta(activeId)?.acpSessionId === id)) {
+    if (activeId !== undefined && (activeId === id || this.store.findMetaSync(activeId)?.acpSessionId === id)) {
       const active = await this.store.get(activeId);
       if (active && activeId === this.activeSessionId) return active;
     }
@@ -199,7 +184,7 @@ export class SessionManager {
       throw new Error('This conversation is on the disk but cannot be read. Restart the application to try again.');
     }
     const scope = this.findScopeForSessionId(id) ?? 'chat';
-    const record = newSessionRecord({ scope, codeMode: LEGACY_CODE_MODE, ...this.findSessionMeta(id), id });
+    const record = newSessionRecord({ scope, codeMode: LEGACY_CODE_MODE, ...this.store.findMetaSync(id), id });
     return (await this.store.save(record)) ?? record;
   }
 
@@ -289,22 +274,5 @@ export class SessionManager {
     const active = tabs.find((id) => id === storedActive) ?? tabs[0];
     if (active !== undefined) this.activePerScope[scope] = active;
     return tabs.length > 0;
-  }
-
-  // ---- Writing records. Each write joins its record's queue immediately, so writes happen in the order of the calls.
-
-  /** Returns null and changes nothing if the title is blank. */
-  async renameSession(id: string, title: string): Promise<Session | null> {
-    const trimmed = title.trim();
-    return trimmed ? this.store.rename(id, trimmed) : null;
-  }
-
-  /** Returns false if the queue could only be kept in memory, or if the session is gone. */
-  async persistQueuedMessages(id: string, queuedMessages: QueuedMessage[]): Promise<boolean> {
-    return (await this.store.updateQueuedMessages(id, queuedMessages)) !== null;
-  }
-
-  async persistUsage(id: string, usage: SessionUsage): Promise<void> {
-    await this.store.updateUsage(id, usage);
   }
 }

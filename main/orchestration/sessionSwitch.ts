@@ -151,8 +151,8 @@ export class SessionSwitchService {
   leave(removeTab: () => Promise<ClosedTab>): Promise<void> {
     return this.enqueue(async () => {
       const { switchToId } = await removeTab();
-      const { sessionManager } = this.deps;
-      const next = switchToId === undefined ? undefined : sessionManager.findSessionMeta(switchToId);
+      const { sessionManager, sessionStore } = this.deps;
+      const next = switchToId === undefined ? undefined : sessionStore.findMetaSync(switchToId);
       // Announce the next session before sending the lists without the removed one. If its chat disappeared from the
       // lists first, the page would show the composer.
       if (next) sessionManager.activate(next);

@@ -242,8 +242,11 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     });
   }
 
-  rename(id: string, title: string): Promise<Session | null> {
-    return this.mutateInQueue(id, { touch: true, whenUnwritten: 'drop' }, () => ({ title }));
+  /** Returns null and changes nothing if the title is blank. */
+  async rename(id: string, title: string): Promise<Session | null> {
+    const trimmed = title.trim();
+    if (!trimmed) return null;
+    return this.mutateInQueue(id, { touch: true, whenUnwritten: 'drop' }, () => ({ title: trimmed }));
   }
 
   updateSessionId(id: string, acpSessionId: string): Promise<Session | null> {

@@ -99,7 +99,7 @@ class MessagingFixture {
     const sessionCallbackDispatcher = new SessionCallbackDispatcher({
       registry,
       webviewMessenger,
-      sessionManager: sessions,
+      sessionStore: store,
       sessionStatusPolicy,
     });
     const host = {

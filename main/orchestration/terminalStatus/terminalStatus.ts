@@ -11,7 +11,6 @@ import type { TerminalOutput } from '@/main/workspace/terminals/terminalOutput';
 import type { TerminalSessionManager } from '@/main/workspace/terminals/terminalSessionManager';
 import type { AgentStatus } from '@/shared/types/agentStatus';
 import { cliPtyKey, cliPtyKeySession, isCliPtyKey } from '@/shared/utils/ptyKeys';
-import type { SessionManager } from '../sessionManager';
 import type { SessionStatusPolicy } from '../sessionStatusPolicy';
 import { extractOsc777Statuses } from './extractStatuses';
 
@@ -32,8 +31,7 @@ type Activity = Exclude<AgentStatus, { type: 'session_start' | 'session_title' }
 export type TerminalAttention = Map<string, Activity>;
 
 interface RecordDeps {
-  sessionManager: Pick<SessionManager, 'getSession' | 'renameSession'>;
-  sessionStore: Pick<SessionStore, 'findMetaSync' | 'update'>;
+  sessionStore: Pick<SessionStore, 'findMetaSync' | 'get' | 'rename' | 'update'>;
 }
 
 interface ActivityDeps {
@@ -98,11 +96,11 @@ function routePtyAgentStatus(status: AgentStatus, deps: PtyStatusTrackingDeps, u
  * page.
  */
 async function persistCliSessionStart(
-  { sessionManager, sessionStore }: RecordDeps,
+  { sessionStore }: RecordDeps,
   { sessionId, piSessionId, cwd }: SessionStart,
 ): Promise<void> {
   try {
-    const session = await sessionManager.getSession(sessionId);
+    const session = await sessionStore.get(sessionId);
     if (session?.acpSessionId === piSessionId && session.cwd === cwd) return;
     // A remote session keeps its folder and conversation in the workspace.
     if (session?.environment.kind === 'remote') return;
@@ -114,14 +112,14 @@ async function persistCliSessionStart(
 
 /** The agent names a new conversation after its first prompt. If the session already had a chosen title, keeps that. */
 async function takeTitle(
-  { sessionManager }: RecordDeps,
+  { sessionStore }: RecordDeps,
   { sessionId, title }: SessionTitle,
   begun: SessionStart | undefined,
 ): Promise<void> {
   try {
-    const session = begun && (await sessionManager.getSession(sessionId));
+    const session = begun && (await sessionStore.get(sessionId));
     if (session && hasChosenTitle(session)) await appendCliSessionInfo(begun.cwd, begun.piSessionId, session.title);
-    else await sessionManager.renameSession(sessionId, title);
+    else await sessionStore.rename(sessionId, title);
   } catch (error) {
     log.warn({ sessionId }, 'session_title update failed', error);
   }
