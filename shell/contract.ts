@@ -208,7 +208,6 @@ export interface AppWindow extends Emits<WindowEvents> {
   hasScreenReader(): Promise<boolean>;
   show(): void;
   focus(): void;
-  minimize(): void;
   /** Restores the window if it is minimised. */
   restore(): void;
   maximize(): void;

@@ -110,7 +110,7 @@ it('lets the agent rename a conversation, but not a run of a scheduled task', ()
   expect(sessionStore.rename.mock.calls).toEqual([['s', 'A title']]);
 });
 
-it('handles notifications that contain their session id, and refuses unknown requests', () => {
+it('handles notifications that contain their session id', () => {
   registry.setTracked('acp', state('s', 'acp'));
   const notify = (method: string, params: object) =>
     callbacks.onExtNotification('other', method, { sessionId: 'acp', ...params });
@@ -122,7 +122,6 @@ it('handles notifications that contain their session id, and refuses unknown req
   expect(events.map(({ type }) => type)).toEqual(['steerQueueDropped', 'agentActivity']);
   expect(status.compactionStarted).toHaveBeenCalledWith('s', 'manual');
   expect(runBoundary.onRunStart).toHaveBeenCalledWith('s', 'acp', 'background-task-complete');
-  expect(() => callbacks.onExtMethod('acp', 'vexel/unknown', {})).toThrow();
 });
 
 it.each([

@@ -2,7 +2,7 @@
 // and questions. The agent uses its own session ids. This file finds the application's session for each report and
 // turns the report into an event for the page, a write, or a change of status. If the session isn't bound yet, commands
 // and replayed subagents wait until it is; most other reports are dropped.
-import { RequestError, type SessionConfigOption } from '@agentclientprotocol/sdk';
+import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import type { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
 import { applyConfigOptionUpdate } from '@/main/sessionProvider/handler/sessionState';
@@ -161,12 +161,6 @@ export class SessionCallbackDispatcher {
           webviewMessenger.post({ type: 'approvalCancelled', sessionId, toolCallIds, subagentSessionId }),
         ),
 
-      // The application serves no extension methods. Without this error, a request would count as running work forever
-      // and block every restart.
-      onExtMethod: (_id, method) => {
-        log.debug(`vexel tried to call ${method}, refused`);
-        throw RequestError.methodNotFound(method);
-      },
       onExtNotification: (_id, method, params) => this.takeNotification(method, params),
       onCliStatus: (status) => webviewMessenger.post(status),
     };

@@ -108,6 +108,7 @@ export interface StreamCallbacks {
   onArtifact?(artifact: GeneratedArtifact, messageId?: string): void;
   onToolCall?(toolCallId: string, params: ToolCallParams): void;
   onToolCallUpdate?(toolCallId: string, params: ToolCallParams): void;
+  /** Nothing shows plans, but like all other work of the agent, they keep a turn from ending. */
   onPlan?(entries: PlanEntry[]): void;
   onDone?(stopReason: StopReason): void;
   onError?(text: string, detail?: string, turnError?: TurnError): void;
@@ -173,8 +174,6 @@ export interface SessionCallbacks {
   onElicitation(requestId: string, parent: string, params: ElicitationParams): void;
   onElicitationCancelled(parent: string, requestId: string, subagentSessionId?: string): void;
   onPermissionRequestsCancelled?(parent: string, toolCallIds: string[], subagentSessionId?: string): void;
-  /** If the callback throws, the agent's request is answered with that error; otherwise the request stays open. */
-  onExtMethod(parent: string, method: string, params: JsonRecord): void;
   onExtNotification(parent: string, method: string, params: JsonRecord): void;
   onCliStatus?(status: CliStatus): void;
   /** `AcpHandler` adds this callback for the local agent. */
@@ -297,11 +296,7 @@ export interface SessionProvider {
   getPendingElicitations(sessionId?: string): PendingElicitation[];
   /** Returns the session that asked the question, or null if no question with this id is open. */
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null;
-  rejectElicitation(requestId: string, error: Error): boolean;
-  resolveExtMethod(requestId: string, payload: unknown): boolean;
-  rejectExtMethod(requestId: string, error: Error): boolean;
   releaseSessionRequests(sessionId: string): void;
-  markSessionRequestsStale(sessionId: string): void;
   ingestTodoToolCall(sessionId: string, toolName: string, rawOutput: unknown): void;
   steer(sessionId: string, prompt: string, attachments?: unknown[]): Promise<SteerResult>;
   compact(sessionId: string, instructions?: string): Promise<CompactResult>;

@@ -227,10 +227,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements AppWindow {
     this.page.bringToFront();
   }
 
-  minimize(): void {
-    this.setState('minimized');
-  }
-
   restore(): void {
     if (this.state === 'minimized') this.setState(this.stateBefore);
   }

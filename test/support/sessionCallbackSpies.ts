@@ -15,7 +15,6 @@ export function sessionCallbackSpies() {
     onElicitation: vi.fn(),
     onElicitationCancelled: vi.fn(),
     onPermissionRequestsCancelled: vi.fn(),
-    onExtMethod: vi.fn<SessionCallbacks['onExtMethod']>(),
     onExtNotification: vi.fn(),
     onCliStatus: vi.fn(),
     onReadiness: vi.fn(),

@@ -116,14 +116,11 @@ describe('a running agent', () => {
     });
   });
 
-  it('ignores unknown updates and answers unknown requests with the error that the consumer throws', async () => {
+  it('ignores unknown updates and refuses unknown requests', async () => {
     const { provider, callbacks } = start();
-    callbacks.onExtMethod.mockImplementation((_, method) => {
-      throw new Error(`not served: ${method}`);
-    });
     const { sessionId } = await provider.newSession(tempDir());
     const seen = await send(provider, sessionId, '/script strange');
-    expect(seen.text).toContain('not served: _vexel/unheard_of_request');
+    expect(seen.text).toContain('Method not found');
     expect(callbacks.onExtNotification).toHaveBeenCalledWith(sessionId, '_vexel/never_heard_of', {
       sessionId,
       answer: 42,

@@ -22,7 +22,7 @@ import type {
 import { HARNESS_STOPPED } from './acpStreams';
 import { buildLocalClient } from './machineRequests';
 import { HarnessConnection, SHUT_DOWN } from './harnessConnection';
-import { cancelAllSessionTreeRequests, cancelSessionTreeRequests, rejectWaiting } from './pendingRequests';
+import { cancelAllSessionTreeRequests, cancelSessionTreeRequests, rejectElicitations } from './pendingRequests';
 import { SessionLifecycle } from './sessionLifecycle';
 import { HarnessVendorMethods } from './vendorMethods';
 
@@ -76,7 +76,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
 
   /** While this is true, the agent must not be restarted. */
   hasActiveWork(): boolean {
-    return this.activeTurnCount > 0 || this.freshRequests.length > 0 || this.authAbortController !== null;
+    return this.activeTurnCount > 0 || this.freshElicitations.length > 0 || this.authAbortController !== null;
   }
 
   ensureInitialized(): Promise<void> {
@@ -100,7 +100,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
   /** Doesn't dispose the trackers of running turns: with a disposed tracker, a turn counts as cancelled, not failed. */
   private releaseAll(): void {
     cancelAllSessionTreeRequests(this.deps);
-    rejectWaiting(this.deps, new Error(SHUT_DOWN));
+    rejectElicitations(this.deps, new Error(SHUT_DOWN));
     this.deps.streamRouter.clearAll();
     this.deps.requestHandlersBySession.clear();
     for (const id of this.compactions.sessionIds) this.compactions.forget(id, { errorMessage: HARNESS_STOPPED });
@@ -137,17 +137,15 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     try {
       await this.runPrompt(connection, { sessionId, contentBlocks, callbacks });
     } finally {
-      this.markSessionRequestsStale(sessionId);
+      this.markElicitationsStale(sessionId);
       this.activeTurnCount -= 1;
     }
   }
 
-  markSessionRequestsStale(sessionId: string): void {
-    const fresh = this.freshRequests.filter(({ acpSessionId }) => acpSessionId === sessionId);
+  private markElicitationsStale(sessionId: string): void {
+    const fresh = this.freshElicitations.filter(({ acpSessionId }) => acpSessionId === sessionId);
     for (const waiting of fresh) waiting.stale = true;
-    if (fresh.length > 0) {
-      log.warn(`marked ${fresh.length} elicitation/extMethod resolver(s) stale for session ${sessionId}`);
-    }
+    if (fresh.length > 0) log.warn(`marked ${fresh.length} elicitation resolver(s) stale for session ${sessionId}`);
   }
 
   // ---- Signing in

@@ -27,7 +27,7 @@ import type {
   PermissionToolCall,
   SessionNotification,
 } from '../types';
-import { parentOf, takeWaiting, type AcpClientDeps, type WaitingRequest } from './pendingRequests';
+import { parentOf, takeElicitation, type AcpClientDeps } from './pendingRequests';
 import { handleExtNotification, handleSessionUpdate } from './sessionUpdates';
 
 const log = createLogger('acp');
@@ -72,7 +72,7 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
       '*',
       answering(({ method, params }) => {
         if (/^(fs|terminal)\//.test(method)) throw RequestError.methodNotFound(method);
-        return handleExtMethod(method, params, deps);
+        return handleExtMethod(method, params);
       }),
     )
     .onNotification('*', ({ method, params }) => handleExtNotification(method, params, deps));
@@ -180,7 +180,14 @@ export async function handleElicitation(
       acpSessionId: sessionId,
       params: question,
     });
-    notifyLater(deps.elicitationResolvers, requestId, () => deps.callbacks.onElicitation(requestId, parent, question));
+    // Don't ask before this handler has returned, so that an immediate answer finds the question.
+    queueMicrotask(() => {
+      try {
+        deps.callbacks.onElicitation(requestId, parent, question);
+      } catch (error) {
+        takeElicitation(deps, requestId)?.reject(error instanceof Error ? error : new Error(errorMessage(error)));
+      }
+    });
   });
   return elicitationResultFromValue(question.schema, reply);
 }
@@ -206,32 +213,12 @@ function valueOfChoice(field: unknown, shown: ElicitationReply['value']): string
 
 // ---- Vendor requests
 
-export async function handleExtMethod(method: string, rawParams: unknown, deps: AcpClientDeps): Promise<unknown> {
-  const params = isRecord(rawParams) ? rawParams : {};
-  const { id, sessionId } = params;
-  if (typeof id !== 'string' || typeof sessionId !== 'string') {
+/** The application serves no vendor requests. */
+function handleExtMethod(method: string, params: unknown): object {
+  if (!isRecord(params) || typeof params.id !== 'string' || typeof params.sessionId !== 'string') {
     log.error(`missing params for extMethod ${method}, call was dropped`);
     return {};
   }
-  if (deps.extMethodResolvers.has(id)) throw new Error(`Request ${id} is already waiting for its answer`);
-  return new Promise((resolve, reject) => {
-    deps.extMethodResolvers.set(id, { resolve, reject, acpSessionId: sessionId });
-    notifyLater(deps.extMethodResolvers, id, () =>
-      deps.callbacks.onExtMethod(parentOf(deps, sessionId), method, params),
-    );
-  });
-}
-
-/**
- * Calls `notify` after the caller has added the entry, so that the request can be answered immediately. If `notify`
- * throws, the request fails.
- */
-function notifyLater<T>(waiting: Map<string, WaitingRequest<T>>, id: string, notify: () => void): void {
-  queueMicrotask(() => {
-    try {
-      notify();
-    } catch (error) {
-      takeWaiting(waiting, id)?.reject(error instanceof Error ? error : new Error(errorMessage(error)));
-    }
-  });
+  log.debug(`vexel tried to call ${method}, refused`);
+  throw RequestError.methodNotFound(method);
 }

@@ -1,5 +1,5 @@
-// The agent's open requests, which wait for the user or for a vendor feature. They can also end without an answer: when
-// a subagent stops, a session is closed or the connection is lost.
+// The agent's open requests, which wait for the user. They can also end without an answer: when a subagent stops, a
+// session is closed or the connection is lost.
 import type {
   AcpRequestHandler,
   CancelledPermissions,
@@ -11,17 +11,14 @@ import type { StreamCallbackRouter } from './streamRouter';
 import type { SubagentRegistry } from './subagentRegistry';
 import type { SubagentRequestLifecycle } from './subagentReplay';
 
-/** A request of the agent that stays open until it is answered. */
-export interface WaitingRequest<T> {
-  resolve(value: T): void;
+/** A question of the agent that stays open until it is answered. */
+export interface WaitingElicitation {
+  resolve(reply: ElicitationReply): void;
   reject(error: Error): void;
   /** The session that asked; for a subagent, its own id. */
   acpSessionId: string;
-  /** Its turn has ended. The request can still be answered, but no longer counts as work. */
+  /** Its turn has ended. The question can still be answered, but no longer counts as work. */
   stale?: boolean;
-}
-
-export interface WaitingElicitation extends WaitingRequest<ElicitationReply> {
   /** The original question, so that it can be shown again. */
   params: ElicitationParams;
 }
@@ -34,13 +31,12 @@ export interface AcpClientDeps {
   subagents: SubagentRegistry;
   subagentReplay: SubagentRequestLifecycle;
   elicitationResolvers: Map<string, WaitingElicitation>;
-  extMethodResolvers: Map<string, WaitingRequest<unknown>>;
 }
 
 /** Removes an entry before it is settled, so that it can't be settled twice. */
-export function takeWaiting<T>(waiting: Map<string, WaitingRequest<T>>, id: string): WaitingRequest<T> | undefined {
-  const entry = waiting.get(id);
-  waiting.delete(id);
+export function takeElicitation({ elicitationResolvers }: AcpClientDeps, id: string): WaitingElicitation | undefined {
+  const entry = elicitationResolvers.get(id);
+  elicitationResolvers.delete(id);
   return entry;
 }
 
@@ -48,19 +44,16 @@ export function takeWaiting<T>(waiting: Map<string, WaitingRequest<T>>, id: stri
 export const parentOf = ({ subagents }: AcpClientDeps, sessionId: string): string =>
   subagents.getParentSessionId(sessionId) ?? sessionId;
 
-/** Rejects all open requests, or those of one session, and returns their number. Removes questions from the screen. */
-export function rejectWaiting(deps: AcpClientDeps, error: Error, acpSessionId?: string): number {
-  const { elicitationResolvers, extMethodResolvers, callbacks } = deps;
-  const isMeant = ([, entry]: [string, { acpSessionId: string }]) =>
-    acpSessionId === undefined || entry.acpSessionId === acpSessionId;
-  const questions = [...elicitationResolvers].filter(isMeant);
+/** Rejects all open questions, or those of one session, removes them from the screen and returns their number. */
+export function rejectElicitations(deps: AcpClientDeps, error: Error, acpSessionId?: string): number {
+  const questions = [...deps.elicitationResolvers].filter(
+    ([, entry]) => acpSessionId === undefined || entry.acpSessionId === acpSessionId,
+  );
   for (const [id, entry] of questions) {
-    takeWaiting(elicitationResolvers, id)?.reject(error);
-    callbacks.onElicitationCancelled(parentOf(deps, entry.acpSessionId), id, entry.params.subagentSessionId);
+    takeElicitation(deps, id)?.reject(error);
+    deps.callbacks.onElicitationCancelled(parentOf(deps, entry.acpSessionId), id, entry.params.subagentSessionId);
   }
-  const calls = [...extMethodResolvers].filter(isMeant);
-  for (const [id] of calls) takeWaiting(extMethodResolvers, id)?.reject(error);
-  return questions.length + calls.length;
+  return questions.length;
 }
 
 // ---- Cancelling what waits for the user
@@ -81,15 +74,11 @@ export function reportCancelledPermissions(
 }
 
 /** `session` is the parent itself or one of its subagents. */
-export function cancelElicitations(
-  { elicitationResolvers, callbacks }: AcpClientDeps,
-  parent: string,
-  session = parent,
-): void {
-  for (const [requestId, entry] of [...elicitationResolvers]) {
+export function cancelElicitations(deps: AcpClientDeps, parent: string, session = parent): void {
+  for (const [requestId, entry] of [...deps.elicitationResolvers]) {
     if (entry.acpSessionId !== session) continue;
-    takeWaiting(elicitationResolvers, requestId)?.resolve({ cancelled: true });
-    callbacks.onElicitationCancelled(parent, requestId, session === parent ? undefined : session);
+    takeElicitation(deps, requestId)?.resolve({ cancelled: true });
+    deps.callbacks.onElicitationCancelled(parent, requestId, session === parent ? undefined : session);
   }
 }
 

@@ -37,8 +37,8 @@ import {
   cancelAllSessionTreeRequests,
   cancelElicitations,
   parentOf,
-  rejectWaiting,
-  takeWaiting,
+  rejectElicitations,
+  takeElicitation,
   type AcpClientDeps,
 } from './pendingRequests';
 import { runSendMessageFlow, type SendFlowParams } from './promptExchange';
@@ -102,7 +102,6 @@ export abstract class ProviderBase {
       subagents,
       subagentReplay: new SubagentRequestLifecycle(subagents, callbacks),
       elicitationResolvers: new Map(),
-      extMethodResolvers: new Map(),
     };
   }
 
@@ -208,10 +207,9 @@ export abstract class ProviderBase {
 
   // ---- Requests from the agent
 
-  /** The open requests whose turn hasn't ended. */
-  protected get freshRequests() {
-    const { elicitationResolvers, extMethodResolvers } = this.deps;
-    return [...elicitationResolvers.values(), ...extMethodResolvers.values()].filter(({ stale }) => !stale);
+  /** The open questions whose turn hasn't ended. */
+  protected get freshElicitations() {
+    return [...this.deps.elicitationResolvers.values()].filter(({ stale }) => !stale);
   }
 
   getPendingElicitations(sessionId?: string): PendingElicitation[] {
@@ -221,32 +219,14 @@ export abstract class ProviderBase {
   }
 
   resolveElicitation(requestId: string, reply: ElicitationReply): string | null {
-    const waiting = takeWaiting(this.deps.elicitationResolvers, requestId);
+    const waiting = takeElicitation(this.deps, requestId);
     waiting?.resolve(reply);
     return waiting?.acpSessionId ?? null;
   }
 
-  rejectElicitation(requestId: string, error: Error): boolean {
-    const waiting = takeWaiting(this.deps.elicitationResolvers, requestId);
-    waiting?.reject(error);
-    return waiting !== undefined;
-  }
-
-  resolveExtMethod(requestId: string, payload: unknown): boolean {
-    const waiting = takeWaiting(this.deps.extMethodResolvers, requestId);
-    waiting?.resolve(payload);
-    return waiting !== undefined;
-  }
-
-  rejectExtMethod(requestId: string, error: Error): boolean {
-    const waiting = takeWaiting(this.deps.extMethodResolvers, requestId);
-    waiting?.reject(error);
-    return waiting !== undefined;
-  }
-
   releaseSessionRequests(sessionId: string): void {
-    const count = rejectWaiting(this.deps, new Error(`session closed (${sessionId})`), sessionId);
-    if (count > 0) log.warn(`released ${count} elicitation/extMethod resolver(s) for session ${sessionId}`);
+    const count = rejectElicitations(this.deps, new Error(`session closed (${sessionId})`), sessionId);
+    if (count > 0) log.warn(`released ${count} elicitation resolver(s) for session ${sessionId}`);
   }
 
   disconnectSubagents(): void {

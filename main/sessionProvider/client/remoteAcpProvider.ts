@@ -14,7 +14,7 @@ import type {
   StreamCallbacks,
 } from '../types';
 import { buildClient } from './clientRequests';
-import { cancelSessionTreeRequests, rejectWaiting } from './pendingRequests';
+import { cancelSessionTreeRequests, rejectElicitations } from './pendingRequests';
 import { MEMORY_UNSUPPORTED_STATUS, ProviderBase } from './providerBase';
 import { RemoteTurn } from './remoteTurn';
 
@@ -73,7 +73,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.disconnectSubagents();
     this.deps.subagents.clear();
     this.remoteTurn.forget();
-    rejectWaiting(this.deps, new Error(RUN_ENDED));
+    rejectElicitations(this.deps, new Error(RUN_ENDED));
   }
 
   /** Called when no further connection to the running agent will follow. */
@@ -158,9 +158,6 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     super.detachSession(sessionId);
   }
 
-  /** Only restarts of the local agent depend on whether a request is stale. */
-  markSessionRequestsStale(): void {}
-
   async getMemoryStatus(): Promise<MemoryStatus> {
     return MEMORY_UNSUPPORTED_STATUS;
   }
@@ -187,6 +184,5 @@ const liveCallbacks = (current: () => SessionCallbacks): SessionCallbacks => ({
   onElicitation: (...args) => current().onElicitation(...args),
   onElicitationCancelled: (...args) => current().onElicitationCancelled(...args),
   onPermissionRequestsCancelled: (...args) => current().onPermissionRequestsCancelled?.(...args),
-  onExtMethod: (...args) => current().onExtMethod(...args),
   onExtNotification: (...args) => current().onExtNotification(...args),
 });

@@ -38,7 +38,6 @@ function connection() {
     streamRouter: new StreamCallbackRouter(),
     requestHandlersBySession: new Map(),
     elicitationResolvers: new Map(),
-    extMethodResolvers: new Map(),
   };
   deps.streamRouter.promotePromptBag('parent', recorder);
   const source = new AbortController().signal;

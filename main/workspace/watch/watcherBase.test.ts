@@ -66,7 +66,7 @@ describe('a watched folder', () => {
     watcher.stop(CWD);
     watcher.stop(CWD);
     await vi.advanceTimersByTimeAsync(1000);
-    expect([watcher.isWatched(CWD), native.size]).toEqual([false, 0]);
+    expect(native.size).toBe(0);
   });
 
   it('stays watched after a reload only if the page requests it again', async () => {
@@ -108,7 +108,7 @@ describe('a watched folder', () => {
     isBroken = true;
     native.get(CWD)!(null, [{ type: 'delete', path: CWD }]);
     await vi.advanceTimersByTimeAsync(500);
-    expect([watcher.isWatched(CWD), warn.mock.calls, vi.getTimerCount()]).toEqual([false, [], 0]);
+    expect([native.size, warn.mock.calls, vi.getTimerCount()]).toEqual([0, [], 0]);
   });
 
   it('is retried with growing delays if it cannot be watched, until it can be or nobody needs it', async () => {
@@ -126,7 +126,9 @@ describe('a watched folder', () => {
     watcher.watch('/fuller');
     await vi.advanceTimersByTimeAsync(0);
     watcher.stop('/fuller');
-    expect(watcher.isWatched('/fuller')).toBe(false);
+    subscribed = 0;
+    await vi.advanceTimersByTimeAsync(600_000);
+    expect(subscribed).toBe(0);
   });
 });
 

@@ -96,10 +96,6 @@ export abstract class WatcherBase {
     entry.graceTimer = setTimeout(() => this.teardown(entry), WATCH_GRACE_MS);
   }
 
-  isWatched(cwd: string): boolean {
-    return this.entries.has(cwd);
-  }
-
   /**
    * Call this when the page was closed or reloaded without calling `stop`. A reloaded page can take over the watches.
    */

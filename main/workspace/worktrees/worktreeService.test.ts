@@ -175,8 +175,6 @@ it("starts at the remote's current commit, and names a branch that it cannot fet
   await git('checkout', '--quiet', '--orphan', 'empty');
   await expect(start('s4', 'empty')).rejects.toThrow('repository has no commits yet');
   expect(fs.readdirSync(anchor()).sort()).toEqual(['s1', 's2', 's3']);
-  const first = await serviceIn(worktreesRoot()).ensureInitialCommit(root());
-  expect(await at(await start('s4', 'empty'), 'rev-parse', 'HEAD')).toBe(`${first}\n`);
   expect(fs.readdirSync(path.join(root(), '.git')).filter((name) => name.endsWith('.lock'))).toEqual([]);
 });
 

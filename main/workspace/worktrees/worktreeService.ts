@@ -106,13 +106,6 @@ export class WorktreeService {
     });
   }
 
-  /** Creates the first commit of a repository that has none, and returns its id. The user must have agreed to this. */
-  async ensureInitialCommit(repoPath: string): Promise<string> {
-    const message = 'Initial commit (created by vexel-tavrin for worktree support)';
-    await runGitStrict(repoPath, ['commit', '--allow-empty', '-m', message]);
-    return (await runGitStrict(repoPath, ['rev-parse', '--verify', 'HEAD^{commit}'])).trim();
-  }
-
   private syncLinks(repoPath: string, worktreePath: string, ignored: IgnoredPaths): Promise<void> {
     return syncIgnoredPaths({ repoPath, worktreePath, worktreesRoot: this.options.worktreesRoot }, ignored);
   }
