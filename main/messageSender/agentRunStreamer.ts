@@ -54,7 +54,7 @@ export class AgentRunStreamer implements RunBoundary {
     return this.runs.get(sessionId)?.pendingSteers ?? [];
   }
 
-  /** Called when a later turn has ended: by then, nothing more can arrive from the stopped run. */
+  /** Call this when nothing more can arrive from the session's stopped run. */
   forgetStopped(sessionId: string): void {
     this.stoppedAt.delete(sessionId);
   }

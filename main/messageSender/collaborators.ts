@@ -8,8 +8,8 @@ import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { Session, SettledRunOutcome } from '@/shared/types/session';
+import type { PendingSends } from './pendingSends';
 import type { SteerEchoes } from './steerEchoes';
-import type { PendingSend, StreamContext } from './streamContext';
 
 /** Reads a stored attachment; returns `undefined` for an unknown id. */
 export type BlobReader = (blobId: string) => Promise<{ base64: string; mimeType: string } | undefined>;
@@ -71,14 +71,10 @@ export interface MessageSenderDeps {
 /** The state that a send shares with the other operations of `MessageSender`. */
 export interface SendFlowHost {
   deps: MessageSenderDeps;
-  /** The running turns, by session id. */
-  streamContexts: Map<string, StreamContext>;
-  /** The sends that have not returned yet, by session id. */
-  pendingSends: Map<string, PendingSend>;
-  /** The ids of those sends that have been announced to the page. */
-  acceptedSendIds: Set<string>;
+  pendingSends: PendingSends;
   steerEchoes: SteerEchoes;
-  isAgentRunActive(sessionId: string): boolean;
-  /** Call this when a turn has ended: nothing more can arrive from a run that was stopped before it. */
-  forgetStoppedRun(sessionId: string): void;
+  agentRuns: {
+    isStreaming(sessionId: string): boolean;
+    forgetStopped(sessionId: string): void;
+  };
 }

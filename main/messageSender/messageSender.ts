@@ -16,10 +16,10 @@ import { getSessionModel, isPermissionMode, type PermissionMode, type Session } 
 import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { runCommand } from './commandFlow';
+import { PendingSends } from './pendingSends';
 import { sendTurn } from './sendFlow';
 import { commitPendingSegments, persistRunningTurn } from './sessionCommits';
 import { SteerEchoes } from './steerEchoes';
-import type { PendingSend, StreamContext } from './streamContext';
 
 const log = createLogger('messageSender');
 const modelLog = createLogger('messageSender.modeling');
@@ -34,19 +34,11 @@ const questionEvent = (sessionId: string, { requestId, params }: PendingElicitat
   describeElicitation(requestId, sessionId, params);
 
 export class MessageSender {
-  private readonly streamContexts = new Map<string, StreamContext>();
-  private readonly pendingSends = new Map<string, PendingSend>();
-  /** Sends that have been announced to the page and have not returned yet. */
-  private readonly acceptedSendIds = new Set<string>();
-  /**
-   * Turns that are being stopped and whose steers are back in the composer. If the agent accepts another steer after
-   * that, it is returned separately.
-   */
-  private readonly steerSnapshotTaken = new WeakSet<StreamContext>();
+  private readonly pendingSends = new PendingSends();
   /** The user's latest choice, by option and session, until the agent has answered it. */
   private readonly latestChoices = new Map<string, symbol>();
   private readonly steerEchoes: SteerEchoes = new SteerEchoes(
-    (sessionId) => this.streamContexts.get(sessionId)?.steerPrompts ?? this.agentRuns.pendingSteers(sessionId),
+    (sessionId) => this.pendingSends.turnOf(sessionId)?.steerPrompts ?? this.agentRuns.pendingSteers(sessionId),
     (sessionId, text) => this.storeRemoteSteer(sessionId, text),
   );
   private readonly agentRuns: AgentRunStreamer;
@@ -54,51 +46,47 @@ export class MessageSender {
 
   constructor(private readonly deps: MessageSenderDeps) {
     const { acpHandler, sessionCallbackDispatcher } = deps;
-    const { streamContexts, pendingSends, acceptedSendIds, steerEchoes } = this;
+    const { pendingSends, steerEchoes } = this;
     acpHandler.onSteerSubmitted((steer) => steerEchoes.submitted(steer));
     acpHandler.onSteerInjected((steer) => this.handleSteerInjected(steer));
     sessionCallbackDispatcher.onSteersDropped((id, texts) => steerEchoes.dropped(id, texts));
-    const agentRuns = new AgentRunStreamer({ ...deps, steerEchoes, hasAcceptedSend: (id) => acceptedSendIds.has(id) });
+    const agentRuns = new AgentRunStreamer({
+      ...deps,
+      steerEchoes,
+      hasAcceptedSend: (id) => pendingSends.isAnnounced(id),
+    });
     sessionCallbackDispatcher.setRunBoundary(agentRuns);
     acpHandler.setSessionStreamFactory((id, acpSessionId) => agentRuns.buildSessionCallbacks(id, acpSessionId));
     this.agentRuns = agentRuns;
-    this.sendFlowHost = {
-      deps,
-      streamContexts,
-      pendingSends,
-      acceptedSendIds,
-      steerEchoes,
-      isAgentRunActive: (sessionId) => agentRuns.isStreaming(sessionId),
-      forgetStoppedRun: (sessionId) => agentRuns.forgetStopped(sessionId),
-    };
+    this.sendFlowHost = { deps, pendingSends, steerEchoes, agentRuns };
   }
 
   // ---- Current activity
 
   /** The sessions with a turn or a run whose start was announced to the page, but whose end was not. */
   get streamingSessionIds(): string[] {
-    const turns = [...this.acceptedSendIds, ...this.streamContexts.keys()];
+    const turns = this.pendingSends.all.filter(({ isAnnounced }) => isAnnounced).map(({ sessionId }) => sessionId);
     return [...new Set([...turns, ...this.agentRuns.streamingSessionIds])];
   }
 
   /** The sessions whose prompt is being sent, but whose turn has not been announced to the page yet. */
   get startingSessionIds(): string[] {
-    return [...this.pendingSends.keys()].filter((id) => !this.acceptedSendIds.has(id));
+    return this.pendingSends.all.filter(({ isAnnounced }) => !isAnnounced).map(({ sessionId }) => sessionId);
   }
 
   /** Whether a turn is running, or a run that the agent began itself. */
   isStreaming(sessionId: string): boolean {
-    return this.streamContexts.has(sessionId) || this.agentRuns.isStreaming(sessionId);
+    return this.pendingSends.turnOf(sessionId) !== undefined || this.agentRuns.isStreaming(sessionId);
   }
 
   /** Like `isStreaming`, but also true for a send that has not reached the agent yet. */
   isBusy(sessionId: string): boolean {
-    return this.pendingSends.has(sessionId) || this.isStreaming(sessionId);
+    return this.pendingSends.get(sessionId) !== undefined || this.agentRuns.isStreaming(sessionId);
   }
 
   /** True from the moment the page is notified of a turn's start until its end is fully recorded. */
   hasActiveTurnActivity(sessionId: string): boolean {
-    return this.acceptedSendIds.has(sessionId) || this.isStreaming(sessionId);
+    return this.pendingSends.isAnnounced(sessionId) || this.agentRuns.isStreaming(sessionId);
   }
 
   /** Returns the events that show the pending permission requests again, oldest first: those of one session, or all. */
@@ -112,7 +100,7 @@ export class MessageSender {
   /** Returns the events that show the unfinished tool calls of the running turn or run again. */
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[] {
     const waiting = new Set(this.getPendingApprovalMessages(sessionId).map(({ toolCallId }) => toolCallId));
-    const segments = this.streamContexts.get(sessionId)?.pendingSegments ?? this.agentRuns.calls(sessionId);
+    const segments = this.pendingSends.turnOf(sessionId)?.pendingSegments ?? this.agentRuns.calls(sessionId);
     return segments.flatMap((segment) => {
       if (segment.type !== 'tool' || segment.name === 'think' || segment.success !== undefined) return [];
       const { diffs, ...call } = toolCallFields(segment);
@@ -172,27 +160,27 @@ export class MessageSender {
 
   /** Stops the session's turn, even if it is still starting. Resolves when the agent has been asked to stop. */
   async abortSession(sessionId: string): Promise<void> {
-    const turn = this.streamContexts.get(sessionId);
+    const send = this.pendingSends.get(sessionId);
+    const turn = send?.turn;
     if (!turn) {
-      const starting = this.pendingSends.get(sessionId);
-      starting?.abort.abort();
+      send?.abort.abort();
       if (this.agentRuns.isStreaming(sessionId)) await this.agentRuns.cancel(sessionId);
-      else if (starting) await settledWithin(STOPPED_START_TIMEOUT_MS, starting.ended);
+      else if (send) await settledWithin(STOPPED_START_TIMEOUT_MS, send.ended);
       else log.warn({ sessionId }, 'abortSession: no stream context (no-op)');
       return;
     }
-    if (turn.abortSignal.aborted) {
+    if (send.abort.signal.aborted) {
       log.info({ sessionId }, 'abortSession: already cancelling (no-op)');
       return;
     }
     log.info({ sessionId }, 'abortSession: graceful cancel');
-    turn.abortSignal.aborted = true;
+    send.abort.abort();
     const { acpHandler, webviewMessenger } = this.deps;
     await acpHandler.awaitSteersSettled(sessionId, STEER_SETTLE_TIMEOUT_MS);
     // If the turn has ended in the meantime, a cancel would stop the next one.
-    if (this.streamContexts.get(sessionId) !== turn) return;
+    if (!send.turn) return;
 
-    this.steerSnapshotTaken.add(turn);
+    turn.areSteersReturned = true;
     webviewMessenger.streamCancelling(sessionId, turn.steerPrompts.splice(0));
     await acpHandler.cancelTurn(turn.acpSessionId);
   }
@@ -202,13 +190,13 @@ export class MessageSender {
     if (this.steerEchoes.confirmed(steer)) return;
     const { sessionId, steerPrompt: text, attachments, issuedAt } = steer;
     const { webviewMessenger } = this.deps;
-    const turn = this.streamContexts.get(sessionId);
+    const turn = this.pendingSends.turnOf(sessionId);
     if (!turn) {
       if (!this.agentRuns.trackSteer(sessionId, text, issuedAt))
         webviewMessenger.post({ type: 'steerQueueDropped', sessionId, steering: [text] });
     } else if (turn.startedAt > issuedAt) {
       log.info({ sessionId }, 'a steer of an earlier turn was dropped');
-    } else if (this.steerSnapshotTaken.has(turn)) {
+    } else if (turn.areSteersReturned) {
       webviewMessenger.streamCancelling(sessionId, [{ text, attachments }]);
     } else {
       turn.steerPrompts.push({ text, attachments });
@@ -222,7 +210,7 @@ export class MessageSender {
     const { acpHandler, sessionStore } = this.deps;
     if (!acpHandler.isRemoteSession(acpHandler.getSessionState(sessionId)?.acpSessionId ?? '')) return;
     const message = { role: 'user', content: text, timestamp: Date.now() } as const;
-    const turn = this.streamContexts.get(sessionId);
+    const turn = this.pendingSends.turnOf(sessionId);
     if (turn) {
       commitPendingSegments(turn);
       turn.snap.messages.push(message);
@@ -235,7 +223,7 @@ export class MessageSender {
    */
   async saveStreamContexts(quitting = false): Promise<void> {
     if (quitting) this.markComposersGone();
-    const turns = [...this.streamContexts.values()];
+    const turns = this.pendingSends.all.flatMap(({ turn }) => turn ?? []);
     await Promise.all(
       turns.map((turn) => persistRunningTurn(this.deps.sessionStore, turn, quitting ? 'interrupted' : undefined)),
     );
@@ -243,7 +231,7 @@ export class MessageSender {
 
   /** Called when the page that sent the running prompts is gone: no composer is left to take an unsent prompt back. */
   markComposersGone(): void {
-    for (const send of this.pendingSends.values()) send.isComposerGone = true;
+    for (const send of this.pendingSends.all) send.isComposerGone = true;
   }
 
   // ---- Requests from the agent to the user. Answers to a request that is no longer pending are ignored.

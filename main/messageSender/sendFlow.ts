@@ -15,6 +15,7 @@ import { getSessionModel, isRemoteSession, type Session } from '@/shared/types/s
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { buildAcpContentBlocks } from './contentBlocks';
 import { hydrateMessageAttachments } from './messageAttachments';
+import type { PendingSend } from './pendingSends';
 import {
   getAndPersistSessionState,
   replaceRetiredModel,
@@ -24,7 +25,7 @@ import {
   type SessionConfig,
 } from './sessionBinding';
 import { takePromptBack } from './sessionCommits';
-import type { PendingSend, StreamContext } from './streamContext';
+import type { StreamContext } from './streamContext';
 import { runAgentStream } from './turnStream';
 
 const log = createLogger('messageSender.sendFlow');
@@ -42,19 +43,12 @@ export interface Send {
 
 /** Resolves when the turn has ended and its messages are stored. */
 export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutcome> {
-  const { sessionId } = send;
-  const { deps, streamContexts, pendingSends, acceptedSendIds } = host;
-  // There must be no `await` between this check and `pendingSends.set`, otherwise two sends could both pass.
-  if (streamContexts.has(sessionId) || pendingSends.has(sessionId) || host.isAgentRunActive(sessionId))
-    return 'refused';
-  let markEnded = () => {};
-  const pending: PendingSend = {
-    abort: new AbortController(),
-    ended: new Promise((resolve) => (markEnded = resolve)),
-    // A message that the page still has to display didn't come from a composer.
-    isComposerGone: send.message.echoUserMessage,
-  };
-  pendingSends.set(sessionId, pending);
+  const { sessionId, message } = send;
+  const { deps, pendingSends, agentRuns } = host;
+  if (agentRuns.isStreaming(sessionId)) return 'refused';
+  // A message that the page still has to display didn't come from a composer.
+  const pending = pendingSends.begin(sessionId, message.echoUserMessage);
+  if (!pending) return 'refused';
   try {
     const record = await deps.sessionStore.get(sessionId);
     if (!record) {
@@ -69,9 +63,8 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
     }
     return outcome;
   } finally {
-    pendingSends.delete(sessionId);
-    markEnded();
-    if (acceptedSendIds.delete(sessionId)) await deps.sessionStatusPolicy.foregroundActivityEnded(sessionId);
+    pending.end();
+    if (pending.isAnnounced) await deps.sessionStatusPolicy.foregroundActivityEnded(sessionId);
   }
 }
 
@@ -133,7 +126,7 @@ async function beginTurn(
   // prompt that the agent has already carried out.
   const { snap, baselineMessageCount } = prompt;
   if (state && prompt.isUnsent) await sessionStore.mergeSnapshot(snap, { baselineMessageCount });
-  host.acceptedSendIds.add(sessionId);
+  pending.announce();
   webviewMessenger.post({ type: 'streamStart', sessionId });
   void sessionStatusPolicy.sendAccepted(sessionId);
   if (!state || signal.aborted) return 'aborted';
@@ -159,16 +152,14 @@ async function beginTurn(
 
   // There must be no `await` between this check and the start of the turn, so that a later stop finds the turn.
   if (signal.aborted) return 'aborted';
-  if (host.isAgentRunActive(sessionId)) {
-    // The agent has begun a run of its own in the meantime. The page must receive the end of that run, not of this
-    // send.
-    host.acceptedSendIds.delete(sessionId);
+  if (host.agentRuns.isStreaming(sessionId)) {
+    pending.yieldToAgentRun();
     // If the agent was already working in its remote workspace, nothing forwards its permission requests yet.
     if (isRemoteSession(record)) acpHandler.setRequestHandler(state.acpSessionId, requestHandler(host, sessionId));
     webviewMessenger.post({ type: 'notify', level: 'info', message: STILL_WORKING });
     return 'refused';
   }
-  return startTurn(host, sendable, state, prompt);
+  return startTurn(host, pending, sendable, state, prompt);
 }
 
 /**
@@ -313,6 +304,7 @@ interface RunningTurn {
  */
 function startTurn(
   host: SendFlowHost,
+  pending: PendingSend,
   message: MessageInput,
   sessionState: SessionState,
   { snap, baselineMessageCount }: StoredPrompt,
@@ -324,17 +316,17 @@ function startTurn(
     acpSessionId,
     snap,
     baselineMessageCount,
-    abortSignal: { aborted: false },
     pendingSegments: [],
     streamingText: '',
     steerPrompts: [],
+    areSteersReturned: false,
     startedAt: nextTurnSeq(),
     authRequired: false,
     undelivered: false,
   };
-  host.streamContexts.set(id, context);
+  pending.beginTurn(context);
   const contentBlocks = buildAcpContentBlocks(message, host.deps.acpHandler.agentSupportsImages(acpSessionId));
-  return { context, ended: runAgentStream(host, context, contentBlocks, requestHandler(host, id)) };
+  return { context, ended: runAgentStream(host, pending, context, contentBlocks, requestHandler(host, id)) };
 }
 
 /** Forwards the agent's permission requests to the user. */

@@ -12,6 +12,7 @@ import type { AcpRequestHandler, StreamCallbacks } from '@/main/sessionProvider/
 import { isRemoteSession } from '@/shared/types/session';
 import type { TurnError } from '@/shared/types/turnError';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
+import type { PendingSend } from './pendingSends';
 import {
   commitPendingSegments,
   endTextSegment,
@@ -32,6 +33,7 @@ interface TurnProgress {
 /** Resolves when the turn has ended, its messages are stored and the page has been notified. Never fails. */
 export async function runAgentStream(
   host: SendFlowHost,
+  pending: PendingSend,
   context: StreamContext,
   contentBlocks: ContentBlock[],
   requestHandler: AcpRequestHandler,
@@ -39,7 +41,11 @@ export async function runAgentStream(
   const { deps } = host;
   const { id: sessionId, acpSessionId } = context;
   const progress: TurnProgress = { failed: false };
-  const stream = readStream({ ...host, ...deps }, { sessionId, acpSessionId }, { store: turnStore(host, context) });
+  const stream = readStream(
+    { ...host, ...deps },
+    { sessionId, acpSessionId },
+    { store: turnStore(host, pending, context) },
+  );
   try {
     await deps.acpHandler.sendMessage(
       acpSessionId,
@@ -51,7 +57,7 @@ export async function runAgentStream(
     reportFailedCall(deps, context, progress, error);
   }
   stream.end();
-  await finishTurn(host, context, progress);
+  await finishTurn(host, pending, context, progress);
 }
 
 const hasOutput = ({ streamingText, pendingSegments, snap }: StreamContext): boolean =>
@@ -86,27 +92,28 @@ function reportFailedCall(
 }
 
 async function finishTurn(
-  host: SendFlowHost,
+  { deps, agentRuns }: SendFlowHost,
+  pending: PendingSend,
   context: StreamContext,
   { failed, stopReason }: TurnProgress,
 ): Promise<void> {
-  const { deps, streamContexts, pendingSends } = host;
   const { acpHandler, sessionStore, webviewMessenger, sessionStatusPolicy, onTurnSettled } = deps;
-  const { id, snap, baselineMessageCount, abortSignal } = context;
-  const pending = pendingSends.get(id);
-  const endedWell = !failed && !abortSignal.aborted && stopReason === 'end_turn';
+  const { id, snap, baselineMessageCount } = context;
+  const { signal } = pending.abort;
+  const endedWell = !failed && !signal.aborted && stopReason === 'end_turn';
   commitPendingSegments(context, endedWell ? 'completed' : 'interrupted');
   const returnsToComposer =
-    (context.authRequired || context.undelivered) && !pending?.isComposerGone && !isAppQuitting();
+    (context.authRequired || context.undelivered) && !pending.isComposerGone && !isAppQuitting();
   if (returnsToComposer) await takePromptBack(sessionStore, snap, baselineMessageCount);
   // Store waiting steers only on exit. Otherwise they return to the composer, or the agent still picks them up.
   else await persistStreamContext(sessionStore, isAppQuitting() ? context : { ...context, steerPrompts: [] });
-  streamContexts.delete(id);
-  host.forgetStoppedRun(id);
+  pending.endTurn();
+  // Nothing more can arrive from a run that was stopped before this turn.
+  agentRuns.forgetStopped(id);
   // Return the steers that are left. An agent that is gone neither uses nor returns them, and a stop doesn't return
   // them if the turn ends first.
   const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
-  if ((isHarnessGone || abortSignal.aborted) && context.steerPrompts.length > 0) {
+  if ((isHarnessGone || signal.aborted) && context.steerPrompts.length > 0) {
     webviewMessenger.post({
       type: 'steerQueueDropped',
       sessionId: id,
@@ -120,11 +127,11 @@ async function finishTurn(
   const wasInterrupted = isHarnessGone && stopReason === 'cancelled';
   // There must be no `await` from here until the send returns, because the page answers `agentDone` with the next
   // queued prompt. During exit the page must not do so (`aborted`): that prompt would leave the queue and never run.
-  const aborted = abortSignal.aborted || pending?.abort.signal.aborted === true || wasInterrupted || isAppQuitting();
+  const aborted = signal.aborted || wasInterrupted || isAppQuitting();
   webviewMessenger.post({ type: 'agentDone', sessionId: id, aborted, stopReason });
   // If the agent has already begun a run of its own, the page must know that the session is still working. That run
   // ends with its own `agentDone`.
-  if (host.isAgentRunActive(id)) webviewMessenger.post({ type: 'streamStart', sessionId: id });
+  if (agentRuns.isStreaming(id)) webviewMessenger.post({ type: 'streamStart', sessionId: id });
   if (failed) void sessionStatusPolicy.turnErrored(id);
   else if (aborted) void sessionStatusPolicy.turnAborted(id);
   else void sessionStatusPolicy.turnCompleted(id);
@@ -135,7 +142,7 @@ async function finishTurn(
 }
 
 /** Collects the turn's text and tool calls until they are stored. */
-const turnStore = ({ deps, streamContexts }: SendFlowHost, context: StreamContext): StreamStore => ({
+const turnStore = ({ deps }: SendFlowHost, pending: PendingSend, context: StreamContext): StreamStore => ({
   addText(text, messageId, attribution) {
     // Keep two consecutive messages separate.
     if (messageId !== context.activeMessageId) {
@@ -153,7 +160,7 @@ const turnStore = ({ deps, streamContexts }: SendFlowHost, context: StreamContex
   modelChanges() {
     // A turn that has ended may still stream, but must not write: its messages may already be followed by a newer
     // prompt.
-    if (streamContexts.get(context.id) !== context) return;
+    if (!pending.turn) return;
     commitPendingSegments(context);
     void persistStreamContext(deps.sessionStore, context);
   },

@@ -1,0 +1,86 @@
+// Keeps track of the user's prompts, from the moment they are sent until their session is free for the next one. A
+// session has only one at a time.
+import type { PermissionMode } from '@/shared/types/session';
+import type { StreamContext } from './streamContext';
+
+export class PendingSends {
+  private readonly sends = new Map<string, PendingSend>();
+
+  /** Returns `undefined` if the session's previous send has not ended yet. */
+  begin(sessionId: string, isComposerGone = false): PendingSend | undefined {
+    if (this.sends.has(sessionId)) return undefined;
+    const send = new PendingSend(sessionId, isComposerGone, () => this.sends.delete(sessionId));
+    this.sends.set(sessionId, send);
+    return send;
+  }
+
+  get(sessionId: string): PendingSend | undefined {
+    return this.sends.get(sessionId);
+  }
+
+  turnOf(sessionId: string): StreamContext | undefined {
+    return this.sends.get(sessionId)?.turn;
+  }
+
+  isAnnounced(sessionId: string): boolean {
+    return this.sends.get(sessionId)?.isAnnounced ?? false;
+  }
+
+  get all(): PendingSend[] {
+    return [...this.sends.values()];
+  }
+}
+
+/** A send that has not returned yet. Its session is being started, then the page is notified, then the turn runs. */
+export class PendingSend {
+  private stage: 'starting' | 'announced' | StreamContext = 'starting';
+  /** Aborted as soon as the user stops the session, whatever the send is doing then. */
+  readonly abort = new AbortController();
+  private markEnded = () => {};
+  /** Resolves when the session is free for the next send. */
+  readonly ended = new Promise<void>((resolve) => (this.markEnded = resolve));
+  /** Allows restarts of the agent again. Set while the send prevents them; as soon as the turn runs, the turn does. */
+  allowRestarts?: () => Promise<void>;
+  /** Chosen by the user after the send began; takes precedence over the values that were sent. */
+  modelId?: string;
+  permissionMode?: PermissionMode;
+
+  constructor(
+    readonly sessionId: string,
+    /** No composer is left to take the prompt back, so it stays in the record even if it was never answered. */
+    public isComposerGone: boolean,
+    private readonly onEnd: () => void,
+  ) {}
+
+  /** Whether the page has been notified that the session is working. */
+  get isAnnounced(): boolean {
+    return this.stage !== 'starting';
+  }
+
+  /** The running turn. Unset until the agent receives the prompt, and again once the turn's messages are stored. */
+  get turn(): StreamContext | undefined {
+    return typeof this.stage === 'object' ? this.stage : undefined;
+  }
+
+  announce(): void {
+    this.stage = 'announced';
+  }
+
+  beginTurn(turn: StreamContext): void {
+    this.stage = turn;
+  }
+
+  endTurn(): void {
+    this.stage = 'announced';
+  }
+
+  /** The agent has begun a run of its own. What was announced to the page now belongs to that run. */
+  yieldToAgentRun(): void {
+    this.stage = 'starting';
+  }
+
+  end(): void {
+    this.onEnd();
+    this.markEnded();
+  }
+}
