@@ -5,7 +5,7 @@ import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
-import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
+import { nextTurnSeq, type TurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import type { ToolSegment } from './streamContext';
 import { readStream, type StreamReader, type StreamReaderDeps } from './streamReader';
@@ -22,8 +22,8 @@ interface AdoptedRun {
   stream?: StreamReader;
   /** Steers that the agent has accepted, but not picked up in its work yet. */
   pendingSteers: { text: string }[];
-  /** A number from `nextTurnSeq`, not a time. Steers with a smaller number were sent before the run began. */
-  startedAt: number;
+  /** Steers with a smaller number were sent before the run began. */
+  startedAt: TurnSeq;
   stopReason?: string;
 }
 
@@ -184,7 +184,7 @@ export class AgentRunStreamer implements RunBoundary {
   }
 
   /** Adds a steer that the agent has accepted. Returns false if the run it was meant for is over. */
-  trackSteer(sessionId: string, text: string, issuedAt: number): boolean {
+  trackSteer(sessionId: string, text: string, issuedAt: TurnSeq): boolean {
     const run = this.runs.get(sessionId);
     if (!run || run.startedAt > issuedAt) return false;
     run.pendingSteers.push({ text });

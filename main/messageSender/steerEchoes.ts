@@ -1,6 +1,7 @@
 // Matches the agent's echoes to the user's steers. The agent echoes a steer when it picks it up in its work, which can
 // happen before it confirms the request. Such a steer must not be returned to the user later.
 import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
+import type { TurnSeq } from '@/main/sessionProvider/turnSequence';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 
 /** A steer whose request the agent has not confirmed yet. */
@@ -11,8 +12,8 @@ interface SteerSubmission {
 }
 
 export class SteerEchoes {
-  /** Keyed by session id, then by the steer's turn sequence number. Refused steers stay until `forget`. */
-  private readonly submissions = new Map<string, Map<number, SteerSubmission>>();
+  /** Keyed by session id, then by `issuedAt`. Refused steers stay until `forget`. */
+  private readonly submissions = new Map<string, Map<TurnSeq, SteerSubmission>>();
 
   constructor(
     /** Returns the live list (not a copy) of the confirmed steers of the session's turn or run. */
@@ -22,7 +23,7 @@ export class SteerEchoes {
   ) {}
 
   submitted({ sessionId, steerPrompt, issuedAt }: SteerEvent): void {
-    const submissions = this.submissions.get(sessionId) ?? new Map<number, SteerSubmission>();
+    const submissions = this.submissions.get(sessionId) ?? new Map<TurnSeq, SteerSubmission>();
     this.submissions.set(sessionId, submissions.set(issuedAt, { text: steerPrompt, acknowledged: false }));
   }
 

@@ -1,4 +1,5 @@
 // The state of a running turn until its messages are stored.
+import type { TurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import type { ModelAttribution } from '@/shared/acp/content';
 import type { FileAttachment } from '@/shared/types/attachment';
@@ -49,8 +50,8 @@ export interface StreamContext {
   steerPrompts: PendingSteer[];
   /** The user has stopped the turn, and its steers are back in the composer. Later ones are returned separately. */
   areSteersReturned: boolean;
-  /** A number from `nextTurnSeq`, not a time. Steers with a smaller number belong to an earlier turn. */
-  startedAt: number;
+  /** Steers with a smaller number belong to an earlier turn. */
+  startedAt: TurnSeq;
   /** The agent requires the user to sign in. */
   authRequired: boolean;
   /** The turn failed before the agent had answered anything. */

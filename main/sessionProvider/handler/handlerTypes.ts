@@ -16,6 +16,7 @@ import type {
   SessionState,
   StreamCallbacks,
 } from '../types';
+import type { TurnSeq } from '../turnSequence';
 import type { SessionRegistry } from './sessionRegistry';
 
 // ---- dependencies
@@ -154,5 +155,5 @@ export interface SteerEvent {
   sessionId: string;
   steerPrompt: string;
   attachments: FileAttachment[];
-  issuedAt: number;
+  issuedAt: TurnSeq;
 }
