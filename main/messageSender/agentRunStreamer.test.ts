@@ -2,20 +2,20 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
+import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import type { RestartGate } from '@/main/sessionProvider/handler/restartGate';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { AgentRunStreamer } from './agentRunStreamer';
-import type { TurnHarness } from './collaborators';
 import { SteerEchoes } from './steerEchoes';
 
 let events: MainEvent[];
 let steerEchoes: SteerEchoes;
 let closed: (sessionId: string, acpSessionId?: string) => void;
 let releaseRun: () => void;
-let hasAcceptedSend: boolean;
+let isPromptAnnounced: boolean;
 let streamer: AgentRunStreamer;
 const status = {
   sendAccepted: vi.fn(async () => {}),
@@ -31,10 +31,10 @@ const status = {
 beforeEach(() => {
   vi.clearAllMocks();
   events = [];
-  hasAcceptedSend = false;
+  isPromptAnnounced = false;
   const webviewMessenger = new WebviewMessenger();
   webviewMessenger.setEmitter((event) => events.push(event));
-  const acpHandler: Partial<TurnHarness> = {
+  const acpHandler: Partial<AcpHandler> = {
     onSessionClosed: (listener) => (closed = listener),
     getSessionState: () => null,
     isRemoteSession: () => false,
@@ -48,9 +48,9 @@ beforeEach(() => {
     steerEchoes,
     webviewMessenger,
     sessionStore: {} as SessionStore,
-    acpHandler: acpHandler as TurnHarness,
+    acpHandler: acpHandler as AcpHandler,
     sessionStatusPolicy: status as unknown as TurnStatus,
-    hasAcceptedSend: () => hasAcceptedSend,
+    pendingSends: { isAnnounced: () => isPromptAnnounced },
   });
 });
 
@@ -60,7 +60,7 @@ const settled = () => new Promise((resolve) => setImmediate(resolve));
 it('reports the end of a run after a pending restart, unless a new prompt has begun in the meantime', async () => {
   for (const begun of [false, true]) {
     events = [];
-    hasAcceptedSend = begun;
+    isPromptAnnounced = begun;
     streamer.onRunStart('s', 'acp', 'background-task-complete');
     streamer.onRunEnd('s', 'error');
     await settled();

@@ -7,6 +7,7 @@ import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import { nextTurnSeq, type TurnSeq } from '@/main/sessionProvider/turnSequence';
 import type { StreamCallbacks } from '@/main/sessionProvider/types';
+import type { PendingSends } from './pendingSends';
 import type { ToolSegment } from './streamContext';
 import { readStream, type StreamReader, type StreamReaderDeps } from './streamReader';
 
@@ -27,10 +28,7 @@ interface AdoptedRun {
   stopReason?: string;
 }
 
-type Deps = StreamReaderDeps & {
-  /** Whether the session has a turn that the page has already been notified of. */
-  hasAcceptedSend(sessionId: string): boolean;
-};
+type Deps = StreamReaderDeps & { pendingSends: Pick<PendingSends, 'isAnnounced'> };
 
 export class AgentRunStreamer implements RunBoundary {
   private readonly runs = new Map<string, AdoptedRun>();
@@ -132,11 +130,11 @@ export class AgentRunStreamer implements RunBoundary {
    * forever.
    */
   private endBackgroundWork(sessionId: string): void {
-    const { webviewMessenger, sessionStatusPolicy, hasAcceptedSend } = this.deps;
+    const { webviewMessenger, sessionStatusPolicy, pendingSends } = this.deps;
     const { toolCallIds, isCompacting } = sessionStatusPolicy.backgroundWork(sessionId);
     for (const toolCallId of toolCallIds) webviewMessenger.toolCallUpdate(sessionId, { toolCallId, status: 'failed' });
     // During a turn, the turn's own failure ends the compaction.
-    if (isCompacting && !hasAcceptedSend(sessionId)) {
+    if (isCompacting && !pendingSends.isAnnounced(sessionId)) {
       webviewMessenger.post({
         type: 'agentActivity',
         sessionId,
@@ -148,7 +146,7 @@ export class AgentRunStreamer implements RunBoundary {
   private async settle(run: AdoptedRun): Promise<void> {
     const { sessionId, pendingSteers, aborted, stopReason } = run;
     if (this.runs.get(sessionId) !== run) return;
-    const { webviewMessenger, sessionStatusPolicy, hasAcceptedSend } = this.deps;
+    const { webviewMessenger, sessionStatusPolicy, pendingSends } = this.deps;
     this.runs.delete(sessionId);
     run.stream?.end();
     if (pendingSteers.length > 0)
@@ -160,7 +158,7 @@ export class AgentRunStreamer implements RunBoundary {
     log.info({ sessionId, aborted }, 'adopted run settled');
     await run.allowRestarts?.();
     // A run or turn that has begun in the meantime sends its own `agentDone`; this one would end it too early.
-    if (!this.runs.has(sessionId) && !hasAcceptedSend(sessionId))
+    if (!this.runs.has(sessionId) && !pendingSends.isAnnounced(sessionId))
       webviewMessenger.post({ type: 'agentDone', sessionId, aborted: aborted || isAppQuitting() });
   }
 

@@ -17,42 +17,11 @@ export type BlobReader = (blobId: string) => Promise<{ base64: string; mimeType:
 /** Whether the attached file still exists. */
 export type BackingCheck = (attachment: FileAttachment) => Promise<boolean>;
 
-/** The part of `AcpHandler` that turns use. */
-export type TurnHarness = Pick<
-  AcpHandler,
-  | 'agentSupportsImages'
-  | 'awaitSteersSettled'
-  | 'cancelTurn'
-  | 'createRequestHandler'
-  | 'ensureSession'
-  | 'followConfig'
-  | 'getPendingApprovals'
-  | 'getPendingElicitations'
-  | 'getPendingSubagentElicitations'
-  | 'getProviderCapabilities'
-  | 'getSessionState'
-  | 'getSubagentTitle'
-  | 'isRemoteSession'
-  | 'ingestTodoToolCall'
-  | 'onSessionClosed'
-  | 'onSteerInjected'
-  | 'onSteerSubmitted'
-  | 'resolveApproval'
-  | 'resolveElicitation'
-  | 'restartGate'
-  | 'sendMessage'
-  | 'setModel'
-  | 'setRequestHandler'
-  | 'setSessionConfigOption'
-  | 'setSessionStreamFactory'
-  | 'setSessionTitle'
->;
-
 export interface MessageSenderDeps {
   sessionManager: Pick<SessionManager, 'getActiveSession' | 'setDraft'>;
   sessionStore: SessionStore;
   webviewMessenger: WebviewMessenger;
-  acpHandler: TurnHarness;
+  acpHandler: AcpHandler;
   sessionStatusPolicy: TurnStatus;
   sessionCallbackDispatcher: {
     setRunBoundary(boundary: RunBoundary): void;

@@ -50,11 +50,7 @@ export class MessageSender {
     acpHandler.onSteerSubmitted((steer) => steerEchoes.submitted(steer));
     acpHandler.onSteerInjected((steer) => this.handleSteerInjected(steer));
     sessionCallbackDispatcher.onSteersDropped((id, texts) => steerEchoes.dropped(id, texts));
-    const agentRuns = new AgentRunStreamer({
-      ...deps,
-      steerEchoes,
-      hasAcceptedSend: (id) => pendingSends.isAnnounced(id),
-    });
+    const agentRuns = new AgentRunStreamer({ ...deps, steerEchoes, pendingSends });
     sessionCallbackDispatcher.setRunBoundary(agentRuns);
     acpHandler.setSessionStreamFactory((id, acpSessionId) => agentRuns.buildSessionCallbacks(id, acpSessionId));
     this.agentRuns = agentRuns;

@@ -10,7 +10,6 @@ import { makeFileReferenceBackingChecker } from './messageAttachments';
 import { MessageSender } from './messageSender';
 
 export interface MessagingServicesDeps extends Omit<MessageSenderDeps, 'readBlob' | 'hasBacking'> {
-  acpHandler: AcpHandler;
   sessionStatusPolicy: TurnStatus & { setStreamingCheck(check: (sessionId: string) => boolean): void };
   attachmentBlobStore: AttachmentBlobStore;
   host: { fs: { exists(path: string): Promise<boolean> } };

@@ -22,6 +22,7 @@ export class PendingSends {
     return this.sends.get(sessionId)?.turn;
   }
 
+  /** Whether the session has a send that the page has been notified of. */
   isAnnounced(sessionId: string): boolean {
     return this.sends.get(sessionId)?.isAnnounced ?? false;
   }
