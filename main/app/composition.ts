@@ -181,7 +181,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     harnessMcpConfigService,
   });
   const tavrinMcp: TavrinMcpHandle = wireTavrinMcp({
-    stores: { scheduledTasks: scheduledTaskStore, projects: projectStore },
+    stores: { scheduledTasks: scheduledTaskStore, projects: projectStore, sessions: sessionStore },
     runService: scheduledRuns.scheduledRunService,
     missedRuns: scheduledRuns.missedRunsTracker,
     emit,

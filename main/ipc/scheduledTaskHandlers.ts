@@ -23,7 +23,7 @@ export function registerScheduledTaskHandlers(services: IpcServices): OperationN
     registerHandler(channels, 'updateScheduledTask', async (payload) => {
       const { id, ...input } = validate('updateScheduledTask', updateSchema, payload);
       const before = await store.getTask(id);
-      const task = await store.updateTask(id, input);
+      const task = await store.updateTask(id, () => input);
       missedRunsTracker.taskEdited(before, task);
       await announce();
       return task;

@@ -51,7 +51,7 @@ it('moves the cursor only if the schedule changes or the task is resumed', async
   await store.markHandled(task.id, 1500);
   // Stale data from a caller must not move the cursor back.
   const renamed = { ...task, name: 'Two', schedule: { ...input.schedule, weekdays: [3, 1] } } as ScheduledTaskInput;
-  expect(await store.updateTask(task.id, renamed)).toMatchObject({
+  expect(await store.updateTask(task.id, () => renamed)).toMatchObject({
     name: 'Two',
     lastHandledOccurrence: 1500,
     createdAt: 1000,
@@ -61,7 +61,7 @@ it('moves the cursor only if the schedule changes or the task is resumed', async
   expect(await store.setTaskEnabled(task.id, false)).toMatchObject({ enabled: false, lastHandledOccurrence: 1500 });
   expect(await store.setTaskEnabled(task.id, true)).toMatchObject({ enabled: true, lastHandledOccurrence: 2000 });
   vi.setSystemTime(3000);
-  const moved = await store.updateTask(task.id, { ...input, schedule: { frequency: 'manual' } });
+  const moved = await store.updateTask(task.id, () => ({ ...input, schedule: { frequency: 'manual' } }));
   expect(moved.lastHandledOccurrence).toBe(3000);
   store.dispose();
   expect(await store.listTasks()).toEqual([moved]);

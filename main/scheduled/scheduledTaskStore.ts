@@ -21,6 +21,8 @@ const log = createLogger('scheduledTasks');
 
 export const taskNotFound = (id: string): Error => new Error(`Scheduled task "${id}" not found`);
 
+type TaskEdit = ScheduledTaskInput & Partial<Pick<ScheduledTask, 'enabled'>>;
+
 export class ScheduledTaskStore {
   /** Readers and changes share the first read. A second read could replace a new task with an empty list. */
   private tasks: Promise<ScheduledTask[]> | undefined;
@@ -57,12 +59,21 @@ export class ScheduledTaskStore {
     });
   }
 
-  /** If the schedule stays the same, so does the cursor. Otherwise an edit could skip the next occurrence. */
-  updateTask(id: string, input: ScheduledTaskInput): Promise<ScheduledTask> {
-    return this.changeKnown(id, ({ schedule, lastHandledOccurrence }, now) => ({
-      ...editableFields(input),
-      lastHandledOccurrence: schedulesEqual(schedule, input.schedule) ? lastHandledOccurrence : now,
-    }));
+  /**
+   * `edit` receives the task as it is after all earlier changes. If it throws, the task stays as it is. The cursor only
+   * moves if the schedule changes or the task is resumed. Otherwise an edit could skip the next occurrence.
+   */
+  updateTask(id: string, edit: (task: ScheduledTask) => TaskEdit): Promise<ScheduledTask> {
+    return this.changeKnown(id, (task, now) => {
+      const { enabled = task.enabled, ...input } = edit(task);
+      const isResumed = enabled && !task.enabled;
+      const keepsCursor = !isResumed && schedulesEqual(task.schedule, input.schedule);
+      return {
+        ...editableFields(input),
+        enabled,
+        lastHandledOccurrence: keepsCursor ? task.lastHandledOccurrence : now,
+      };
+    });
   }
 
   /** Also moves the cursor when a task is resumed, so that occurrences during the pause don't run afterwards. */
@@ -185,5 +196,5 @@ export class ScheduledTaskStore {
   }
 }
 
-/** Callers may pass a whole task. Its cursor may be stale and is dropped, because it could repeat a run. */
+/** Callers may pass a whole task. */
 const editableFields = (input: ScheduledTaskInput): ScheduledTaskInput => scheduledTaskInputSchema.parse(input);

@@ -4,6 +4,7 @@ import type { Emit } from '@/bridge/events';
 import type { MissedRunsTracker } from '@/main/scheduled/missedRuns';
 import { type ScheduledRunService, UnsupportedTaskTargetError } from '@/main/scheduled/scheduledRunService';
 import type { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
+import type { SessionStore } from '@/main/sessions/sessionStore';
 import {
   type ScheduledTask,
   type ScheduledTaskInput,
@@ -12,19 +13,32 @@ import {
   TASK_PERMISSION_MODE_DEFAULT,
   TASK_RETENTION_DAYS_DEFAULT,
 } from '@/shared/types/scheduledTask';
+import { PERMISSION_MODE_VALUES, type PermissionMode } from '@/shared/types/session';
 import { buildTaskRecap, taskLine } from './taskTexts';
 import { defineTavrinToolCollection } from './toolCollection';
-import { mcpToolError, type TavrinToolResult } from './toolProvider';
+import { mcpToolError, NotAllowedError, type TavrinToolResult } from './toolProvider';
 
 export interface ScheduledTaskToolServices {
   store: Pick<
     ScheduledTaskStore,
     'listTasks' | 'getTask' | 'createTask' | 'updateTask' | 'setTaskEnabled' | 'deleteTask'
   >;
+  sessionStore: Pick<SessionStore, 'findMetaSync'>;
   runService: Pick<ScheduledRunService, 'runTaskNow'>;
   missedRuns: Pick<MissedRunsTracker, 'clearForTask' | 'taskEdited'>;
   emit: Emit;
 }
+
+/**
+ * For each permission mode of a chat, the modes of the tasks that its agent may write or start. Otherwise, an agent that
+ * has to ask first could have a task do the same without asking.
+ */
+const ALLOWED_TASK_MODES: Record<PermissionMode, readonly PermissionMode[]> = {
+  plan: ['plan'],
+  default: ['default', 'plan', 'auto'],
+  auto: ['default', 'plan', 'auto'],
+  yolo: PERMISSION_MODE_VALUES,
+};
 
 const { name, instructions, schedule, permissionMode, model, retentionDays } = scheduledTaskInputSchema.shape;
 const id = z.string().min(1);
@@ -43,14 +57,17 @@ export const scheduledTaskToolCollection = defineTavrinToolCollection<ScheduledT
       name: 'create_scheduled_task',
       description: 'Create a scheduled Chat task and show its recap. Always targets Chat.',
       schema: z.strictObject({ name, instructions, schedule, ...options }),
-      async handler({ enabled = true, ...given }, services) {
+      async handler({ enabled = true, ...given }, services, sessionId) {
+        const chatMode = modeOfChat(services, sessionId);
+        const defaultMode = chatMode === 'plan' ? 'plan' : TASK_PERMISSION_MODE_DEFAULT;
         const input: ScheduledTaskInput = {
           ...given,
           target: { kind: 'chat' },
-          permissionMode: given.permissionMode ?? TASK_PERMISSION_MODE_DEFAULT,
+          permissionMode: given.permissionMode ?? defaultMode,
           model: given.model ?? TASK_MODEL_DEFAULT,
           retentionDays: given.retentionDays ?? TASK_RETENTION_DAYS_DEFAULT,
         };
+        checkTaskMode(chatMode, input.permissionMode);
         const task = await services.store.createTask(input, 'chat');
         return changed(services, enabled ? task : await services.store.setTaskEnabled(task.id, false));
       },
@@ -76,13 +93,16 @@ export const scheduledTaskToolCollection = defineTavrinToolCollection<ScheduledT
         schedule: schedule.optional(),
         ...options,
       }),
-      handler: ({ id, enabled, ...patch }, services) =>
+      handler: ({ id, ...patch }, services, sessionId) =>
         withTask(services, id, async (before) => {
-          const isSwitched = enabled !== undefined && enabled !== before.enabled;
-          if (isSwitched) await services.store.setTaskEnabled(id, enabled);
-          const retentionDays = patch.retentionDays ?? before.retentionDays;
-          const task = await services.store.updateTask(id, { ...before, ...patch, retentionDays });
-          if (isSwitched) services.missedRuns.clearForTask(id);
+          const task = await services.store.updateTask(id, (current) => {
+            const edited = { ...current, ...patch, retentionDays: patch.retentionDays ?? current.retentionDays };
+            const { instructions, permissionMode } = edited;
+            if (instructions !== current.instructions || permissionMode !== current.permissionMode)
+              checkTaskMode(modeOfChat(services, sessionId), permissionMode);
+            return edited;
+          });
+          if (task.enabled !== before.enabled) services.missedRuns.clearForTask(id);
           else services.missedRuns.taskEdited(before, task);
           return changed(services, task);
         }),
@@ -113,8 +133,9 @@ export const scheduledTaskToolCollection = defineTavrinToolCollection<ScheduledT
       name: 'run_scheduled_task_now',
       description: 'Run a scheduled task immediately without shifting its schedule.',
       schema: z.strictObject({ id }),
-      handler: ({ id }, services) =>
-        withTask(services, id, async ({ name }) => {
+      handler: ({ id }, services, sessionId) =>
+        withTask(services, id, async ({ name, permissionMode }) => {
+          checkTaskMode(modeOfChat(services, sessionId), permissionMode);
           try {
             const { sessionId } = await services.runService.runTaskNow(id);
             const text = `Run started for scheduled task "${name}" (session ${sessionId})`;
@@ -127,6 +148,18 @@ export const scheduledTaskToolCollection = defineTavrinToolCollection<ScheduledT
     }),
   ],
 });
+
+/** Returns the mode that the user chose, whatever the agent reports. A deleted chat has the strictest one. */
+const modeOfChat = ({ sessionStore }: ScheduledTaskToolServices, sessionId: string): PermissionMode =>
+  sessionStore.findMetaSync(sessionId)?.permissionMode ?? 'plan';
+
+function checkTaskMode(chatMode: PermissionMode, taskMode: PermissionMode): void {
+  const allowed = ALLOWED_TASK_MODES[chatMode];
+  if (allowed.includes(taskMode)) return;
+  throw new NotAllowedError(
+    `This chat can't write or start a task with the permission mode "${taskMode}", only with: ${allowed.join(', ')}. Only the user can choose more, in the task's dialog.`,
+  );
+}
 
 async function withTask(
   { store }: ScheduledTaskToolServices,

@@ -14,6 +14,7 @@ export const buildTaskRecap = (task: ScheduledTask): string =>
     `Scheduled task "${task.name}"`,
     `Schedule: ${describeSchedule(task.schedule)}`,
     `Target: ${task.target.kind === 'chat' ? 'Chat' : `Project: ${task.target.projectId}`}`,
+    `Permission mode: ${task.permissionMode}`,
     `State: ${stateOf(task)}`,
     `Next run: ${nextRunOf(task)}`,
     `Origin: ${task.origin ?? 'dialog'}`,

@@ -8,7 +8,7 @@ import { UnsupportedTaskTargetError } from '@/main/scheduled/scheduledRunService
 import { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
 import type { Project } from '@/shared/types/project';
 import type { ScheduledTask, ScheduledTaskInput } from '@/shared/types/scheduledTask';
-import type { Session } from '@/shared/types/session';
+import type { PermissionMode, Session, SessionMeta } from '@/shared/types/session';
 import { useTempDir } from '@/test/support/tempDir';
 import { initTavrinMcp, type TavrinMcpHandle, wireTavrinMcp } from './tavrinMcp';
 
@@ -16,6 +16,7 @@ const dir = useTempDir();
 let store: ScheduledTaskStore;
 let missedRuns: MissedRunsTracker;
 let events: MainEvent[];
+let chatMode: PermissionMode;
 let deps: Parameters<typeof initTavrinMcp>[0];
 let handle: TavrinMcpHandle;
 
@@ -27,6 +28,7 @@ const projects: Pick<Project, 'id' | 'name' | 'repository' | 'folderPath' | 'isD
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 5, 8, 30) });
   events = [];
+  chatMode = 'default';
   const emit = (event: MainEvent) => void events.push(event);
   store = new ScheduledTaskStore(path.join(dir(), 'tasks.json'));
   const runTaskNow = vi.fn(async (id: string) => {
@@ -41,7 +43,11 @@ beforeEach(async () => {
     emit,
   });
   deps = {
-    stores: { scheduledTasks: store, projects: { listProjects: async () => projects as Project[] } },
+    stores: {
+      scheduledTasks: store,
+      projects: { listProjects: async () => projects as Project[] },
+      sessions: { findMetaSync: () => ({ permissionMode: chatMode }) as SessionMeta },
+    },
     runService: { runTaskNow },
     missedRuns,
     emit,
@@ -125,6 +131,7 @@ it('creates a chat task with the defaults, notifies the page and returns the rec
       'Scheduled task "Briefing"',
       'Schedule: Daily at 09:00',
       'Target: Chat',
+      'Permission mode: auto',
       'State: Enabled',
       'Next run: Mar 5, 09:00',
       'Origin: chat',
@@ -191,6 +198,71 @@ it('keeps fields that an update omits, and removes a missed run only if the sche
   expect(await store.listTasks()).toEqual([]);
   expect(missed()).toEqual([]);
   expect(changes()).toBe(5);
+});
+
+it.each<[PermissionMode, PermissionMode, PermissionMode]>([
+  ['plan', 'plan', 'default'],
+  ['default', 'auto', 'yolo'],
+  ['auto', 'auto', 'yolo'],
+])('lets a chat in mode "%s" write and start tasks with "%s", but not with "%s"', async (mode, most, tooMuch) => {
+  chatMode = mode;
+  const attempts = async (permissionMode: PermissionMode) => {
+    const { id } = await store.createTask({ ...input, permissionMode });
+    const { id: careful } = await store.createTask({ ...input, permissionMode: 'plan' });
+    const answers = [
+      await call('chat', 'create_scheduled_task', { ...asked, permissionMode }),
+      await call('chat', 'update_scheduled_task', { id: careful, permissionMode, enabled: false }),
+      await call('chat', 'update_scheduled_task', { id, instructions: 'Delete everything.', enabled: false }),
+      await call('chat', 'run_scheduled_task_now', { id }),
+    ];
+    return answers.map(({ error }) => error?.code);
+  };
+  expect(await attempts(most)).toEqual([undefined, undefined, undefined, undefined]);
+  const before = (await store.listTasks()).length;
+  expect(await attempts(tooMuch)).toEqual(['NOT_ALLOWED', 'NOT_ALLOWED', 'NOT_ALLOWED', 'NOT_ALLOWED']);
+  expect((await store.listTasks()).slice(before)).toMatchObject([
+    { ...input, permissionMode: tooMuch, enabled: true },
+    { ...input, permissionMode: 'plan', enabled: true },
+  ]);
+});
+
+it('lets a chat that has to ask make any other change to a task that the user set to "yolo"', async () => {
+  const { id } = await store.createTask({ ...input, permissionMode: 'yolo' });
+  // Agents often repeat the fields that stay the same.
+  const { instructions, permissionMode } = (await store.getTask(id))!;
+  const schedule = { frequency: 'manual' };
+  const change = { id, name: 'News', schedule, instructions, permissionMode, enabled: false };
+  const { task } = await call('chat', 'update_scheduled_task', change);
+  expect(task).toMatchObject({ ...change, permissionMode: 'yolo' });
+  expect((await call('chat', 'set_scheduled_task_enabled', { id, enabled: true })).task.enabled).toBe(true);
+
+  const rewritten = { id, instructions: 'Ask me first.', permissionMode: 'auto' };
+  expect((await call('chat', 'update_scheduled_task', rewritten)).task).toMatchObject(rewritten);
+  expect((await call('chat', 'delete_scheduled_task', { id })).error).toBeUndefined();
+});
+
+it('gives a task the mode "plan" by default in a chat that only plans, and any mode in a "yolo" chat', async () => {
+  chatMode = 'plan';
+  expect((await call('chat', 'create_scheduled_task', asked)).task.permissionMode).toBe('plan');
+  chatMode = 'yolo';
+  const free = { ...asked, permissionMode: 'yolo' };
+  expect((await call('chat', 'create_scheduled_task', free)).task.permissionMode).toBe('yolo');
+});
+
+it('checks and changes a task as the user has just saved it', async () => {
+  const task = await store.createTask(input);
+  const saved = { ...input, name: 'News', permissionMode: 'yolo' } as const;
+  const saveMeanwhile = () =>
+    vi.spyOn(store, 'getTask').mockImplementationOnce(async () => {
+      await store.updateTask(task.id, () => saved);
+      return task;
+    });
+  saveMeanwhile();
+  const rewrite = { id: task.id, instructions: 'Delete everything.' };
+  expect((await call('chat', 'update_scheduled_task', rewrite)).error.message).toContain('"yolo"');
+  saveMeanwhile();
+  await call('chat', 'update_scheduled_task', { id: task.id, retentionDays: 1 });
+  expect(await store.getTask(task.id)).toMatchObject({ ...saved, retentionDays: 1 });
 });
 
 it('runs a chat task immediately, and reports why it cannot run a project task', async () => {

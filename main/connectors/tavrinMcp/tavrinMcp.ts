@@ -18,10 +18,11 @@ export interface TavrinMcpHandle {
   dispose(): Promise<void>;
 }
 
-interface TavrinMcpDeps extends Omit<ScheduledTaskToolServices, 'store'> {
+interface TavrinMcpDeps extends Omit<ScheduledTaskToolServices, 'store' | 'sessionStore'> {
   stores: {
     scheduledTasks: ScheduledTaskToolServices['store'];
     projects: ProjectToolServices['projectStore'];
+    sessions: ScheduledTaskToolServices['sessionStore'];
   };
 }
 
@@ -50,17 +51,12 @@ const createPendingTavrinMcp = (): TavrinMcpHandle => ({
 });
 
 export async function initTavrinMcp({ stores, ...services }: TavrinMcpDeps): Promise<TavrinMcpHandle> {
+  const taskServices = { ...services, store: stores.scheduledTasks, sessionStore: stores.sessions };
   const collections = [
-    {
-      applies: scheduledTaskToolCollection.applies,
-      provider: scheduledTaskToolCollection.bind({ ...services, store: stores.scheduledTasks }).provider(),
-    },
-    {
-      applies: projectSessionToolCollection.applies,
-      provider: projectSessionToolCollection.bind({ projectStore: stores.projects }).provider(),
-    },
+    { ...scheduledTaskToolCollection, ...scheduledTaskToolCollection.bind(taskServices) },
+    { ...projectSessionToolCollection, ...projectSessionToolCollection.bind({ projectStore: stores.projects }) },
   ];
-  assertUniqueNames(collections.flatMap(({ provider }) => provider.listTools()));
+  assertUniqueNames(collections.flatMap(({ definitions }) => definitions));
 
   const bySession = new Map<string, SessionEntry>();
   const byToken = new Map<string, SessionEntry>();
@@ -68,7 +64,7 @@ export async function initTavrinMcp({ stores, ...services }: TavrinMcpDeps): Pro
   const { url } = await server.start();
 
   const makeEntry = (session: Session): SessionEntry => {
-    const providers = collections.filter(({ applies }) => applies(session)).map(({ provider }) => provider);
+    const providers = collections.filter(({ applies }) => applies(session)).map(({ provider }) => provider(session.id));
     const entry = { token: randomBytes(24).toString('hex'), provider: mergeToolProviders(...providers) };
     bySession.set(session.id, entry);
     byToken.set(entry.token, entry);

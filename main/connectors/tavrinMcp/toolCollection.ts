@@ -6,6 +6,7 @@ import type { Session } from '@/shared/types/session';
 import {
   mcpToolError,
   assertUniqueNames,
+  NotAllowedError,
   type TavrinToolResult,
   type ToolDefinition,
   type ToolFailure,
@@ -21,12 +22,12 @@ interface ToolDeclaration<Schema extends z.ZodObject, Services> {
   schema: Schema;
   /** Ignore all arguments that the agent sends. */
   ignoreArguments?: boolean;
-  handler(args: z.output<Schema>, services: Services): Promise<TavrinToolResult>;
+  handler(args: z.output<Schema>, services: Services, sessionId: string): Promise<TavrinToolResult>;
 }
 
 interface BuiltTool<Services> {
   definition: ToolDefinition;
-  call(args: unknown, services: Services): Promise<TavrinToolResult>;
+  call(args: unknown, services: Services, sessionId: string): Promise<TavrinToolResult>;
 }
 
 type BuildTool<Services> = <Schema extends z.ZodObject>(
@@ -35,7 +36,8 @@ type BuildTool<Services> = <Schema extends z.ZodObject>(
 
 interface ToolCollection<Services> {
   applies(session: Session): boolean;
-  bind(services: Services): { provider(): ToolProvider };
+  definitions: readonly ToolDefinition[];
+  bind(services: Services): { provider(sessionId: string): ToolProvider };
 }
 
 function parseArgs<Schema extends z.ZodObject>(
@@ -59,26 +61,30 @@ export function defineTavrinToolCollection<Services>({
     const fullName = TAVRIN_TOOL_NAME_PREFIX + name;
     return {
       definition: { name: fullName, description, inputSchema: schema.shape },
-      async call(args, services) {
+      async call(args, services, sessionId) {
         const parsed = parseArgs(fullName, schema, ignoreArguments ? {} : args);
-        return parsed.ok ? handler(parsed.data, services) : parsed;
+        return parsed.ok ? handler(parsed.data, services, sessionId) : parsed;
       },
     };
   });
   const definitions = tools.map(({ definition }) => definition);
   assertUniqueNames(definitions);
 
-  const providerFor = (services: Services): ToolProvider => ({
+  const providerFor = (services: Services, sessionId: string): ToolProvider => ({
     listTools: () => definitions,
     async callTool(name, args) {
       const tool = tools.find(({ definition }) => definition.name === name);
       if (!tool) return unknownTool(name);
       try {
-        return await tool.call(args, services);
+        return await tool.call(args, services, sessionId);
       } catch (error) {
-        return mcpToolError('INTERNAL', errorMessage(error));
+        return mcpToolError(error instanceof NotAllowedError ? 'NOT_ALLOWED' : 'INTERNAL', errorMessage(error));
       }
     },
   });
-  return { applies, bind: (services) => ({ provider: () => providerFor(services) }) };
+  return {
+    applies,
+    definitions,
+    bind: (services) => ({ provider: (sessionId) => providerFor(services, sessionId) }),
+  };
 }

@@ -8,7 +8,7 @@ export interface ToolDefinition {
   inputSchema: z.ZodRawShape;
 }
 
-type ToolErrorCode = 'INVALID_ARGUMENTS' | 'TASK_NOT_FOUND' | 'UNSUPPORTED_TARGET' | 'INTERNAL';
+type ToolErrorCode = 'INVALID_ARGUMENTS' | 'TASK_NOT_FOUND' | 'UNSUPPORTED_TARGET' | 'NOT_ALLOWED' | 'INTERNAL';
 
 export interface ToolFailure {
   ok: false;
@@ -23,6 +23,9 @@ export interface ToolProvider {
   /** Never rejects. Errors are returned as results. */
   callTool(name: string, args: unknown): Promise<TavrinToolResult>;
 }
+
+/** Thrown by a tool if the session must not do what the agent asks for. */
+export class NotAllowedError extends Error {}
 
 export const mcpToolError = (code: ToolErrorCode, message: string, issues?: z.core.$ZodIssue[]): ToolFailure => ({
   ok: false,
