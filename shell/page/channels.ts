@@ -32,6 +32,9 @@ export function createPageChannels(): PageChannels {
   delete globals[BINDING];
   const port = window === window.top && binding ? new Port(binding) : undefined;
 
+  // A content security policy doesn't restrict WebRTC, so a sandboxed document could use it to send data anywhere.
+  for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) delete globals[name];
+
   guardInput(port);
   if (port) {
     Object.defineProperty(globalThis, Symbol.for(INBOX), { value: port.inbox, configurable: true, enumerable: false });

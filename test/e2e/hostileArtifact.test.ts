@@ -22,6 +22,14 @@ const HOSTILE_PAGE = `<h1>Hostile</h1>
   await attempt('parent', () => parent.document.title);
   await attempt('storage', () => localStorage.length);
   await attempt('fetch', () => fetch('https://app.vexel.localhost/index.html'));
+  await attempt('call', () => new RTCPeerConnection());
+  await attempt('call in a frame', () => new Promise((resolve) => {
+    addEventListener('message', ({ data }) => typeof data === 'string' && resolve(data));
+    const inner = "<script>parent.parent.postMessage(typeof RTCPeerConnection, '*')</" + 'script>';
+    const frame = document.createElement('iframe');
+    frame.srcdoc = '<iframe srcdoc="' + inner + '"></iframe>';
+    document.body.append(frame);
+  }));
   await attempt('window', () => window.open('https://a.example/'));
   await attempt('top', () => (top.location = 'https://b.example/'));
   await new Promise((resolve) => (document.readyState === 'complete' ? resolve() : (onload = resolve)));
@@ -66,7 +74,7 @@ it('gives an artifact its own pictures, but no other files, pages, keys or focus
   write(HOSTILE_PAGE);
   await artifact
     .getByText(
-      'bridge refused, parent refused, storage refused, fetch refused, window null, top refused, pictures false,false,true',
+      'bridge refused, parent refused, storage refused, fetch refused, call refused, call in a frame undefined, window null, top refused, pictures false,false,true',
     )
     .waitFor();
 

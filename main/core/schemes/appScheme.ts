@@ -83,8 +83,8 @@ export const DEV_CSP = policy({
 });
 
 /**
- * For artifacts that an agent has designed: their scripts run, but can't connect to anything. The sandbox is repeated
- * here in case a frame is created without one.
+ * For artifacts that an agent has designed. Their scripts run, but can only load pictures from the web. The addresses of
+ * these pictures can still send data out. The sandbox is repeated here in case a frame is created without one.
  */
 export const ARTIFACT_FRAME_CSP = policy({
   sandbox: 'allow-scripts',
