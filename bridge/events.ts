@@ -21,8 +21,9 @@ import type { UpdateStatus } from '@/shared/types/updates';
 
 export const MAIN_EVENT_CHANNEL = 'main-event';
 
-/** Options are shown in the agent's order, with the agent's labels. */
+/** Options are shown in the agent's order, with the agent's labels. Several may be of the same kind. */
 export interface ApprovalOption {
+  optionId: string;
   kind: PermissionOptionKind;
   label: string;
 }

@@ -129,7 +129,7 @@ export interface Operations {
   readModelThinking(sessionId: string): void;
   setModelThinking(modelId: string, value: string, sessionId: string): void;
   setPermissionMode(permissionMode: PermissionMode, sessionId: string): void;
-  approveToolCall(toolCallId: string, kind: PermissionOptionKind, approvalId?: string): void;
+  approveToolCall(toolCallId: string, kind: PermissionOptionKind, approvalId?: string, optionId?: string): void;
   markSessionSeen(sessionId: string): void;
   elicitationResponse(id: string, value: { value?: string | boolean; cancelled: boolean }): void;
 
@@ -435,7 +435,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   readModelThinking: named('sessionId'),
   setModelThinking: named('modelId', 'value', 'sessionId'),
   setPermissionMode: named('permissionMode', 'sessionId'),
-  approveToolCall: named('toolCallId', 'kind', 'approvalId'),
+  approveToolCall: named('toolCallId', 'kind', 'approvalId', 'optionId'),
   markSessionSeen: named('sessionId'),
   elicitationResponse: named('id', 'value'),
 

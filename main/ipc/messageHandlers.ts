@@ -81,7 +81,12 @@ const compactSessionSchema = z.object({ sessionId: id, instructions: id.optional
 const setModelSchema = z.object({ modelId: id, sessionId: id });
 const setModelThinkingSchema = z.object({ modelId: id, sessionId: id, value: id });
 const setPermissionModeSchema = z.object({ permissionMode: permissionModeSchema, sessionId: id });
-const approveToolCallSchema = z.object({ toolCallId: id, approvalId: id.optional(), kind: id });
+const approveToolCallSchema = z.object({
+  toolCallId: id,
+  approvalId: id.optional(),
+  kind: id,
+  optionId: z.string().optional(),
+});
 const elicitationResponseSchema = z.object({
   id: z.string().min(1),
   value: z.object({ value: z.union([z.string(), z.boolean()]).optional(), cancelled: z.boolean() }),
@@ -140,8 +145,9 @@ export function registerMessageHandlers(services: MessageServices): OperationNam
       await messageSender.setPermissionMode(permissionMode, await sessionManager.resolveFileId(sessionId));
     }),
     registerHandler(channels, 'approveToolCall', (payload) => {
-      const { toolCallId, approvalId = toolCallId, kind } = validate('approveToolCall', approveToolCallSchema, payload);
-      messageSender.resolveApproval(approvalId, permissionOptionKind(kind));
+      const answer = validate('approveToolCall', approveToolCallSchema, payload);
+      const { toolCallId, approvalId = toolCallId, kind, optionId } = answer;
+      messageSender.resolveApproval(approvalId, permissionOptionKind(kind), optionId);
     }),
     registerHandler(channels, 'markSessionSeen', (payload) =>
       sessionStatusPolicy.markSeen(validate('markSessionSeen', sessionTargetSchema, payload).sessionId),

@@ -232,8 +232,8 @@ export class MessageSender {
 
   // ---- Requests from the agent to the user. Answers to a request that is no longer pending are ignored.
 
-  resolveApproval(approvalId: string, kind: PermissionOptionKind): void {
-    const sessionId = this.deps.acpHandler.resolveApproval(approvalId, kind);
+  resolveApproval(approvalId: string, kind: PermissionOptionKind, optionId?: string): void {
+    const sessionId = this.deps.acpHandler.resolveApproval(approvalId, kind, optionId);
     if (sessionId !== null) this.promptAnswered(sessionId);
   }
 

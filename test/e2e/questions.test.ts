@@ -34,7 +34,8 @@ it('shows a card for each of two requests about one tool call, with reachable bu
     params: {
       toolCall: { toolCallId: 't', kind: 'execute', rawInput: { command } },
       options: [
-        { optionId: 'yes', name: 'Allow', kind: 'allow_once' },
+        { optionId: 'any', name: 'Always allow all commands', kind: 'allow_always' },
+        { optionId: 'this', name: 'Always allow this command', kind: 'allow_always' },
         { optionId: 'no', name: 'Reject', kind: 'reject_once' },
       ],
     },
@@ -43,10 +44,10 @@ it('shows a card for each of two requests about one tool call, with reachable bu
   await send(page, 'Tidy up');
   await page.getByText('ls -l').waitFor();
   await page.setViewportSize({ width: 320, height: 200 });
-  await button(page, 'Allow').click();
+  await button(page, 'Always allow this command').click();
   await page.getByText('rm -rf work').waitFor();
   await button(page, 'Reject').click();
-  await page.getByText(/"yes".*"no"/).waitFor();
+  await page.getByText(/"this".*"no"/).waitFor();
 });
 
 it('asks questions one after the other, and repeats them after a reload', async () => {

@@ -1,6 +1,6 @@
 // The card in which the user allows or refuses what the agent wants to do.
 import { memo, useMemo, type MouseEvent } from 'react';
-import type { PermissionOptionKind } from '@/shared/acp/protocol';
+import type { ApprovalOption } from '@/bridge/events';
 import { isToolName, TOOL_LABELS } from '@/shared/tools/toolNames';
 import type { ToolDiff } from '@/shared/types/toolCall';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
@@ -47,14 +47,10 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
   const label = isToolName(name) ? TOOL_LABELS[name] : showInvisibleCharacters(name);
   const subject = describeSubject(args, diffs);
 
-  const answer = (kind: PermissionOptionKind, event: MouseEvent) => {
+  const answer = ({ kind, optionId }: ApprovalOption, event: MouseEvent) => {
     // The second half of a double click lands on the next request, which has just replaced the answered one.
     if (event.detail > 1) return;
-    const reply =
-      approvalId === undefined
-        ? ipc.approveToolCall(toolCallId, kind)
-        : ipc.approveToolCall(toolCallId, kind, approvalId);
-    reply.catch((error: unknown) => {
+    ipc.approveToolCall(toolCallId, kind, approvalId, optionId).catch((error: unknown) => {
       // The agent is still waiting, so show the request again.
       showToast('error', errorMessage(error));
       if (subagentSessionId) useSubagentStore.getState().requestApproval(approval);
@@ -81,15 +77,15 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
       >
         {diffs ? <Changes diffs={diffs} /> : <Arguments args={args} />}
         <div role="group" aria-label="Permission options" className="mt-3 flex flex-wrap gap-2">
-          {options.map(({ kind, label: text }, index) => (
+          {options.map((option, index) => (
             <ActionOptionButton
               key={index}
-              dataKind={kind}
-              primary={index === 0 && kind === 'allow_once'}
+              dataKind={option.kind}
+              primary={index === 0 && option.kind === 'allow_once'}
               description={`${label}: ${subject}`}
-              onClick={(event) => answer(kind, event)}
+              onClick={(event) => answer(option, event)}
             >
-              {showInvisibleCharacters(text)}
+              {showInvisibleCharacters(option.label)}
             </ActionOptionButton>
           ))}
         </div>

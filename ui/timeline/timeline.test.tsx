@@ -228,8 +228,8 @@ const asks = (
   name: 'execute',
   args: { command: toolCallId },
   options: [
-    { kind: 'allow_once', label: 'Allow once' },
-    { kind: 'reject_once', label: 'Reject' },
+    { optionId: 'yes', kind: 'allow_once', label: 'Allow once' },
+    { optionId: 'no', kind: 'reject_once', label: 'Reject' },
   ],
   ...extra,
 });
@@ -246,8 +246,8 @@ it('asks for one permission at a time; a double click answers only the first', (
   fireEvent.click(screen.getByRole('button', { name: 'Reject' }));
   expect(screen.queryByText('requests permission')).toBeNull();
   expect(calls).toEqual([
-    ['approveToolCall', 'first', 'allow_once', 'approval of first'],
-    ['approveToolCall', 'second', 'reject_once', 'approval of second'],
+    ['approveToolCall', 'first', 'allow_once', 'approval of first', 'yes'],
+    ['approveToolCall', 'second', 'reject_once', 'approval of second', 'no'],
   ]);
 });
 
@@ -271,7 +271,11 @@ it('makes direction marks that could disguise a command visible, in the request 
   const args = { command: 'touch a; \u202e# di \u2066' };
   emit(
     { type: 'toolCall', toolCallId: 'c1', name: 'bash', args },
-    asks('c1', { name: 'list\u202e', args, options: [{ kind: 'allow_once', label: 'Allow \u200fonce' }] }),
+    asks('c1', {
+      name: 'list\u202e',
+      args,
+      options: [{ optionId: 'yes', kind: 'allow_once', label: 'Allow \u200fonce' }],
+    }),
   );
   expect(screen.getByText(/"command": "touch a; \\u202e# di \\u2066"/)).toBeDefined();
   expect(screen.getAllByText('touch a; \\u202e# di \\u2066')).toHaveLength(2);
@@ -320,7 +324,7 @@ it("answers a subagent's request, and leaves the session's own request open", ()
   expect(screen.getByText('Child: child')).toBeDefined();
   expect(screen.getByRole('button', { name: 'Collapse permission request for unheard_of' })).toBeDefined();
   fireEvent.click(screen.getByRole('button', { name: 'Allow once' }));
-  expect(calls).toEqual([['approveToolCall', 'c1', 'allow_once']]);
+  expect(calls).toEqual([['approveToolCall', 'c1', 'allow_once', undefined, 'yes']]);
   expect(useSubagentStore.getState().pendingApprovals).toEqual([]);
   expect(test.session().pendingApproval?.toolCallId).toBe('own');
 });

@@ -328,8 +328,8 @@ export class AcpHandler {
   }
 
   /** Returns the session that asked, or null if the request is no longer open or the session no longer bound. */
-  resolveApproval(approvalId: string, kind: PermissionOptionKind): string | null {
-    return this.permissions.answer(approvalId, kind)?.sessionId ?? null;
+  resolveApproval(approvalId: string, kind: PermissionOptionKind, optionId?: string): string | null {
+    return this.permissions.answer(approvalId, kind, optionId)?.sessionId ?? null;
   }
 
   /** Returns the session's open questions, so that a reloaded page can show them. */

@@ -1,7 +1,6 @@
 // What `AcpHandler` needs from the rest of the main process, and the types for starting a session.
 import type { McpServer, SessionConfigOption } from '@agentclientprotocol/sdk';
-import type { Emit } from '@/bridge/events';
-import type { PermissionOptionKind } from '@/shared/acp/protocol';
+import type { ApprovalOption, Emit } from '@/bridge/events';
 import type { RestartBlocker } from '@/shared/mcp/config';
 import type { Organization } from '@/shared/types/account';
 import type { FileAttachment } from '@/shared/types/attachment';
@@ -132,7 +131,6 @@ export interface SessionStartDeps {
 
 // ---- permission requests
 
-/** The options are in the agent's order and have the agent's labels. */
 export interface ApprovalPrompt {
   type: 'requestApproval';
   /** The application's session id; null if the session is no longer bound. */
@@ -144,7 +142,7 @@ export interface ApprovalPrompt {
   name: string;
   args: JsonRecord;
   diffs?: ToolDiff[];
-  options: { kind: PermissionOptionKind; label: string }[];
+  options: ApprovalOption[];
 }
 
 // ---- steering

@@ -19,8 +19,8 @@ interface OpenRequest {
   acpSessionId: string;
   asked: AgentRequest;
   prompt: ApprovalPrompt;
-  /** Answers the request with the kind of option that the user chose, or cancels it if there is none. */
-  settle(kind?: PermissionOptionKind): void;
+  /** Answers the request with the option that the user chose, or cancels it if there is none. */
+  settle(kind?: PermissionOptionKind, optionId?: string): void;
 }
 
 export class PermissionRequests {
@@ -45,9 +45,9 @@ export class PermissionRequests {
   }
 
   /** Returns the request that was answered, or undefined if it is no longer open. */
-  answer(approvalId: string, kind: PermissionOptionKind): ApprovalPrompt | undefined {
+  answer(approvalId: string, kind: PermissionOptionKind, optionId?: string): ApprovalPrompt | undefined {
     const request = this.open.get(approvalId);
-    request?.settle(kind);
+    request?.settle(kind, optionId);
     return request?.prompt;
   }
 
@@ -66,10 +66,10 @@ export class PermissionRequests {
     const prompt = earlier?.prompt ?? { ...card, approvalId: this.freeApprovalId(acpSessionId, card.toolCallId) };
     const { approvalId } = prompt;
     return new Promise((resolve) => {
-      const settle = (kind?: PermissionOptionKind): void => {
+      const settle: OpenRequest['settle'] = (kind, optionId) => {
         this.open.delete(approvalId);
-        resolve(kind ? outcomeFor(kind, asked.options) : { outcome: 'cancelled' });
-        earlier?.settle(kind);
+        resolve(kind ? outcomeFor(asked.options, kind, optionId) : { outcome: 'cancelled' });
+        earlier?.settle(kind, optionId);
       };
       this.open.set(approvalId, { acpSessionId, asked, prompt, settle });
       try {
@@ -105,9 +105,14 @@ export class PermissionRequests {
   }
 }
 
-/** Selects the offered option that is closest to the kind that the user chose. */
-function outcomeFor(kind: PermissionOptionKind, options: PermissionOption[]): RequestPermissionOutcome {
-  const exact = options.find((option) => option.kind === kind);
+/** Without an option's id, selects the offered option that is closest to the kind. */
+function outcomeFor(
+  options: PermissionOption[],
+  kind: PermissionOptionKind,
+  optionId?: string,
+): RequestPermissionOutcome {
+  const exact =
+    options.find((option) => option.optionId === optionId) ?? options.find((option) => option.kind === kind);
   if (exact) return { outcome: 'selected', optionId: exact.optionId };
   if (isAllowKind(kind)) {
     const allowing = options.find((option) => isAllowKind(option.kind)) ?? options[0];

@@ -74,6 +74,13 @@ describe('permission requests', () => {
     expect(permissions.localCount).toBe(0);
   });
 
+  it('selects the option that the user chose, although another is of the same kind', async () => {
+    const options = ['any', 'this'].map((optionId) => ({ ...option('allow_always'), optionId }));
+    const outcome = handler.onPermissionRequest('acp-1', { toolCallId: 't1' }, options);
+    permissions.answer('["acp-1","t1"]', 'allow_always', 'this');
+    expect(await outcome).toEqual({ outcome: 'selected', optionId: 'this' });
+  });
+
   it("shows each request with the agent's own labels, and keeps the sessions apart", async () => {
     const first = ask('acp-1', 't1', ['allow_once', 'reject_once']);
     const second = ask('acp-2', 't1', ['allow_once']);
@@ -86,8 +93,8 @@ describe('permission requests', () => {
         name: 'execute',
         args: { command: 'ls' },
         options: [
-          { kind: 'allow_once', label: 'Do allow_once' },
-          { kind: 'reject_once', label: 'Do reject_once' },
+          { optionId: 'id-allow_once', kind: 'allow_once', label: 'Do allow_once' },
+          { optionId: 'id-reject_once', kind: 'reject_once', label: 'Do reject_once' },
         ],
       },
       expect.objectContaining({ sessionId: null, approvalId: '["acp-2","t1"]' }),

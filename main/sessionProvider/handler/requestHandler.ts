@@ -132,6 +132,6 @@ function buildPrompt(
     name: permissionToolName(toolCall),
     args,
     ...(diffs.length > 0 && Object.keys(args).length === 0 && { diffs }),
-    options: options.map((option) => ({ kind: option.kind, label: option.name })),
+    options: options.map(({ optionId, kind, name }) => ({ optionId, kind, label: name })),
   };
 }
