@@ -31,6 +31,8 @@ type Theme = keyof typeof THEMES;
 async function faults(page: Page, theme: Theme, options: object): Promise<string[]> {
   await page.emulateMedia({ colorScheme: theme, reducedMotion: 'reduce' });
   await page.locator(THEMES[theme]).waitFor({ state: 'attached' });
+  // Until then, the answers to a new request are pale, like disabled buttons.
+  await page.locator('html:not([data-settling])').waitFor({ state: 'attached' });
   const run = [CONTEXT, { ...options, resultTypes: ['violations'], iframes: false }];
   const { violations } = await page.evaluate<AxeResults>(`axe.run(...${JSON.stringify(run)})`);
   return violations

@@ -45,9 +45,64 @@ it('shows a card for each of two requests about one tool call, with reachable bu
   await page.getByText('ls -l').waitFor();
   await page.setViewportSize({ width: 320, height: 200 });
   await button(page, 'Always allow this command').click();
+  // Only the end of the next card is visible, so nobody can know yet what its answers refer to.
   await page.getByText('rm -rf work').waitFor();
+  await page.locator('html:not([data-settling])').waitFor();
+  const pointerEvents = button(page, 'Reject').evaluate((reject) => getComputedStyle(reject).pointerEvents);
+  expect(await pointerEvents).toBe('none');
+  await button(page, /^Collapse permission request/).hover();
   await button(page, 'Reject').click();
   await page.getByText(/"this".*"no"/).waitFor();
+});
+
+/**
+ * Waits until the text has appeared on the page, or disappeared. Returns how many milliseconds passed from then until a
+ * click at this point could hit a button.
+ */
+const waitBeforeClick = (page: Page, { x, y }: Record<'x' | 'y', number>, text: string, hasGone = false) =>
+  page.evaluate<number>(`new Promise((resolve) => {
+    let since;
+    const look = () => {
+      if (document.body.textContent.includes('${text}') !== ${hasGone}) since ??= performance.now();
+      if (since && document.elementFromPoint(${x}, ${y})?.closest('button')) resolve(performance.now() - since);
+      else requestAnimationFrame(look);
+    };
+    look();
+  })`);
+
+it('never lets a click hit a request that has just taken the place of another', async () => {
+  const gate = gateIn(dir());
+  const asking = (command: string) => ({
+    tool: { name: 'bash', kind: 'execute' as const, input: { command }, ask: 'always' as const },
+  });
+  const together = [
+    { subagent: 'Look', steps: [asking('ls src')] },
+    { subagent: 'Tidy', steps: [{ gate: gate.file }, asking('rm -rf work')] },
+  ];
+  const { page } = await startShared({ prompts: [[{ together }, { say: 'Both are back.' }]] });
+  await page.setViewportSize({ width: 1280, height: 900 });
+  await send(page, 'Work');
+  const allow = button(page, 'Allow once');
+  await allow.click({ trial: true });
+  const place = (await allow.boundingBox())!;
+  const pointer = { x: place.x + place.width / 2, y: place.y + place.height / 2 };
+
+  const afterArrival = waitBeforeClick(page, pointer, '"rm -rf work"');
+  gate.open();
+  expect(await afterArrival).toBeGreaterThan(400);
+  // The new request appears above the first one, which doesn't move.
+  await allow.last().click({ trial: true });
+  const first = page
+    .getByText('"ls src"')
+    .locator('xpath=ancestor::section')
+    .getByRole('button', { name: 'Allow once' });
+  expect(await first.boundingBox()).toEqual(place);
+
+  const afterAnswer = waitBeforeClick(page, pointer, '"ls src"', true);
+  await first.click();
+  expect(await afterAnswer).toBeGreaterThan(400);
+  await button(page, 'Reject').click();
+  await page.getByText('Both are back.').waitFor();
 });
 
 it('asks questions one after the other, and repeats them after a reload', async () => {

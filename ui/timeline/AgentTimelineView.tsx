@@ -1,13 +1,12 @@
 // The conversation of the active session: its messages and, below them, open requests and the composer.
 import type { ReactNode } from 'react';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
-import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { useActiveSession } from './activeSession';
 import { ConfigStatusBanner } from './banners/ConfigStatusBanner';
 import { RestartPendingBanner } from './banners/RestartPendingBanner';
 import { AgentTimelineComposer } from './composer/AgentTimelineComposer';
 import { AgentConversationLayout } from './layout/AgentConversationLayout';
-import { CornerRoom } from './layout/cornerRoom';
+import { ComposerCards } from './layout/ComposerCards';
 import { MessageList } from './MessageList';
 import { PermissionPrompt } from './PermissionPrompt';
 import { Elicitation } from './questions/Elicitation';
@@ -45,20 +44,19 @@ export function AgentTimelineView({ composerPlaceholder, pinUserMessages, notice
         renderOverlay={({ scroller, jumpTo }) => <TimelineRail scroller={scroller} jumpTo={jumpTo} />}
         footer={
           <div className="flex min-h-0 flex-col pb-5 [anchor-name:--conversation-footer]">
-            {/* In a low window, these cards scroll, so that the composer stays visible. The padding at the sides keeps
-                their shadows from being cut off. */}
-            <div
-              {...USER_CONTENT}
-              className="-mx-4 flex min-h-0 shrink-1000 flex-col overflow-y-auto px-4 [scrollbar-width:none] *:mb-2 *:shrink-0"
+            <ComposerCards
+              requests={
+                <>
+                  <PermissionPrompt />
+                  <Elicitation />
+                </>
+              }
             >
-              <PermissionPrompt />
-              <Elicitation />
               <TodosPanel />
               <TurnErrorPopup />
               <RestartPendingBanner />
-            </div>
+            </ComposerCards>
             <AgentTimelineComposer placeholder={composerPlaceholder} />
-            <CornerRoom />
           </div>
         }
       >

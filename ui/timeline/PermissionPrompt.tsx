@@ -1,5 +1,5 @@
 // The card in which the user allows or refuses what the agent wants to do.
-import { memo, useMemo, type MouseEvent } from 'react';
+import { memo, useMemo } from 'react';
 import type { ApprovalOption } from '@/bridge/events';
 import { isToolName, TOOL_LABELS } from '@/shared/tools/toolNames';
 import type { ToolDiff } from '@/shared/types/toolCall';
@@ -7,7 +7,7 @@ import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Markdown, MAX_MARKDOWN_CHARS } from '@/ui/components/markdown/Markdown';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import { cn } from '@/ui/foundation/kit/cn';
+import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import type { ApprovalRequest } from '@/ui/foundation/session/types';
 import { approvalKey } from '@/ui/foundation/session/prompts';
@@ -18,7 +18,7 @@ import { DiffRows } from './cards/DiffRows';
 import { modelOf } from './cards/EditToolCard';
 import { LongText } from './cards/LongText';
 import { ActionOptionButton } from './controls/ActionOptionButton';
-import { REQUEST_CARD_CLASS, RequestContent } from './controls/RequestCard';
+import { RequestCard, RequestContent } from './controls/RequestCard';
 import { fadedEdges, useScrollShadow } from './layout/useScrollShadow';
 import { previewLine } from './rail/promptTitles';
 
@@ -47,9 +47,7 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
   const label = isToolName(name) ? TOOL_LABELS[name] : showInvisibleCharacters(name);
   const subject = describeSubject(args, diffs);
 
-  const answer = ({ kind, optionId }: ApprovalOption, event: MouseEvent) => {
-    // The second half of a double click lands on the next request, which has just replaced the answered one.
-    if (event.detail > 1) return;
+  const answer = ({ kind, optionId }: ApprovalOption) => {
     ipc.approveToolCall(toolCallId, kind, approvalId, optionId).catch((error: unknown) => {
       // The agent is still waiting, so show the request again.
       showToast('error', errorMessage(error));
@@ -62,7 +60,7 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
   };
 
   return (
-    <section className={cn(REQUEST_CARD_CLASS, 'p-3')}>
+    <RequestCard className="p-3">
       <RequestContent
         sessionId={sessionId}
         subagentSessionId={subagentSessionId}
@@ -83,14 +81,14 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
               dataKind={option.kind}
               primary={index === 0 && option.kind === 'allow_once'}
               description={`${label}: ${subject}`}
-              onClick={(event) => answer(option, event)}
+              {...oncePerGesture(() => answer(option))}
             >
               {showInvisibleCharacters(option.label)}
             </ActionOptionButton>
           ))}
         </div>
       </RequestContent>
-    </section>
+    </RequestCard>
   );
 }
 

@@ -1,10 +1,9 @@
 // One of the answers on a request card.
-import type { MouseEvent, ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 
-interface ActionOptionButtonProps {
-  onClick: (event: MouseEvent) => void;
+interface ActionOptionButtonProps extends Pick<ComponentProps<'button'>, 'onClick' | 'onKeyDown'> {
   children: ReactNode;
   /** Text that screen readers add to the button's name. */
   description?: string;
@@ -18,7 +17,6 @@ interface ActionOptionButtonProps {
 }
 
 export const ActionOptionButton = ({
-  onClick,
   children,
   description,
   primary,
@@ -26,12 +24,13 @@ export const ActionOptionButton = ({
   ariaPressed,
   dataValue,
   dataKind,
+  ...handlers
 }: ActionOptionButtonProps) => (
   <Button
     type="button"
     variant="outline"
     size="sm"
-    onClick={onClick}
+    {...handlers}
     aria-description={description}
     aria-pressed={ariaPressed}
     data-active={active || undefined}

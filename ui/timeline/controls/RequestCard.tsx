@@ -1,13 +1,45 @@
-// The content of a request card: the name of the subagent that is asking, a header that collapses the card, and the
+// A request card and its content: the name of the subagent that is asking, a header that collapses the card, and the
 // body.
-import { useEffect, useId, useState, type ReactNode } from 'react';
+import { useCallback, useEffect, useId, useState, type ComponentProps, type ReactNode } from 'react';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
+import { cn } from '@/ui/foundation/kit/cn';
+import { SETTLING_BUTTONS, useSettling } from '@/ui/foundation/kit/settling';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { AnimatedCollapse } from './AnimatedCollapse';
 import { FoldChevron } from './FoldChevron';
 
-export const REQUEST_CARD_CLASS = 'shrink-0 animate-rise-in rounded-xl border bg-surface shadow-md';
+let arrivals = 0;
+
+/** The cards are arranged in the order in which they appeared, whichever agent they are from. */
+export function RequestCard({ className, ...props }: ComponentProps<'section'>) {
+  const [order] = useState(() => (arrivals += 1));
+  useSettling();
+  return (
+    <section
+      style={{ order }}
+      className={cn('shrink-0 animate-rise-in rounded-xl border bg-surface shadow-md', className)}
+      {...props}
+    />
+  );
+}
+
+/**
+ * Returns the `ref` for the beginning of a card, and whether it has been on screen. If only the end of a card is
+ * visible, the user can't know what the answers refer to.
+ */
+function useSeen() {
+  const [isSeen, setSeen] = useState(false);
+  const ref = useCallback((element: HTMLSpanElement) => {
+    const views = new IntersectionObserver(
+      (entries) => entries.some(({ isIntersecting }) => isIntersecting) && setSeen(true),
+      { threshold: 1 },
+    );
+    views.observe(element);
+    return () => views.disconnect();
+  }, []);
+  return [ref, isSeen] as const;
+}
 
 interface RequestContentProps {
   sessionId: string;
@@ -24,6 +56,7 @@ export function RequestContent(props: RequestContentProps) {
   const { sessionId, subagentSessionId, name, announcement, heading, children } = props;
   const [open, setOpen] = useState(true);
   const bodyId = useId();
+  const [beginning, isSeen] = useSeen();
   const spoken = subagentSessionId ? `Subagent: ${announcement}` : announcement;
   useEffect(() => {
     // If one of the card's fields has received the focus, screen readers read the card anyway.
@@ -40,12 +73,14 @@ export function RequestContent(props: RequestContentProps) {
         onClick={() => setOpen(!open)}
         className="group flex w-full items-start gap-2 rounded-sm px-1 text-left text-sm [&>svg]:mt-0.5"
       >
-        <span aria-hidden className="mt-1.75 size-1.5 shrink-0 rounded-full bg-attention" />
+        <span ref={beginning} aria-hidden className="mt-1.75 size-1.5 shrink-0 rounded-full bg-attention" />
         {heading}
         <FoldChevron open={open} />
       </button>
       <AnimatedCollapse open={open} keepMounted id={bodyId}>
-        {children}
+        <div data-settling={isSeen ? undefined : ''} className={SETTLING_BUTTONS}>
+          {children}
+        </div>
       </AnimatedCollapse>
     </>
   );

@@ -3,14 +3,13 @@ import { memo, useEffect } from 'react';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import { cn } from '@/ui/foundation/kit/cn';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { withRestoredDraft } from '@/ui/foundation/session/steering';
 import type { ElicitationRequest } from '@/ui/foundation/session/types';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { showToast } from '@/ui/foundation/toast';
-import { REQUEST_CARD_CLASS, RequestContent } from '../controls/RequestCard';
+import { RequestCard, RequestContent } from '../controls/RequestCard';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 import { keepAnswerDraft, takeAnswerDraft } from './answerDrafts';
 import { ElicitationBody } from './ElicitationBody';
@@ -78,7 +77,7 @@ function QuestionCard({ sessionId, elicitation }: Required<ElicitationProps>) {
   };
 
   return (
-    <section role="dialog" aria-label={title} className={cn(REQUEST_CARD_CLASS, 'flex max-h-[50vh] overflow-hidden')}>
+    <RequestCard role="dialog" aria-label={title} className="flex max-h-[50vh] overflow-hidden">
       <div ref={ref} {...fadedEdges(state)} className="min-w-0 flex-1 overflow-y-auto p-3">
         <RequestContent
           sessionId={sessionId}
@@ -98,6 +97,6 @@ function QuestionCard({ sessionId, elicitation }: Required<ElicitationProps>) {
           />
         </RequestContent>
       </div>
-    </section>
+    </RequestCard>
   );
 }

@@ -30,7 +30,7 @@ function ConfirmBody({ onSubmit }: BodyProps) {
   return (
     <div role="group" aria-label="Confirm" className="mt-3 flex gap-2 *:min-w-20 *:justify-center">
       {[true, false].map((value) => (
-        <ActionOptionButton key={String(value)} onClick={oncePerGesture(() => onSubmit(value)).onClick}>
+        <ActionOptionButton key={String(value)} {...oncePerGesture(() => onSubmit(value))}>
           {value ? 'Yes' : 'No'}
         </ActionOptionButton>
       ))}

@@ -2,6 +2,7 @@
 import type { ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
+import { IsCovered } from '../layout/ComposerCards';
 import { SubagentTab } from './SubagentTab';
 
 interface AgentPaneProps {
@@ -22,7 +23,7 @@ export function AgentPane({ sessionId, children }: AgentPaneProps) {
         inert={tab !== undefined}
         className={cn('flex min-h-0 flex-1 flex-col', tab && '[content-visibility:hidden]')}
       >
-        {children}
+        <IsCovered value={tab !== undefined}>{children}</IsCovered>
       </div>
       {tab && (
         <div className="absolute inset-0 flex flex-col bg-background">

@@ -18,7 +18,7 @@ import type { SubagentChild } from '@/ui/foundation/stores/subagentProjection';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { ReadOnlyAgentTimelineComposer, type ReadOnlyComposerProps } from '../composer/ReadOnlyAgentTimelineComposer';
 import { AgentConversationLayout } from '../layout/AgentConversationLayout';
-import { CornerRoom } from '../layout/cornerRoom';
+import { ComposerCards } from '../layout/ComposerCards';
 import { MessageList } from '../MessageList';
 import { TodosPanel } from '../TodosPanel';
 
@@ -116,11 +116,10 @@ function TranscriptBody(props: ReadOnlyComposerProps & { session: SessionViewSta
         smoothFollow={isTurnLive(session)}
         footer={
           <div className="flex min-h-0 flex-col pb-5">
-            <div className="mb-2 empty:hidden">
+            <ComposerCards>
               <TodosPanel collapsed={todosCollapsed} onCollapsedChange={setTodosCollapsed} />
-            </div>
+            </ComposerCards>
             <ReadOnlyAgentTimelineComposer {...props} />
-            <CornerRoom />
           </div>
         }
       >

@@ -1,24 +1,30 @@
-// Shows the requests of subagents. Nobody sees a subagent's own conversation while it works, so its requests float
-// above the page, whichever conversation is on screen.
+// Shows the requests of all subagents. Nobody sees a subagent's own conversation while it works, so the conversation on
+// screen shows them, whichever it is. Without a conversation, they float above the page.
+import { createPortal } from 'react-dom';
 import { cn } from '@/ui/foundation/kit/cn';
 import { approvalKey } from '@/ui/foundation/session/prompts';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
-import { occupyCorner } from '@/ui/timeline/layout/cornerRoom';
+import { REQUESTS_CLASS, useRequestsPlace } from '@/ui/timeline/layout/ComposerCards';
 import { Elicitation, PermissionPrompt } from '../sessions/conversation';
 
 export function SubagentRequests() {
   const approvals = useSubagentStore((state) => state.pendingApprovals);
   const questions = useSubagentStore((state) => state.pendingElicitations);
+  const place = useRequestsPlace();
   if (approvals.length + questions.length === 0) return null;
-  return (
+  const requests = (
     <aside
-      ref={occupyCorner}
       aria-label="Requests of subagents"
-      className={cn(
-        // The height is limited so that the composer's Stop button stays reachable, however many requests there are.
-        'fixed right-4 bottom-4 z-40 flex max-h-[max(11rem,80vh-15rem)]',
-        'w-[min(32rem,calc(100vw-2rem))] flex-col gap-2 overflow-y-auto overscroll-contain',
-      )}
+      className={
+        place
+          ? 'contents'
+          : cn(
+              // Low enough for the composer of a new session, which is in the middle of the window.
+              'fixed right-4 bottom-4 z-40 max-h-[max(11rem,50vh-9rem)] w-[min(32rem,calc(100vw-2rem))]',
+              'gap-2 overflow-y-auto overscroll-contain',
+              REQUESTS_CLASS,
+            )
+      }
     >
       {approvals.map((approval) => (
         <PermissionPrompt
@@ -32,4 +38,5 @@ export function SubagentRequests() {
       ))}
     </aside>
   );
+  return place ? createPortal(requests, place) : requests;
 }
