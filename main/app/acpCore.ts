@@ -11,7 +11,7 @@ import {
 } from '@/main/orchestration/sessionStart';
 import { createSessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
 import type { TerminalAttention } from '@/main/orchestration/terminalStatus/terminalStatus';
-import { type NotificationReceiver, WebviewMessenger } from '@/main/orchestration/webviewMessenger';
+import { type NotificationReceiver, PageMessenger } from '@/main/orchestration/pageMessenger';
 import type { AccountService } from '@/main/remote/api/accountService';
 import { createCurrentOrganizationReader } from '@/main/remote/api/currentOrganizationReader';
 import type { RemoteSessionServices } from '@/main/remote/remoteSessionServices';
@@ -39,7 +39,7 @@ export function createAcpCore({
 }: AcpCoreDeps & { nativeNotifications?: NotificationReceiver }) {
   const sessionManager = new SessionManager(sessionStore, host.state);
   const sessionRegistry = new SessionRegistry();
-  const webviewMessenger = new WebviewMessenger({ nativeNotifications });
+  const pageMessenger = new PageMessenger({ nativeNotifications });
   const terminalAttention: TerminalAttention = new Map();
   const sessionStatusPolicy = createSessionStatusPolicy({
     updateStatus: (sessionId, patch) => sessionStore.updateStatus(sessionId, patch),
@@ -48,7 +48,7 @@ export function createAcpCore({
   });
   const sessionCallbackDispatcher = new SessionCallbackDispatcher({
     registry: sessionRegistry,
-    webviewMessenger,
+    pageMessenger,
     sessionStore,
     sessionStatusPolicy,
   });
@@ -56,7 +56,7 @@ export function createAcpCore({
   return {
     sessionManager,
     sessionRegistry,
-    webviewMessenger,
+    pageMessenger,
     terminalAttention,
     sessionStatusPolicy,
     sessionCallbackDispatcher,
@@ -64,7 +64,7 @@ export function createAcpCore({
   };
 }
 
-export interface AcpHandlerDeps extends AcpCoreDeps, Pick<AcpCore, 'sessionRegistry' | 'webviewMessenger'> {
+export interface AcpHandlerDeps extends AcpCoreDeps, Pick<AcpCore, 'sessionRegistry' | 'pageMessenger'> {
   emit: Emit;
   configManager: ConfigManager;
   terminalManager: TerminalManager;
@@ -76,7 +76,7 @@ export interface AcpHandlerDeps extends AcpCoreDeps, Pick<AcpCore, 'sessionRegis
 }
 
 export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
-  const { configManager, terminalManager, host, emit, sessionStore, sessionRegistry, webviewMessenger } = deps;
+  const { configManager, terminalManager, host, emit, sessionStore, sessionRegistry, pageMessenger } = deps;
   const { account, credentials, remoteSessions } = deps;
   const identityChanged = () => {
     credentials.invalidate();
@@ -97,7 +97,7 @@ export function makeAcpHandler(deps: AcpHandlerDeps): AcpHandler {
     onRestartDeferred: (waitsFor) => emit({ type: 'harnessRestartDeferred', waitsFor }),
     // The agent's session that these commands came from no longer exists, so don't send them to a page that loads
     // later.
-    onDiscoveryInvalidated: (cwd) => webviewMessenger.clearAvailableCommands(cwd),
+    onDiscoveryInvalidated: (cwd) => pageMessenger.clearAvailableCommands(cwd),
     onAuthenticationChanged: identityChanged,
     getCurrentOrganization: createCurrentOrganizationReader(account, credentials),
     createSessionStart: (handlerDeps) =>

@@ -86,7 +86,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     iconPath,
   });
   const core = createAcpCore({ host, sessionStore, nativeNotifications });
-  const { sessionManager, webviewMessenger, sessionStatusPolicy, terminalAttention } = core;
+  const { sessionManager, pageMessenger, sessionStatusPolicy, terminalAttention } = core;
   const gitService = new GitService((cwd) => sessionStore.listMeta().some((session) => localCwd(session) === cwd));
   const remoteSessions = createRemoteSessionServices({
     ...norvex,
@@ -155,7 +155,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   });
   // The lists of open sessions show which of them are running.
   const showRunningTurns = () => emitTabStates({ emit, sessionManager, sessionStore, messageSender });
-  webviewMessenger.setEmitter((event) => {
+  pageMessenger.setEmitter((event) => {
     emit(event);
     if (event.type === 'streamStart') showRunningTurns();
     // The turn counts as running until its `send` has returned, which happens before `setImmediate` calls back.
@@ -205,7 +205,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     sessionManager,
     sessionSwitch,
     messageSender,
-    webviewMessenger,
+    pageMessenger,
     nativeNotifications,
     notificationWelcome: new NotificationWelcome(shell.notifications, configManager, iconPath),
     sessionStatusPolicy,

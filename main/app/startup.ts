@@ -133,10 +133,10 @@ function updateEachPage(window: AppWindow, root: CompositionRoot): void {
 }
 
 /** Sends the commands that the agent announced before this page could receive them. */
-function replayStartupState({ webviewMessenger }: CompositionRoot): void {
+function replayStartupState({ pageMessenger }: CompositionRoot): void {
   try {
-    for (const [cwd, commands] of webviewMessenger.getLastAvailableCommands()) {
-      webviewMessenger.cwdAvailableCommands(cwd, commands);
+    for (const [cwd, commands] of pageMessenger.getLastAvailableCommands()) {
+      pageMessenger.cwdAvailableCommands(cwd, commands);
     }
   } catch (error) {
     createLogger('startupReplay').warn('startup replay failed', error);

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
-import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
+import { PageMessenger } from '@/main/orchestration/pageMessenger';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import type { RestartGate } from '@/main/sessionProvider/handler/restartGate';
@@ -32,8 +32,8 @@ beforeEach(() => {
   vi.clearAllMocks();
   events = [];
   isPromptAnnounced = false;
-  const webviewMessenger = new WebviewMessenger();
-  webviewMessenger.setEmitter((event) => events.push(event));
+  const pageMessenger = new PageMessenger();
+  pageMessenger.setEmitter((event) => events.push(event));
   const acpHandler: Partial<AcpHandler> = {
     onSessionClosed: (listener) => (closed = listener),
     getSessionState: () => null,
@@ -46,7 +46,7 @@ beforeEach(() => {
   steerEchoes = new SteerEchoes((sessionId) => streamer.pendingSteers(sessionId));
   streamer = new AgentRunStreamer({
     steerEchoes,
-    webviewMessenger,
+    pageMessenger,
     sessionStore: {} as SessionStore,
     acpHandler: acpHandler as AcpHandler,
     sessionStatusPolicy: status as unknown as TurnStatus,
@@ -123,7 +123,7 @@ describe('a steer into a run', () => {
     sessionId: 's',
     steerPrompt,
     attachments: [],
-    issuedAt: nextTurnSeq(),
+    seq: nextTurnSeq(),
   });
   const dropped = () => events.flatMap((event) => (event.type === 'steerQueueDropped' ? event.steering : []));
 
@@ -134,7 +134,7 @@ describe('a steer into a run', () => {
     for (const event of [refused, early, late, never]) steerEchoes.submitted(event);
     onUserToken?.('early');
     expect([early, late, never].map((event) => steerEchoes.confirmed(event))).toEqual([true, false, false]);
-    for (const event of [late, never]) expect(streamer.trackSteer('s', event.steerPrompt, event.issuedAt)).toBe(true);
+    for (const event of [late, never]) expect(streamer.trackSteer('s', event.steerPrompt, event.seq)).toBe(true);
     onUserToken?.('late');
     streamer.onRunEnd('s', 'end_turn');
     expect(dropped()).toEqual(['never']);
@@ -143,9 +143,9 @@ describe('a steer into a run', () => {
   it('is refused if its run is over or began after it', () => {
     const before = steer('too early');
     streamer.onRunStart('s', 'acp');
-    expect(streamer.trackSteer('s', before.steerPrompt, before.issuedAt)).toBe(false);
+    expect(streamer.trackSteer('s', before.steerPrompt, before.seq)).toBe(false);
     const during = steer('too late');
     streamer.onRunEnd('s');
-    expect(streamer.trackSteer('s', during.steerPrompt, during.issuedAt)).toBe(false);
+    expect(streamer.trackSteer('s', during.steerPrompt, during.seq)).toBe(false);
   });
 });

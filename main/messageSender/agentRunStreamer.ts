@@ -24,7 +24,7 @@ interface AdoptedRun {
   /** Steers that the agent has accepted, but not picked up in its work yet. */
   pendingSteers: { text: string }[];
   /** Steers with a smaller number were sent before the run began. */
-  startedAt: TurnSeq;
+  seq: TurnSeq;
   stopReason?: string;
 }
 
@@ -65,7 +65,7 @@ export class AgentRunStreamer implements RunBoundary {
 
   onRunStart(sessionId: string, acpSessionId: string, reason?: string): void {
     this.adopt(sessionId, acpSessionId);
-    if (reason) this.deps.webviewMessenger.post({ type: 'backgroundRunStarted', sessionId, reason });
+    if (reason) this.deps.pageMessenger.post({ type: 'backgroundRunStarted', sessionId, reason });
   }
 
   onRunEnd(sessionId: string, stopReason?: string): void {
@@ -78,18 +78,18 @@ export class AgentRunStreamer implements RunBoundary {
   private adopt(sessionId: string, acpSessionId: string): AdoptedRun {
     const known = this.runs.get(sessionId);
     if (known) return known;
-    const { acpHandler, sessionStatusPolicy, webviewMessenger } = this.deps;
+    const { acpHandler, sessionStatusPolicy, pageMessenger } = this.deps;
     const run: AdoptedRun = {
       sessionId,
       acpSessionId,
       allowRestarts: acpHandler.isRemoteSession(acpSessionId) ? undefined : acpHandler.restartGate.hold('adoptedRuns'),
       aborted: false,
       pendingSteers: [],
-      startedAt: nextTurnSeq(),
+      seq: nextTurnSeq(),
     };
     this.runs.set(sessionId, run);
     log.info({ sessionId, acpSessionId }, 'adopted agent-initiated run');
-    webviewMessenger.post({ type: 'streamStart', sessionId });
+    pageMessenger.post({ type: 'streamStart', sessionId });
     void sessionStatusPolicy.sendAccepted(sessionId);
     return run;
   }
@@ -130,12 +130,12 @@ export class AgentRunStreamer implements RunBoundary {
    * forever.
    */
   private endBackgroundWork(sessionId: string): void {
-    const { webviewMessenger, sessionStatusPolicy, pendingSends } = this.deps;
+    const { pageMessenger, sessionStatusPolicy, pendingSends } = this.deps;
     const { toolCallIds, isCompacting } = sessionStatusPolicy.backgroundWork(sessionId);
-    for (const toolCallId of toolCallIds) webviewMessenger.toolCallUpdate(sessionId, { toolCallId, status: 'failed' });
+    for (const toolCallId of toolCallIds) pageMessenger.toolCallUpdate(sessionId, { toolCallId, status: 'failed' });
     // During a turn, the turn's own failure ends the compaction.
     if (isCompacting && !pendingSends.isAnnounced(sessionId)) {
-      webviewMessenger.post({
+      pageMessenger.post({
         type: 'agentActivity',
         sessionId,
         event: { kind: 'compaction_end', errorMessage: 'The agent has stopped.' },
@@ -146,12 +146,12 @@ export class AgentRunStreamer implements RunBoundary {
   private async settle(run: AdoptedRun): Promise<void> {
     const { sessionId, pendingSteers, aborted, stopReason } = run;
     if (this.runs.get(sessionId) !== run) return;
-    const { webviewMessenger, sessionStatusPolicy, pendingSends } = this.deps;
+    const { pageMessenger, sessionStatusPolicy, pendingSends } = this.deps;
     this.runs.delete(sessionId);
     run.stream?.end();
     if (pendingSteers.length > 0)
-      webviewMessenger.post({ type: 'steerQueueDropped', sessionId, steering: pendingSteers.map(({ text }) => text) });
-    webviewMessenger.post({ type: 'streamEnd', sessionId });
+      pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering: pendingSteers.map(({ text }) => text) });
+    pageMessenger.post({ type: 'streamEnd', sessionId });
     if (aborted || stopReason === 'cancelled') void sessionStatusPolicy.turnAborted(sessionId);
     else if (stopReason === 'error' || stopReason === 'refusal') void sessionStatusPolicy.turnErrored(sessionId);
     else void sessionStatusPolicy.turnCompleted(sessionId);
@@ -159,7 +159,7 @@ export class AgentRunStreamer implements RunBoundary {
     await run.allowRestarts?.();
     // A run or turn that has begun in the meantime sends its own `agentDone`; this one would end it too early.
     if (!this.runs.has(sessionId) && !pendingSends.isAnnounced(sessionId))
-      webviewMessenger.post({ type: 'agentDone', sessionId, aborted: aborted || isAppQuitting() });
+      pageMessenger.post({ type: 'agentDone', sessionId, aborted: aborted || isAppQuitting() });
   }
 
   // ---- Streaming
@@ -182,9 +182,9 @@ export class AgentRunStreamer implements RunBoundary {
   }
 
   /** Adds a steer that the agent has accepted. Returns false if the run it was meant for is over. */
-  trackSteer(sessionId: string, text: string, issuedAt: TurnSeq): boolean {
+  trackSteer(sessionId: string, text: string, seq: TurnSeq): boolean {
     const run = this.runs.get(sessionId);
-    if (!run || run.startedAt > issuedAt) return false;
+    if (!run || run.seq > seq) return false;
     run.pendingSteers.push({ text });
     return true;
   }

@@ -3,7 +3,7 @@ import type { McpServer } from '@agentclientprotocol/sdk';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
-import type { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
+import type { PageMessenger } from '@/main/orchestration/pageMessenger';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { FileAttachment } from '@/shared/types/attachment';
@@ -20,7 +20,7 @@ export type BackingCheck = (attachment: FileAttachment) => Promise<boolean>;
 export interface MessageSenderDeps {
   sessionManager: Pick<SessionManager, 'getActiveSession' | 'setDraft'>;
   sessionStore: SessionStore;
-  webviewMessenger: WebviewMessenger;
+  pageMessenger: PageMessenger;
   acpHandler: AcpHandler;
   sessionStatusPolicy: TurnStatus;
   sessionCallbackDispatcher: {

@@ -131,7 +131,7 @@ export class MessageSender {
   /** Tells the page which models and permission modes the agent offers in this folder. */
   async bootstrapCapabilities(cwd: string): Promise<void> {
     const { models, permissionModes } = await this.deps.acpHandler.getProviderCapabilities(cwd);
-    this.deps.webviewMessenger.globalCapabilities(models, permissionModes);
+    this.deps.pageMessenger.globalCapabilities(models, permissionModes);
   }
 
   // ---- Prompts
@@ -171,29 +171,29 @@ export class MessageSender {
     }
     log.info({ sessionId }, 'abortSession: graceful cancel');
     send.abort.abort();
-    const { acpHandler, webviewMessenger } = this.deps;
+    const { acpHandler, pageMessenger } = this.deps;
     await acpHandler.awaitSteersSettled(sessionId, STEER_SETTLE_TIMEOUT_MS);
     // If the turn has ended in the meantime, a cancel would stop the next one.
     if (!send.turn) return;
 
     turn.areSteersReturned = true;
-    webviewMessenger.streamCancelling(sessionId, turn.steerPrompts.splice(0));
+    pageMessenger.streamCancelling(sessionId, turn.steerPrompts.splice(0));
     await acpHandler.cancelTurn(turn.acpSessionId);
   }
 
   /** Called when the agent has accepted a steer. The steer waits in its turn until the agent picks it up. */
   private handleSteerInjected(steer: SteerEvent): void {
     if (this.steerEchoes.confirmed(steer)) return;
-    const { sessionId, steerPrompt: text, attachments, issuedAt } = steer;
-    const { webviewMessenger } = this.deps;
+    const { sessionId, steerPrompt: text, attachments, seq } = steer;
+    const { pageMessenger } = this.deps;
     const turn = this.pendingSends.turnOf(sessionId);
     if (!turn) {
-      if (!this.agentRuns.trackSteer(sessionId, text, issuedAt))
-        webviewMessenger.post({ type: 'steerQueueDropped', sessionId, steering: [text] });
-    } else if (turn.startedAt > issuedAt) {
+      if (!this.agentRuns.trackSteer(sessionId, text, seq))
+        pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering: [text] });
+    } else if (turn.seq > seq) {
       log.info({ sessionId }, 'a steer of an earlier turn was dropped');
     } else if (turn.areSteersReturned) {
-      webviewMessenger.streamCancelling(sessionId, [{ text, attachments }]);
+      pageMessenger.streamCancelling(sessionId, [{ text, attachments }]);
     } else {
       turn.steerPrompts.push({ text, attachments });
       // Store the steer now: until the agent picks it up, it is only in the agent's memory.
@@ -255,14 +255,14 @@ export class MessageSender {
   // are stored without these fields, so they never overwrite the user's choice.
 
   async setModel(modelId: string, sessionId: string): Promise<void> {
-    const { sessionStore, webviewMessenger, acpHandler } = this.deps;
+    const { sessionStore, pageMessenger, acpHandler } = this.deps;
     const record = await sessionStore.get(sessionId);
     if (!record) {
       modelLog.warn(`setModel: session ${sessionId} not found`);
       return;
     }
     modelLog.info({ sessionId }, `setModel: ${getSessionModel(record) ?? '(none)'} -> ${modelId}`);
-    const show = (shown: string) => webviewMessenger.post({ type: 'modelChanged', sessionId, modelId: shown });
+    const show = (shown: string) => pageMessenger.post({ type: 'modelChanged', sessionId, modelId: shown });
     const starting = this.pendingSends.get(sessionId);
     if (starting) starting.modelId = modelId;
     await sessionStore.addModelHistoryEntry(sessionId, modelId).catch((error: unknown) => {
@@ -285,7 +285,7 @@ export class MessageSender {
   }
 
   async setPermissionMode(permissionMode: PermissionMode, sessionId: string): Promise<void> {
-    const { sessionStore, webviewMessenger, acpHandler } = this.deps;
+    const { sessionStore, pageMessenger, acpHandler } = this.deps;
     const record = await sessionStore.get(sessionId);
     if (!record) {
       modelLog.warn(`setPermissionMode: session ${sessionId} not found`);
@@ -293,7 +293,7 @@ export class MessageSender {
     }
     modelLog.info({ sessionId }, `setPermissionMode: ${record.permissionMode || '(none)'} -> ${permissionMode}`);
     const show = (shown: PermissionMode) =>
-      webviewMessenger.post({ type: 'permissionModeChanged', sessionId, permissionMode: shown });
+      pageMessenger.post({ type: 'permissionModeChanged', sessionId, permissionMode: shown });
     const starting = this.pendingSends.get(sessionId);
     if (starting) starting.permissionMode = permissionMode;
     await sessionStore.updatePermissionMode(sessionId, permissionMode).catch((error: unknown) => {
@@ -331,7 +331,7 @@ export class MessageSender {
     try {
       await steps.change(state.acpSessionId);
     } catch (error) {
-      if (isAuthRequiredError(error)) this.deps.webviewMessenger.post({ type: 'authRequired', sessionId });
+      if (isAuthRequiredError(error)) this.deps.pageMessenger.post({ type: 'authRequired', sessionId });
       if (isLatest()) await steps.revert(state);
       throw error;
     } finally {

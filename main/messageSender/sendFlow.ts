@@ -52,13 +52,13 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   try {
     const record = await deps.sessionStore.get(sessionId);
     if (!record) {
-      deps.webviewMessenger.error(sessionId, 'This conversation cannot be read from the disk, so nothing was sent.');
+      deps.pageMessenger.error(sessionId, 'This conversation cannot be read from the disk, so nothing was sent.');
       return 'refused';
     }
     const outcome = await sendPrompt(host, send, pending, record);
     // Sent only now that the prompt has been taken back, because the page may send the next one immediately.
     if (outcome === 'aborted') {
-      deps.webviewMessenger.post({ type: 'agentDone', sessionId, aborted: true });
+      deps.pageMessenger.post({ type: 'agentDone', sessionId, aborted: true });
       void deps.sessionStatusPolicy.turnAborted(sessionId);
     }
     return outcome;
@@ -69,7 +69,7 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
 }
 
 async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, record: Session): Promise<SendOutcome> {
-  const { sessionStore, webviewMessenger, acpHandler } = host.deps;
+  const { sessionStore, pageMessenger, acpHandler } = host.deps;
   const { message, sessionId } = send;
   const { text, attachments, echoUserMessage } = message;
   const prompt: StoredPrompt = {
@@ -82,7 +82,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
   try {
     // Must happen before the prompt is stored. Otherwise, a page that opens the session in between would receive the
     // prompt twice: with the conversation and as an event.
-    if (echoUserMessage) webviewMessenger.post({ type: 'userMessageSent', sessionId, text, attachments });
+    if (echoUserMessage) pageMessenger.post({ type: 'userMessageSent', sessionId, text, attachments });
     await storePrompt(host.deps, record, prompt, sendConfig(send, pending, record));
     // The draft isn't needed any more: a page that loads while the session starts finds the prompt in the conversation.
     host.deps.sessionManager.setDraft(sessionId, '');
@@ -117,7 +117,7 @@ async function beginTurn(
   prompt: StoredPrompt,
 ): Promise<RunningTurn | Unsent> {
   const { deps } = host;
-  const { acpHandler, sessionStore, sessionStatusPolicy, webviewMessenger } = deps;
+  const { acpHandler, sessionStore, sessionStatusPolicy, pageMessenger } = deps;
   const { sessionId } = send;
   const { signal } = pending.abort;
   const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, pending));
@@ -127,7 +127,7 @@ async function beginTurn(
   const { snap, baselineMessageCount } = prompt;
   if (state && prompt.isUnsent) await sessionStore.mergeSnapshot(snap, { baselineMessageCount });
   pending.announce();
-  webviewMessenger.post({ type: 'streamStart', sessionId });
+  pageMessenger.post({ type: 'streamStart', sessionId });
   void sessionStatusPolicy.sendAccepted(sessionId);
   if (!state || signal.aborted) return 'aborted';
 
@@ -156,7 +156,7 @@ async function beginTurn(
     pending.yieldToAgentRun();
     // If the agent was already working in its remote workspace, nothing forwards its permission requests yet.
     if (isRemoteSession(record)) acpHandler.setRequestHandler(state.acpSessionId, requestHandler(host, sessionId));
-    webviewMessenger.post({ type: 'notify', level: 'info', message: STILL_WORKING });
+    pageMessenger.post({ type: 'notify', level: 'info', message: STILL_WORKING });
     return 'refused';
   }
   return startTurn(host, pending, sendable, state, prompt);
@@ -266,10 +266,10 @@ async function bootstrapSendSession(
   }
 }
 
-function reportFailedStart({ webviewMessenger }: MessageSenderDeps, sessionId: string, error: unknown): void {
-  if (!isAuthRequiredError(error)) return webviewMessenger.error(sessionId, errorMessage(error));
-  webviewMessenger.post({ type: 'authRequired', sessionId });
-  webviewMessenger.error(sessionId, 'Authentication required', errorMessage(error));
+function reportFailedStart({ pageMessenger }: MessageSenderDeps, sessionId: string, error: unknown): void {
+  if (!isAuthRequiredError(error)) return pageMessenger.error(sessionId, errorMessage(error));
+  pageMessenger.post({ type: 'authRequired', sessionId });
+  pageMessenger.error(sessionId, 'Authentication required', errorMessage(error));
 }
 
 function pushTitle({ acpHandler }: MessageSenderDeps, { id, title, scheduledRun }: Session): void {
@@ -279,7 +279,7 @@ function pushTitle({ acpHandler }: MessageSenderDeps, { id, title, scheduledRun 
 
 /** Returns `undefined` if an attached file is gone; the page has been told which one. */
 async function resolveAttachments(
-  { readBlob, hasBacking, webviewMessenger, sessionStatusPolicy }: MessageSenderDeps,
+  { readBlob, hasBacking, pageMessenger, sessionStatusPolicy }: MessageSenderDeps,
   sessionId: string,
   message: MessageInput,
 ): Promise<MessageInput | undefined> {
@@ -288,7 +288,7 @@ async function resolveAttachments(
   } catch (error) {
     // Don't log the error itself: its message contains the file's name.
     log.error({ sessionId }, 'send: attachment hydration failed');
-    webviewMessenger.error(sessionId, errorMessage(error));
+    pageMessenger.error(sessionId, errorMessage(error));
     void sessionStatusPolicy.turnErrored(sessionId);
     return undefined;
   }
@@ -320,7 +320,7 @@ function startTurn(
     streamingText: '',
     steerPrompts: [],
     areSteersReturned: false,
-    startedAt: nextTurnSeq(),
+    seq: nextTurnSeq(),
     authRequired: false,
     undelivered: false,
   };
@@ -331,9 +331,9 @@ function startTurn(
 
 /** Forwards the agent's permission requests to the user. */
 function requestHandler({ deps }: SendFlowHost, id: string): AcpRequestHandler {
-  const { acpHandler, webviewMessenger, sessionStatusPolicy } = deps;
+  const { acpHandler, pageMessenger, sessionStatusPolicy } = deps;
   return acpHandler.createRequestHandler((request) => {
-    webviewMessenger.post({ ...request, sessionId: id });
+    pageMessenger.post({ ...request, sessionId: id });
     void sessionStatusPolicy.promptArrived(id);
   });
 }

@@ -22,7 +22,7 @@ export type SessionBinding = Exclude<SessionStartResult, { kind: 'local' }> | { 
  * stored.
  */
 export async function getAndPersistSessionState(
-  { acpHandler, sessionStore, webviewMessenger }: MessageSenderDeps,
+  { acpHandler, sessionStore, pageMessenger }: MessageSenderDeps,
   request: SessionStartRequest,
 ): Promise<SessionBinding | undefined> {
   const result = await acpHandler.ensureSession(request);
@@ -31,7 +31,7 @@ export async function getAndPersistSessionState(
   if (!state) return undefined;
   const { acpSessionId } = state;
   if (acpSessionId !== request.acpSessionId) {
-    if (request.acpSessionId) webviewMessenger.post({ type: 'notify', level: 'warn', message: CONVERSATION_LOST });
+    if (request.acpSessionId) pageMessenger.post({ type: 'notify', level: 'warn', message: CONVERSATION_LOST });
     log.info({ sessionId: request.sessionId }, `send: persisting acpSessionId=${acpSessionId}`);
     await sessionStore
       .updateSessionId(request.sessionId, acpSessionId)
@@ -83,7 +83,7 @@ export async function syncSessionConfig(
  * `undefined` if nothing had to change.
  */
 export async function replaceRetiredModel(
-  { sessionStore, webviewMessenger }: MessageSenderDeps,
+  { sessionStore, pageMessenger }: MessageSenderDeps,
   sessionId: string,
   { availableModels, modelId: current }: SessionState,
   { wanted, fallbacks }: { wanted: string; fallbacks: string[] },
@@ -93,18 +93,18 @@ export async function replaceRetiredModel(
   const other = [...fallbacks, current].map(offered).find(Boolean);
   if (!other) return undefined;
   const message = `The agent does not offer the model "${wanted}". This conversation goes on with ${other.name}.`;
-  webviewMessenger.post({ type: 'notify', level: 'warn', message });
-  webviewMessenger.post({ type: 'modelChanged', sessionId, modelId: other.modelId });
+  pageMessenger.post({ type: 'notify', level: 'warn', message });
+  pageMessenger.post({ type: 'modelChanged', sessionId, modelId: other.modelId });
   await sessionStore
     .addModelHistoryEntry(sessionId, other.modelId)
     .catch((error: unknown) => log.error({ sessionId }, 'the model could not be stored', error));
   return other.modelId;
 }
 
-export function reportRefusal({ webviewMessenger }: MessageSenderDeps, sessionId: string, refusal: Error): void {
+export function reportRefusal({ pageMessenger }: MessageSenderDeps, sessionId: string, refusal: Error): void {
   log.warn({ sessionId }, `remote-session state refused the send: ${refusal.message}`);
   const text = refusal.message;
   const kind = remoteErrorKind(refusal);
   // Any other kind would be shown as a lost connection, although the cause may be the user's branch or project.
-  webviewMessenger.error(sessionId, kind === 'remote_dead' ? { text, kind } : text);
+  pageMessenger.error(sessionId, kind === 'remote_dead' ? { text, kind } : text);
 }

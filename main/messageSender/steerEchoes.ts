@@ -12,7 +12,7 @@ interface SteerSubmission {
 }
 
 export class SteerEchoes {
-  /** Keyed by session id, then by `issuedAt`. Refused steers stay until `forget`. */
+  /** Keyed by session id, then by `seq`. Refused steers stay until `forget`. */
   private readonly submissions = new Map<string, Map<TurnSeq, SteerSubmission>>();
 
   constructor(
@@ -22,9 +22,9 @@ export class SteerEchoes {
     private readonly onTaken: (sessionId: string, text: string) => void = () => {},
   ) {}
 
-  submitted({ sessionId, steerPrompt, issuedAt }: SteerEvent): void {
+  submitted({ sessionId, steerPrompt, seq }: SteerEvent): void {
     const submissions = this.submissions.get(sessionId) ?? new Map<TurnSeq, SteerSubmission>();
-    this.submissions.set(sessionId, submissions.set(issuedAt, { text: steerPrompt, acknowledged: false }));
+    this.submissions.set(sessionId, submissions.set(seq, { text: steerPrompt, acknowledged: false }));
   }
 
   echoed(sessionId: string, text: string): void {
@@ -40,10 +40,10 @@ export class SteerEchoes {
   }
 
   /** Called when the agent has confirmed the request. Returns true if it has already picked up the steer. */
-  confirmed({ sessionId, issuedAt }: SteerEvent): boolean {
+  confirmed({ sessionId, seq }: SteerEvent): boolean {
     const submissions = this.submissions.get(sessionId);
-    const acknowledged = submissions?.get(issuedAt)?.acknowledged ?? false;
-    submissions?.delete(issuedAt);
+    const acknowledged = submissions?.get(seq)?.acknowledged ?? false;
+    submissions?.delete(seq);
     if (submissions?.size === 0) this.forget(sessionId);
     return acknowledged;
   }

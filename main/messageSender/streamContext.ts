@@ -51,7 +51,7 @@ export interface StreamContext {
   /** The user has stopped the turn, and its steers are back in the composer. Later ones are returned separately. */
   areSteersReturned: boolean;
   /** Steers with a smaller number belong to an earlier turn. */
-  startedAt: TurnSeq;
+  seq: TurnSeq;
   /** The agent requires the user to sign in. */
   authRequired: boolean;
   /** The turn failed before the agent had answered anything. */

@@ -15,7 +15,7 @@ const log = createLogger('messageSender.modeling');
 
 export type StreamReaderDeps = Pick<
   MessageSenderDeps,
-  'acpHandler' | 'sessionStore' | 'sessionStatusPolicy' | 'webviewMessenger'
+  'acpHandler' | 'sessionStore' | 'sessionStatusPolicy' | 'pageMessenger'
 > & { steerEchoes: SteerEchoes };
 
 /**
@@ -55,7 +55,7 @@ export function readStream(
   { sessionId, acpSessionId }: { sessionId: string; acpSessionId: string },
   { beginRun, store }: StreamHooks,
 ): StreamReader {
-  const { acpHandler, sessionStore, sessionStatusPolicy, steerEchoes, webviewMessenger } = deps;
+  const { acpHandler, sessionStore, sessionStatusPolicy, steerEchoes, pageMessenger } = deps;
   const calls = new Map<string, ToolSegment>();
   /** Tool calls that the page doesn't show; their updates are ignored too. */
   const unshownCalls = new Set<string>();
@@ -85,7 +85,7 @@ export function readStream(
     if (!openThought) return;
     endWork(openThought, true);
     const { id: messageId, durationMs } = openThought;
-    webviewMessenger.post({ type: 'thinkDone', sessionId, messageId, durationMs });
+    pageMessenger.post({ type: 'thinkDone', sessionId, messageId, durationMs });
     openThought = undefined;
   }
 
@@ -115,7 +115,7 @@ export function readStream(
     if (!known && !isAnnounced && sessionStatusPolicy.hasBackgroundTask(sessionId, id)) {
       // An earlier turn handed this call off to the background, so its updates must not begin a new run.
       taskUpdated();
-      webviewMessenger.toolCallUpdate(sessionId, details);
+      pageMessenger.toolCallUpdate(sessionId, details);
       return;
     }
     if (!acceptsWork(isAnnounced) || (!isAnnounced && unshownCalls.has(id))) return;
@@ -127,17 +127,17 @@ export function readStream(
     taskUpdated();
     const { name, args } = call;
     if (isNew || isAnnounced)
-      webviewMessenger.toolCall(sessionId, { ...details, name, args, status: isSettled(status) ? undefined : status });
+      pageMessenger.toolCall(sessionId, { ...details, name, args, status: isSettled(status) ? undefined : status });
     if (isSettled(status)) {
       const success = status === 'completed';
       endWork(call, success);
       const { diffs, durationMs } = call;
       const ended = { ...details, name, diffs, durationMs };
-      if (store) webviewMessenger.toolCallResult(sessionId, { ...ended, success });
-      else webviewMessenger.toolCallUpdate(sessionId, ended);
+      if (store) pageMessenger.toolCallResult(sessionId, { ...ended, success });
+      else pageMessenger.toolCallUpdate(sessionId, ended);
       if (success && isTodoToolName(name)) acpHandler.ingestTodoToolCall(acpSessionId, name, params.rawOutput);
     } else if (!isAnnounced || params.diffs) {
-      webviewMessenger.toolCallUpdate(sessionId, details);
+      pageMessenger.toolCallUpdate(sessionId, details);
     }
   }
 
@@ -160,20 +160,20 @@ export function readStream(
     sessionStore
       .addModelHistoryEntry(sessionId, modelId)
       .catch((error: unknown) => log.error({ sessionId }, 'the model could not be stored', error));
-    webviewMessenger.post({ type: 'modelChanged', sessionId, modelId });
+    pageMessenger.post({ type: 'modelChanged', sessionId, modelId });
   }
 
   return {
     callbacks: {
       onUserToken(text) {
         steerEchoes.echoed(sessionId, text);
-        webviewMessenger.post({ type: 'steerAcknowledged', sessionId, text });
+        pageMessenger.post({ type: 'steerAcknowledged', sessionId, text });
       },
       onToken(text, messageId, attribution) {
         acceptsWork(true);
         endThought();
         store?.addText(text, messageId, attribution);
-        webviewMessenger.post({ type: 'streamToken', sessionId, messageId, token: text, attribution });
+        pageMessenger.post({ type: 'streamToken', sessionId, messageId, token: text, attribution });
       },
       onThinkToken(text, messageId) {
         if (!acceptsWork(true)) return;
@@ -183,11 +183,11 @@ export function readStream(
           thoughts.set(messageId, openThought);
         }
         openThought.content = (openThought.content ?? '') + text;
-        webviewMessenger.post({ type: 'thinkToken', sessionId, messageId: openThought.id, token: text });
+        pageMessenger.post({ type: 'thinkToken', sessionId, messageId: openThought.id, token: text });
       },
       onArtifact(artifact, messageId) {
         acceptsWork(true);
-        webviewMessenger.post({ type: 'artifact', sessionId, artifact, messageId });
+        pageMessenger.post({ type: 'artifact', sessionId, artifact, messageId });
       },
       onToolCall: (id, params) => takeCall(id, params, true),
       onToolCallUpdate: (id, params) => takeCall(id, params, false),

@@ -72,7 +72,7 @@ function recordFailure({ snap }: StreamContext, { text, kind, retryAtMs }: TurnE
 }
 
 function reportFailedCall(
-  { webviewMessenger }: MessageSenderDeps,
+  { pageMessenger }: MessageSenderDeps,
   context: StreamContext,
   progress: TurnProgress,
   error: unknown,
@@ -84,11 +84,11 @@ function reportFailedCall(
   log.error({ sessionId: context.id, ...extractPromptErrorDiagnostics(error) }, 'send: unhandled error', error);
   if (isAuthRequiredError(error)) {
     context.authRequired = true;
-    webviewMessenger.post({ type: 'authRequired', sessionId: context.id });
+    pageMessenger.post({ type: 'authRequired', sessionId: context.id });
   }
   const turnError = extractTurnErrorData(error);
   if (!isRemoteSessionStateError(error)) recordFailure(context, turnError);
-  webviewMessenger.error(context.id, turnError);
+  pageMessenger.error(context.id, turnError);
 }
 
 async function finishTurn(
@@ -97,7 +97,7 @@ async function finishTurn(
   context: StreamContext,
   { failed, stopReason }: TurnProgress,
 ): Promise<void> {
-  const { acpHandler, sessionStore, webviewMessenger, sessionStatusPolicy, onTurnSettled } = deps;
+  const { acpHandler, sessionStore, pageMessenger, sessionStatusPolicy, onTurnSettled } = deps;
   const { id, snap, baselineMessageCount } = context;
   const { signal } = pending.abort;
   const endedWell = !failed && !signal.aborted && stopReason === 'end_turn';
@@ -114,7 +114,7 @@ async function finishTurn(
   // them if the turn ends first.
   const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
   if ((isHarnessGone || signal.aborted) && context.steerPrompts.length > 0) {
-    webviewMessenger.post({
+    pageMessenger.post({
       type: 'steerQueueDropped',
       sessionId: id,
       steering: context.steerPrompts.splice(0).map(({ text }) => text),
@@ -128,10 +128,10 @@ async function finishTurn(
   // There must be no `await` from here until the send returns, because the page answers `agentDone` with the next
   // queued prompt. During exit the page must not do so (`aborted`): that prompt would leave the queue and never run.
   const aborted = signal.aborted || wasInterrupted || isAppQuitting();
-  webviewMessenger.post({ type: 'agentDone', sessionId: id, aborted, stopReason });
+  pageMessenger.post({ type: 'agentDone', sessionId: id, aborted, stopReason });
   // If the agent has already begun a run of its own, the page must know that the session is still working. That run
   // ends with its own `agentDone`.
-  if (agentRuns.isStreaming(id)) webviewMessenger.post({ type: 'streamStart', sessionId: id });
+  if (agentRuns.isStreaming(id)) pageMessenger.post({ type: 'streamStart', sessionId: id });
   if (failed) void sessionStatusPolicy.turnErrored(id);
   else if (aborted) void sessionStatusPolicy.turnAborted(id);
   else void sessionStatusPolicy.turnCompleted(id);
@@ -172,7 +172,7 @@ function buildStreamCallbacks(
   progress: TurnProgress,
   stream: StreamReader,
 ): StreamCallbacks {
-  const { webviewMessenger } = deps;
+  const { pageMessenger } = deps;
   const sessionId = context.id;
   return {
     ...stream.callbacks,
@@ -185,7 +185,7 @@ function buildStreamCallbacks(
       progress.stopReason = stopReason;
       context.undelivered = false;
       stream.end();
-      webviewMessenger.post({ type: 'streamEnd', sessionId });
+      pageMessenger.post({ type: 'streamEnd', sessionId });
     },
     onError(text: string, detail?: string, turnError?: TurnError) {
       progress.failed = true;
@@ -196,13 +196,13 @@ function buildStreamCallbacks(
       if (turnError && !continuesRemotely) recordFailure(context, turnError);
       stream.end();
       log.error({ sessionId, turnErrorKind: turnError?.kind }, 'send: agent error');
-      if (turnError) webviewMessenger.error(sessionId, turnError);
-      else webviewMessenger.error(sessionId, text, detail);
+      if (turnError) pageMessenger.error(sessionId, turnError);
+      else pageMessenger.error(sessionId, text, detail);
     },
     onAuthRequired() {
       log.warn({ sessionId }, 'send: authRequired');
       context.authRequired = true;
-      webviewMessenger.post({ type: 'authRequired', sessionId });
+      pageMessenger.post({ type: 'authRequired', sessionId });
     },
   };
 }

@@ -13,7 +13,7 @@ import {
 import { MAX_PENDING_COMMAND_ADVERTISEMENTS } from './commandAdvertisementBuffer';
 import { classifyElicitation } from './elicitationForm';
 import { SessionCallbackDispatcher } from './sessionCallbacks';
-import { WebviewMessenger } from './webviewMessenger';
+import { PageMessenger } from './pageMessenger';
 
 let registry: SessionRegistry;
 let events: MainEvent[];
@@ -33,11 +33,11 @@ beforeEach(() => {
   vi.clearAllMocks();
   registry = new SessionRegistry();
   events = [];
-  const webviewMessenger = new WebviewMessenger();
-  webviewMessenger.setEmitter((event) => events.push(event));
+  const pageMessenger = new PageMessenger();
+  pageMessenger.setEmitter((event) => events.push(event));
   const dispatcher = new SessionCallbackDispatcher({
     registry,
-    webviewMessenger,
+    pageMessenger,
     sessionStore,
     sessionStatusPolicy: status,
   });

@@ -22,7 +22,7 @@ import type { AvailableCommand } from '@/shared/types/capabilities';
 import { CommandAdvertisementBuffer } from './commandAdvertisementBuffer';
 import { describeElicitation } from './elicitationForm';
 import type { SessionStatusPolicy } from './sessionStatusPolicy';
-import type { WebviewMessenger } from './webviewMessenger';
+import type { PageMessenger } from './pageMessenger';
 
 const log = createLogger('SessionCallbackDispatcher');
 
@@ -34,7 +34,7 @@ export interface RunBoundary {
 
 export interface SessionCallbackDeps {
   registry: SessionRegistry;
-  webviewMessenger: WebviewMessenger;
+  pageMessenger: PageMessenger;
   sessionStore: Pick<SessionStore, 'findMetaSync' | 'rename' | 'updateUsage'>;
   sessionStatusPolicy: Pick<SessionStatusPolicy, 'promptArrived' | 'compactionStarted' | 'compactionEnded'>;
 }
@@ -80,7 +80,7 @@ export class SessionCallbackDispatcher {
 
   /** Creates the callbacks that all agent connections share. */
   createSessionCallbacks(): SessionCallbacks {
-    const { registry, webviewMessenger, sessionStore } = this.deps;
+    const { registry, pageMessenger, sessionStore } = this.deps;
     return {
       onSessionTitle: (id, title) =>
         this.forSession(id, 'session title', (sessionId) => {
@@ -102,30 +102,30 @@ export class SessionCallbackDispatcher {
           sessionStore
             .updateUsage(sessionId, usage)
             .catch((error: unknown) => log.error(`usage_update persistence failed (session ${sessionId})`, error));
-          webviewMessenger.post({ type: 'usageUpdate', sessionId, ...usage });
+          pageMessenger.post({ type: 'usageUpdate', sessionId, ...usage });
         }),
       onTodosUpdate: (id, todos) =>
         this.forSession(id, 'todos_update', (sessionId) =>
-          webviewMessenger.post({ type: 'todosUpdate', sessionId, todos }),
+          pageMessenger.post({ type: 'todosUpdate', sessionId, todos }),
         ),
 
       onSubagentUpdate: (id, update, source) =>
         this.forSessionOrReplay(id, 'subagent_update', source, (sessionId) =>
-          webviewMessenger.post({ type: 'subagentUpdate', sessionId, update }),
+          pageMessenger.post({ type: 'subagentUpdate', sessionId, update }),
         ),
       onSubagentNotification: (id, notification, source) =>
         this.forSessionOrReplay(id, 'subagent notification', source, (sessionId) =>
-          webviewMessenger.post({ type: 'subagentNotification', sessionId, notification: { ...notification } }),
+          pageMessenger.post({ type: 'subagentNotification', sessionId, notification: { ...notification } }),
         ),
       onSubagentReplayStarted: (id, attempt, source) => {
         this.pendingReplays.set(id, { attempt, source, posts: [] });
         this.routeReplayPost(id, attempt, source, (sessionId) =>
-          webviewMessenger.post({ type: 'subagentReplayStarted', sessionId }),
+          pageMessenger.post({ type: 'subagentReplayStarted', sessionId }),
         );
       },
       onSubagentReplayCommitted: (id, { updates, notifications, directedMessages }, attempt, source) =>
         this.routeReplayPost(id, attempt, source, (sessionId) =>
-          webviewMessenger.post({
+          pageMessenger.post({
             type: 'subagentReplayCommitted',
             sessionId,
             updates,
@@ -136,7 +136,7 @@ export class SessionCallbackDispatcher {
       onSubagentReplayRolledBack: (id, attempt, source) => {
         if (registry.getSessionId(id) !== null) {
           this.routeReplayPost(id, attempt, source, (sessionId) =>
-            webviewMessenger.post({ type: 'subagentReplayRolledBack', sessionId }),
+            pageMessenger.post({ type: 'subagentReplayRolledBack', sessionId }),
           );
         } else if (!isStale(this.pendingReplays.get(id), attempt, source)) {
           this.pendingReplays.delete(id);
@@ -148,21 +148,21 @@ export class SessionCallbackDispatcher {
       onSubagentDisconnected: (id, hostSessionId) => {
         const sessionId = registry.getSessionId(id) ?? hostSessionId;
         if (sessionId === undefined) dropped('subagent disconnect', id);
-        else webviewMessenger.post({ type: 'subagentDisconnected', sessionId });
+        else pageMessenger.post({ type: 'subagentDisconnected', sessionId });
       },
 
       onElicitation: (requestId, id, params) => this.askUser(requestId, id, params),
       onElicitationCancelled: (id, requestId, subagentSessionId) =>
         this.forChildOrSession(id, 'elicitation_cancelled', subagentSessionId, (sessionId) =>
-          webviewMessenger.post({ type: 'elicitationCancelled', sessionId, subagentSessionId, requestId }),
+          pageMessenger.post({ type: 'elicitationCancelled', sessionId, subagentSessionId, requestId }),
         ),
       onPermissionRequestsCancelled: (id, toolCallIds, subagentSessionId) =>
         this.forChildOrSession(id, 'approval_cancelled', subagentSessionId, (sessionId) =>
-          webviewMessenger.post({ type: 'approvalCancelled', sessionId, toolCallIds, subagentSessionId }),
+          pageMessenger.post({ type: 'approvalCancelled', sessionId, toolCallIds, subagentSessionId }),
         ),
 
       onExtNotification: (_id, method, params) => this.takeNotification(method, params),
-      onCliStatus: (status) => webviewMessenger.post(status),
+      onCliStatus: (status) => pageMessenger.post(status),
     };
   }
 
@@ -216,25 +216,25 @@ export class SessionCallbackDispatcher {
   // ---- Reports that need a decision
 
   private routeCommands(acpSessionId: string, commands: AvailableCommand[]): void {
-    const { registry, webviewMessenger } = this.deps;
+    const { registry, pageMessenger } = this.deps;
     const cwd = registry.getDiscoveryCwd(acpSessionId);
     const sessionId = registry.getSessionId(acpSessionId);
-    if (cwd !== null) webviewMessenger.cwdAvailableCommands(cwd, commands);
-    else if (sessionId !== null) webviewMessenger.post({ type: 'sessionAvailableCommands', sessionId, commands });
+    if (cwd !== null) pageMessenger.cwdAvailableCommands(cwd, commands);
+    else if (sessionId !== null) pageMessenger.post({ type: 'sessionAvailableCommands', sessionId, commands });
     else this.commandBuffer.add(acpSessionId, commands);
   }
 
   private routeCatalog(acpSessionId: string, options: SessionConfigOption[], modelThinkingSupported = false): void {
-    const { registry, webviewMessenger } = this.deps;
+    const { registry, pageMessenger } = this.deps;
     const [models, permissionModes] = [readModels(options), readPermissionModes(options)];
     const sessionId = registry.getSessionId(acpSessionId);
     const dropping = (source: string) => `config_option_update from ${source} session ${acpSessionId} — dropping`;
     if (registry.isGlobalCatalogWriter(acpSessionId)) {
-      webviewMessenger.globalCapabilities(models, permissionModes);
+      pageMessenger.globalCapabilities(models, permissionModes);
     } else if (registry.isDiscoverySession(acpSessionId)) {
       log.info(`${dropping('non-global discovery')} (home-dir entry owns the catalog)`);
     } else if (sessionId !== null) {
-      webviewMessenger.post({
+      pageMessenger.post({
         type: 'sessionCapabilities',
         sessionId,
         models,
@@ -249,9 +249,9 @@ export class SessionCallbackDispatcher {
   }
 
   private askUser(id: string, acpSessionId: string, question: ElicitationParams): void {
-    const { registry, webviewMessenger, sessionStatusPolicy } = this.deps;
+    const { registry, pageMessenger, sessionStatusPolicy } = this.deps;
     const sessionId = registry.getSessionId(acpSessionId);
-    webviewMessenger.post(describeElicitation(id, sessionId, question));
+    pageMessenger.post(describeElicitation(id, sessionId, question));
     if (sessionId !== null) void sessionStatusPolicy.promptArrived(sessionId);
   }
 
@@ -260,7 +260,7 @@ export class SessionCallbackDispatcher {
     if (method === EXT_NOTIFICATION_TYPE) log.debug(`dropping pi_notify: ${String(received.method)}`);
     const notification = readVendorNotification(method, received);
     if (!notification) return;
-    const { webviewMessenger, sessionStatusPolicy } = this.deps;
+    const { pageMessenger, sessionStatusPolicy } = this.deps;
     const acpSessionId = notification.params.sessionId;
     this.forSession(acpSessionId, method.replace(/^.*\//, ''), (sessionId) => {
       switch (notification.method) {
@@ -270,7 +270,7 @@ export class SessionCallbackDispatcher {
           log.info(`queue_dropped (session ${sessionId}): ${counts} reason=${reason}`);
           if (steering.length === 0) return;
           this.steersDropped?.(sessionId, steering);
-          webviewMessenger.post({ type: 'steerQueueDropped', sessionId, steering });
+          pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering });
           return;
         }
         case EXT_AGENT_ACTIVITY_NOTIFICATION: {
@@ -278,11 +278,11 @@ export class SessionCallbackDispatcher {
           const { kind, reason } = activity;
           if (kind === 'compaction_start') void sessionStatusPolicy.compactionStarted(sessionId, reason);
           if (kind === 'compaction_end') void sessionStatusPolicy.compactionEnded(sessionId);
-          webviewMessenger.post({ type: 'agentActivity', sessionId, event: activity });
+          pageMessenger.post({ type: 'agentActivity', sessionId, event: activity });
           return;
         }
         case EXT_ROUTED_MODEL_NOTIFICATION:
-          webviewMessenger.post({ type: 'routedModel', ...notification.params, sessionId });
+          pageMessenger.post({ type: 'routedModel', ...notification.params, sessionId });
           return;
         case EXT_BACKGROUND_RUN_START_NOTIFICATION:
           this.runBoundary?.onRunStart(sessionId, acpSessionId, notification.params.reason);

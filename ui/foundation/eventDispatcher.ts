@@ -36,7 +36,7 @@ type Unsubscribe = () => void;
 /**
  * Flush at this many characters without waiting for a frame: a hidden window draws no frames, so text would pile up.
  */
-const BUFFER_FLUSH_BYTES = 1024 * 1024;
+const BUFFER_FLUSH_CHARS = 1024 * 1024;
 /** Flush early at this many notifications from the subagents of one session, too. */
 const MAX_WAITING_NOTIFICATIONS = 10_000;
 
@@ -108,7 +108,7 @@ export function dispatch(event: MainEvent): void {
     const pending = tokenBuffer.get(key);
     tokenBuffer.set(key, pending ? merge(pending, event) : event);
     bufferedLength += event.token.length;
-    isFull = bufferedLength >= BUFFER_FLUSH_BYTES;
+    isFull = bufferedLength >= BUFFER_FLUSH_CHARS;
   } else if (event.type === 'subagentNotification') {
     const waiting = notificationBuffer.get(event.sessionId) ?? [];
     notificationBuffer.set(event.sessionId, waiting);

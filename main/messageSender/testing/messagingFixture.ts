@@ -15,7 +15,7 @@ import {
   SessionStartWorkflow,
 } from '@/main/orchestration/sessionStart';
 import { createSessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
-import { WebviewMessenger } from '@/main/orchestration/webviewMessenger';
+import { PageMessenger } from '@/main/orchestration/pageMessenger';
 import { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
 import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
@@ -90,15 +90,15 @@ class MessagingFixture {
     const store = new SessionStore(path.join(home(), 'sessions'), new ProjectStore(path.join(home(), 'projects.json')));
     const sessions = new SessionManager(store, { get: () => undefined, set: async () => {} });
     const registry = new SessionRegistry();
-    const webviewMessenger = new WebviewMessenger();
-    webviewMessenger.setEmitter(emit);
+    const pageMessenger = new PageMessenger();
+    pageMessenger.setEmitter(emit);
     const sessionStatusPolicy = createSessionStatusPolicy({
       updateStatus: (id, patch) => store.updateStatus(id, patch),
       clearNeedsInput: (id) => store.clearNeedsInput(id),
     });
     const sessionCallbackDispatcher = new SessionCallbackDispatcher({
       registry,
-      webviewMessenger,
+      pageMessenger,
       sessionStore: store,
       sessionStatusPolicy,
     });
@@ -129,7 +129,7 @@ class MessagingFixture {
     this.sender = createMessagingServices({
       sessionStore: store,
       sessionManager: sessions,
-      webviewMessenger,
+      pageMessenger,
       acpHandler: this.handler,
       sessionStatusPolicy,
       sessionCallbackDispatcher,

@@ -299,7 +299,7 @@ describe('while a turn runs', () => {
     startHandler();
     const { acpSessionId } = await bind('s1');
     const reported: string[] = [];
-    handler.onSteerSubmitted(({ issuedAt }) => reported.push(`submitted ${issuedAt}`));
+    handler.onSteerSubmitted(({ seq }) => reported.push(`submitted ${seq}`));
     handler.onSteerInjected(({ steerPrompt }) => reported.push(`injected ${steerPrompt}`));
     await expect(handler.steer('unbound', 'x')).rejects.toThrow('steer: no active ACP session to steer');
     const gate = gateIn(home);

@@ -405,7 +405,7 @@ export class AcpHandler {
    */
   async steer(id: string, steerPrompt: string, attachments: FileAttachment[] = []): Promise<SteerResult> {
     const { acpSessionId, provider } = this.bindings.requireSession('steer', id, 'steer');
-    const event = { sessionId: id, steerPrompt, attachments, issuedAt: nextTurnSeq() };
+    const event = { sessionId: id, steerPrompt, attachments, seq: nextTurnSeq() };
     return this.steering.steer(provider, acpSessionId, event);
   }
 

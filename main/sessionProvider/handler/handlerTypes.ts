@@ -153,5 +153,5 @@ export interface SteerEvent {
   sessionId: string;
   steerPrompt: string;
   attachments: FileAttachment[];
-  issuedAt: TurnSeq;
+  seq: TurnSeq;
 }

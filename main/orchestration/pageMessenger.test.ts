@@ -1,15 +1,15 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
-import { MAX_COMMAND_REPLAY_CWDS, WebviewMessenger } from './webviewMessenger';
+import { MAX_COMMAND_REPLAY_CWDS, PageMessenger } from './pageMessenger';
 
 let events: MainEvent[];
 const onEvent = vi.fn();
-let messenger: WebviewMessenger;
+let messenger: PageMessenger;
 
 beforeEach(() => {
   events = [];
   onEvent.mockClear();
-  messenger = new WebviewMessenger({ nativeNotifications: { onEvent } });
+  messenger = new PageMessenger({ nativeNotifications: { onEvent } });
   messenger.setEmitter((event) => events.push(event));
 });
 

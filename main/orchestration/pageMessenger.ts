@@ -8,7 +8,7 @@ import type { AvailableCommand, ModelInfo, PermissionModeInfo } from '@/shared/t
 import { type ToolCall, toolCallFields } from '@/shared/types/toolCall';
 import type { TurnError } from '@/shared/types/turnError';
 
-const log = createLogger('webviewMessenger');
+const log = createLogger('pageMessenger');
 
 export const MAX_COMMAND_REPLAY_CWDS = 64;
 
@@ -31,7 +31,7 @@ const isNotifiable = (event: MainEvent): event is NotifiableEvent =>
 /** The fields of an event apart from its type and its session. */
 type Fields<T extends MainEventType> = Omit<MainEventOf<T>, 'type' | 'sessionId'>;
 
-export class WebviewMessenger {
+export class PageMessenger {
   private emit: Emit | undefined;
   private readonly nativeNotifications: NotificationReceiver | undefined;
   /** Keyed by folder, and ordered by the latest announcement, oldest first. */
