@@ -167,7 +167,6 @@ export type RoutedEvent = MainEventOf<RoutedType>;
 
 const subagents = () => useSubagentStore.getState();
 const toSessionConfig = (event: SessionConfigEvent): void => useSessionConfigStore.getState().applyEvent(event);
-const toCodeTerminal = (event: MainEvent): void => useCodeTerminalStore.getState().applyEvent(event);
 const beginSubagentReplay = ({ sessionId }: { sessionId: string }): void => subagents().beginReplay(sessionId);
 /** Events that only components use. They subscribe themselves. */
 const toSubscribers = (): void => {};
@@ -250,8 +249,8 @@ const DESTINATIONS: { [T in RoutedType]: (event: MainEventOf<T>) => void } = {
     ipc.getCapabilities().catch(() => {});
     refreshAgentCapabilities();
   },
-  terminalOutput: toCodeTerminal,
-  terminalExit: toCodeTerminal,
+  terminalOutput: (event) => useCodeTerminalStore.getState().applyEvent(event),
+  terminalExit: (event) => useCodeTerminalStore.getState().applyEvent(event),
 
   // Lists and navigation
   tabState(event) {

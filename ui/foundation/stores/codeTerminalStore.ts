@@ -1,6 +1,6 @@
 // The output of commands that the agent runs in its own terminals, as one string per session.
 import { create } from 'zustand';
-import type { MainEvent, MainEventOf } from '@/bridge/events';
+import type { MainEventOf } from '@/bridge/events';
 import { changesOf, withoutKeys } from './storeUpdates';
 
 /** The maximum length of the text, in characters. The oldest output is dropped first. */
@@ -8,7 +8,7 @@ export const BYTE_CAP = 512 * 1024;
 
 interface CodeTerminalState {
   buffers: Readonly<Record<string, string>>;
-  applyEvent(event: MainEvent): void;
+  applyEvent(event: MainEventOf<'terminalOutput'> | MainEventOf<'terminalExit'>): void;
   clear(sessionId: string): void;
 }
 
@@ -18,7 +18,6 @@ const exitLine = ({ exitCode, signal }: MainEventOf<'terminalExit'>): string =>
 export const useCodeTerminalStore = create<CodeTerminalState>()((set) => ({
   buffers: {},
   applyEvent(event) {
-    if (event.type !== 'terminalOutput' && event.type !== 'terminalExit') return;
     const { sessionId } = event;
     if (!sessionId) return;
     set(({ buffers }) => {

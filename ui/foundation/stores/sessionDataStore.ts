@@ -3,7 +3,7 @@
 // select from this list.
 import { create } from 'zustand';
 import { shallow } from 'zustand/shallow';
-import type { MainEvent } from '@/bridge/events';
+import type { MainEventOf } from '@/bridge/events';
 import type { ClearArchiveOptions, CreateSessionInput, SessionPatch } from '@/bridge/operations';
 import type { SessionScope, SessionMeta } from '@/shared/types/session';
 import { errorMessage, loggableError } from '../errorMessage';
@@ -29,7 +29,9 @@ interface SessionDataState {
   updateSession(projectId: string, sessionId: string, patch: SessionPatch): Promise<SessionMeta>;
   /** Clears one project or, without an id, all of them. Returns the number of deleted sessions. */
   clearArchivedSessions(projectId?: string, mode?: SessionScope, opts?: ClearArchiveOptions): Promise<number>;
-  applyEvent(event: MainEvent): void;
+  applyEvent(
+    event: MainEventOf<'sessionMetasChanged'> | MainEventOf<'tabState'> | MainEventOf<'sessionsChanged'>,
+  ): void;
 }
 
 /** One level is enough, because fields are plain values or objects that contain plain values. */
@@ -122,7 +124,7 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => {
       if (event.type === 'sessionMetasChanged') show(event.sessions, { isListed: true });
       else if (event.type === 'tabState') showEntries(event.tabs);
       // A list that could not be read before may be readable now.
-      else if (event.type === 'sessionsChanged' && get().listError) void get().loadSessions();
+      else if (get().listError) void get().loadSessions();
     },
   };
 });
