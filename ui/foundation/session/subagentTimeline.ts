@@ -1,7 +1,7 @@
 // The conversation of a subagent, for its read-only tab. It is built from the updates that the subagent sends while it
 // runs, or from its stored transcript afterwards.
 import { readSubagentSessionLink } from '@/shared/acp/content';
-import { SESSION_UPDATE } from '@/shared/acp/protocol';
+import { SESSION_UPDATE, type SessionUpdateKind } from '@/shared/acp/protocol';
 import type { SubagentNotification } from '@/shared/acp/subagents';
 import { extractToolCallParts } from '@/shared/tools/toolContent';
 import { toolNameOf } from '@/shared/tools/toolNames';
@@ -48,6 +48,12 @@ interface ToolRow {
   call: Omit<ToolCallState, 'name'>;
 }
 
+/** Progress, background work and durations aren't shown. */
+type ShownField = Exclude<
+  keyof ToolCallState,
+  'name' | 'createdAt' | 'durationMs' | 'generatedChars' | 'backgroundWaitCommands' | 'handoff' | 'backgrounded'
+>;
+
 /** `place` is the row's index in the timeline. A reply without visible text has none yet. */
 type Row = (MessageRow | ThoughtRow | ToolRow) & { place?: number };
 type Update = SubagentNotification['update'];
@@ -75,7 +81,7 @@ class SubagentConversation {
   }
 
   private apply(update: Update): void {
-    switch (update.sessionUpdate) {
+    switch (update.sessionUpdate as SessionUpdateKind | typeof SESSION_MESSAGE_CHUNK) {
       case SESSION_UPDATE.userMessageChunk:
       case SESSION_UPDATE.agentMessageChunk:
       case SESSION_UPDATE.agentThoughtChunk:
@@ -92,6 +98,13 @@ class SubagentConversation {
         return this.addToolCall(update);
       case SESSION_UPDATE.plan:
         this.todos = recordsOf(update.entries).map(({ content, status }) => ({ content, status }) as TodoItem);
+        return;
+      // These aren't part of the conversation.
+      case SESSION_UPDATE.sessionInfo:
+      case SESSION_UPDATE.availableCommands:
+      case SESSION_UPDATE.configOption:
+      case SESSION_UPDATE.usage:
+      case SESSION_UPDATE.subagent:
     }
   }
 
@@ -142,18 +155,19 @@ class SubagentConversation {
     if (isGiven('kind')) row.toolKind = update.kind as string | null;
     if (isAnnouncement || update.name) row.toolName = update.name as string | null;
 
-    const call = { ...row.call };
-    if (isGiven('status')) call.status = toolStateStatus(update.status as string | null) ?? 'pending';
-    if (isRecord(update.rawInput)) call.args = update.rawInput;
-    else if (isAnnouncement) call.args = {};
-    if (isGiven('locations')) call.locations = (update.locations as ToolCallLocation[] | null) ?? undefined;
-    if (isGiven('content')) {
-      const { text = '', diffs } = extractToolCallParts(update.content);
-      call.content = text;
-      call.diffs = diffs.length > 0 ? diffs : undefined;
-      call.subagentSessionId = readSubagentSessionLink(update.content) ?? call.subagentSessionId;
-    }
-    row.call = call;
+    const { call } = row;
+    const { text = '', diffs } = isGiven('content')
+      ? extractToolCallParts(update.content)
+      : { text: call.content, diffs: call.diffs ?? [] };
+    row.call = {
+      id,
+      status: isGiven('status') ? (toolStateStatus(update.status as string | null) ?? 'pending') : call.status,
+      args: isRecord(update.rawInput) ? update.rawInput : isAnnouncement ? {} : call.args,
+      locations: isGiven('locations') ? ((update.locations as ToolCallLocation[] | null) ?? undefined) : call.locations,
+      content: text,
+      diffs: diffs.length > 0 ? diffs : undefined,
+      subagentSessionId: readSubagentSessionLink(update.content) ?? call.subagentSessionId,
+    } satisfies Record<ShownField, unknown>;
   }
 
   /** Writes the changed rows into the session. All other rows stay the same objects. */
