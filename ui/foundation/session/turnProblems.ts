@@ -73,8 +73,6 @@ export function agentActivity(session: SessionViewState, { event }: MainEventOf<
       };
     case 'compaction_end':
       return compactionEnded(session, event);
-    default:
-      return session;
   }
 }
 
