@@ -2,7 +2,17 @@
 // the next turn's settings.
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
-import { button, messages, promptField, secondClick, send, stopButton, turnEnded, useChats } from './conversation';
+import {
+  button,
+  messages,
+  promptField,
+  secondClick,
+  send,
+  stopButton,
+  turnEnded,
+  useChats,
+  watchPlace,
+} from './conversation';
 
 const { dir, start, startShared } = useChats();
 
@@ -33,6 +43,21 @@ it('sends queued prompts one by one, and keeps them when the application is kill
   await button(page, 'Delete from queue: Four').waitFor({ state: 'detached' });
   await secondClick(button(page, 'Delete from queue: Three'));
   expect(await button(page, '1 queued').isVisible()).toBe(true);
+});
+
+it('never lets a click delete a queued prompt that has just moved up', async () => {
+  const gate = gateIn(dir());
+  const { page } = await startShared({ prompts: [[{ say: 'Working.' }, { gate: gate.file }], 'hang'] });
+  await send(page, 'Zero');
+  await page.getByText('Working.').waitFor();
+  // The list scrolls, so its first row always has the same place.
+  for (let count = 1; count <= 9; count += 1) await send(page, `Prompt ${count}`);
+  await button(page, '9 queued').click();
+  const first = button(page, 'Delete from queue: Prompt 1');
+  await first.hover();
+  const pause = await watchPlace(first, '8 queued');
+  gate.open();
+  expect(await pause()).toBeGreaterThan(400);
 });
 
 it('steers a running turn, and returns steers that the agent had not picked up before it was stopped', async () => {

@@ -25,6 +25,27 @@ export async function secondClick(successor: Locator): Promise<void> {
   await successor.page().mouse.up({ clickCount: 2 });
 }
 
+/**
+ * Watches the place where this button is now. The returned function waits until the text has appeared on the page (or
+ * disappeared), and returns how many milliseconds later a click at that place could hit a button again.
+ */
+export async function watchPlace(target: Locator, text: string, { hasGone = false } = {}) {
+  const { x, y, width, height } = (await target.boundingBox())!;
+  const watch = await target.page().evaluateHandle<{ pause: Promise<number> }>(`({
+    pause: new Promise((resolve) => {
+      let since;
+      const look = () => {
+        if (document.body.textContent.includes('${text}') !== ${hasGone}) since ??= performance.now();
+        const hit = document.elementFromPoint(${x + width / 2}, ${y + height / 2});
+        if (since && hit?.closest('button')) resolve(performance.now() - since);
+        else requestAnimationFrame(look);
+      };
+      look();
+    }),
+  })`);
+  return () => watch.evaluate(({ pause }) => pause);
+}
+
 /** Every row with a message, including the prompts. */
 export const messages = (page: Page) => page.locator('[data-message-row]');
 export const stopButton = (page: Page) => button(page, 'Stop generating');

@@ -3,7 +3,17 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { resolveNotificationSettings } from '@/shared/constants/preferences';
 import { gateIn } from '@/test/doubles/harness/gate';
-import { beginChats, button, messages, promptField, send, stopButton, tabs, useChats } from './conversation';
+import {
+  beginChats,
+  button,
+  messages,
+  promptField,
+  send,
+  stopButton,
+  tabs,
+  useChats,
+  watchPlace,
+} from './conversation';
 
 const { dir, startShared } = useChats();
 
@@ -55,21 +65,6 @@ it('shows a card for each of two requests about one tool call, with reachable bu
   await page.getByText(/"this".*"no"/).waitFor();
 });
 
-/**
- * Waits until the text has appeared on the page, or disappeared. Returns how many milliseconds passed from then until a
- * click at this point could hit a button.
- */
-const waitBeforeClick = (page: Page, { x, y }: Record<'x' | 'y', number>, text: string, hasGone = false) =>
-  page.evaluate<number>(`new Promise((resolve) => {
-    let since;
-    const look = () => {
-      if (document.body.textContent.includes('${text}') !== ${hasGone}) since ??= performance.now();
-      if (since && document.elementFromPoint(${x}, ${y})?.closest('button')) resolve(performance.now() - since);
-      else requestAnimationFrame(look);
-    };
-    look();
-  })`);
-
 it('never lets a click hit a request that has just taken the place of another', async () => {
   const gate = gateIn(dir());
   const asking = (command: string) => ({
@@ -84,12 +79,11 @@ it('never lets a click hit a request that has just taken the place of another', 
   await send(page, 'Work');
   const allow = button(page, 'Allow once');
   await allow.click({ trial: true });
-  const place = (await allow.boundingBox())!;
-  const pointer = { x: place.x + place.width / 2, y: place.y + place.height / 2 };
+  const place = await allow.boundingBox();
 
-  const afterArrival = waitBeforeClick(page, pointer, '"rm -rf work"');
+  const pauseAfterArrival = await watchPlace(allow, '"rm -rf work"');
   gate.open();
-  expect(await afterArrival).toBeGreaterThan(400);
+  expect(await pauseAfterArrival()).toBeGreaterThan(400);
   // The new request appears above the first one, which doesn't move.
   await allow.last().click({ trial: true });
   const first = page
@@ -98,9 +92,9 @@ it('never lets a click hit a request that has just taken the place of another', 
     .getByRole('button', { name: 'Allow once' });
   expect(await first.boundingBox()).toEqual(place);
 
-  const afterAnswer = waitBeforeClick(page, pointer, '"ls src"', true);
+  const pauseAfterAnswer = await watchPlace(first, '"ls src"', { hasGone: true });
   await first.click();
-  expect(await afterAnswer).toBeGreaterThan(400);
+  expect(await pauseAfterAnswer()).toBeGreaterThan(400);
   await button(page, 'Reject').click();
   await page.getByText('Both are back.').waitFor();
 });

@@ -2,6 +2,7 @@
 import { X } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { cn } from './cn';
+import { SETTLING_BUTTONS, settleOnResize } from './settling';
 
 const VARIANT_STYLES = {
   popover: { card: 'bg-raised', close: 'text-muted-foreground' },
@@ -21,7 +22,13 @@ export function ToastCard({ variant = 'popover', children, onClose }: ToastCardP
   const { card, close } = VARIANT_STYLES[variant];
   return (
     <div
-      className={cn('relative flex w-(--width) flex-col gap-2 rounded-(--border-radius) border p-3 shadow-lg', card)}
+      // A toast may appear just as the user clicks what is below it, and its button may restart the application.
+      ref={settleOnResize}
+      className={cn(
+        'relative flex w-(--width) flex-col gap-2 rounded-(--border-radius) border p-3 shadow-lg',
+        SETTLING_BUTTONS,
+        card,
+      )}
     >
       {children}
       {onClose && (

@@ -6,7 +6,9 @@ import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { Badge } from '@/ui/foundation/kit/Badge';
 import { Button } from '@/ui/foundation/kit/Button';
+import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
+import { SETTLING_BUTTONS, useSettling } from '@/ui/foundation/kit/settling';
 import { fullTimestamp } from '@/ui/foundation/kit/time';
 import { useMissedRunsStore } from '@/ui/foundation/stores/missedRunsStore';
 
@@ -18,6 +20,7 @@ type RowState = 'idle' | 'in flight' | 'failed';
 function MissedRun({ taskId, taskName, missedAt }: MissedRunEntry) {
   const [state, setState] = useState<RowState>('idle');
   const nameId = useId();
+  useSettling();
 
   async function resolve(action: 'run' | 'skip') {
     setState('in flight');
@@ -93,7 +96,10 @@ export function MissedRunsBanner() {
           onBlur={() => void (hadFocus.current = false)}
           // Keeps the focus in the composer, so that the user can continue typing after a click.
           onMouseDown={(event) => event.preventDefault()}
-          className="flex max-h-[30vh] flex-col gap-2 overflow-y-auto pr-2 pb-2 pl-4 outline-none sm:gap-1"
+          className={cn(
+            'flex max-h-[30vh] flex-col gap-2 overflow-y-auto pr-2 pb-2 pl-4 outline-none sm:gap-1',
+            SETTLING_BUTTONS,
+          )}
         >
           {entries.map((entry) => (
             <MissedRun key={entry.taskId} {...entry} />
