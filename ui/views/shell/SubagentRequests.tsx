@@ -19,8 +19,8 @@ export function SubagentRequests() {
         place
           ? 'contents'
           : cn(
-              // Low enough for the composer of a new session, which is in the middle of the window.
-              'fixed right-4 bottom-4 z-40 max-h-[max(11rem,50vh-9rem)] w-[min(32rem,calc(100vw-2rem))]',
+              // The height leaves room for the composer of a new session, which is in the middle of the window.
+              'fixed right-4 bottom-4 z-40 max-h-[max(13rem,50vh-9rem)] w-[min(32rem,calc(100vw-2rem))]',
               'gap-2 overflow-y-auto overscroll-contain',
               REQUESTS_CLASS,
             )
