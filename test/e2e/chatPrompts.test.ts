@@ -55,7 +55,7 @@ it('never lets a click delete a queued prompt that has just moved up', async () 
   await button(page, '9 queued').click();
   const first = button(page, 'Delete from queue: Prompt 1');
   await first.hover();
-  const pause = await watchPlace(first, '8 queued');
+  const pause = await watchPlace(first, `document.body.textContent.includes('8 queued')`);
   gate.open();
   expect(await pause()).toBeGreaterThan(400);
 });

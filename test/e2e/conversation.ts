@@ -26,21 +26,23 @@ export async function secondClick(successor: Locator): Promise<void> {
 }
 
 /**
- * Watches the place where this button is now. The returned function waits until the text has appeared on the page (or
- * disappeared), and returns how many milliseconds later a click at that place could hit a button again.
+ * Watches the place where this button is now. The returned function waits until `hasChanged`, an expression for the
+ * page, is true, and returns how many milliseconds later a click at that place could hit a button again.
  */
-export async function watchPlace(target: Locator, text: string, { hasGone = false } = {}) {
+export async function watchPlace(target: Locator, hasChanged: string) {
   const { x, y, width, height } = (await target.boundingBox())!;
   const watch = await target.page().evaluateHandle<{ pause: Promise<number> }>(`({
     pause: new Promise((resolve) => {
-      let since;
-      const look = () => {
-        if (document.body.textContent.includes('${text}') !== ${hasGone}) since ??= performance.now();
+      const look = (since) => {
         const hit = document.elementFromPoint(${x + width / 2}, ${y + height / 2});
-        if (since && hit?.closest('button')) resolve(performance.now() - since);
-        else requestAnimationFrame(look);
+        if (hit?.closest('button')) resolve(performance.now() - since);
+        else requestAnimationFrame(() => look(since));
       };
-      look();
+      new MutationObserver((_changes, changes) => {
+        if (!(${hasChanged})) return;
+        changes.disconnect();
+        look(performance.now());
+      }).observe(document.body, { subtree: true, childList: true, characterData: true });
     }),
   })`);
   return () => watch.evaluate(({ pause }) => pause);

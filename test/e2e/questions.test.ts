@@ -81,7 +81,8 @@ it('never lets a click hit a request that has just taken the place of another', 
   await allow.click({ trial: true });
   const place = await allow.boundingBox();
 
-  const pauseAfterArrival = await watchPlace(allow, '"rm -rf work"');
+  const cards = `document.querySelectorAll('[aria-label="Permission options"]').length`;
+  const pauseAfterArrival = await watchPlace(allow, `${cards} === 2`);
   gate.open();
   expect(await pauseAfterArrival()).toBeGreaterThan(400);
   // The new request appears above the first one, which doesn't move.
@@ -92,7 +93,7 @@ it('never lets a click hit a request that has just taken the place of another', 
     .getByRole('button', { name: 'Allow once' });
   expect(await first.boundingBox()).toEqual(place);
 
-  const pauseAfterAnswer = await watchPlace(first, '"ls src"', { hasGone: true });
+  const pauseAfterAnswer = await watchPlace(first, `${cards} === 1`);
   await first.click();
   expect(await pauseAfterAnswer()).toBeGreaterThan(400);
   await button(page, 'Reject').click();

@@ -10,11 +10,10 @@ const LABELS: Record<SubagentStatus, string> = {
   running: 'Running',
   unknown: 'Finished',
 };
-const subagentStatusLabel = (status: SubagentStatus): string => LABELS[status];
 
 export function statusDetail(status: SubagentStatus, durationMs: number | undefined): string {
   const duration = status === 'running' ? undefined : durationPhrase(durationMs);
-  return subagentStatusLabel(status) + (duration ? ` · worked ${duration}` : '');
+  return LABELS[status] + (duration ? ` · worked ${duration}` : '');
 }
 
 export type NativeStatus = 'running' | 'completed' | 'failed';
