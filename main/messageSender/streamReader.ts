@@ -41,9 +41,7 @@ export interface StreamStore {
 }
 
 export interface StreamReader {
-  callbacks: Required<
-    Pick<StreamCallbacks, 'onUserToken' | 'onToken' | 'onThinkToken' | 'onArtifact' | 'onToolCall' | 'onToolCallUpdate'>
-  >;
+  callbacks: Required<Omit<StreamCallbacks, 'onPlan' | 'onDone' | 'onError' | 'onAuthRequired'>>;
   /** Returns the tool calls so far. */
   calls(): ToolSegment[];
   /** The turn or run is over; what comes next belongs to another one. */
