@@ -14,32 +14,29 @@ import { APP_MODES, CODE_MODES, permissionModeSchema } from '@/shared/types/sess
 
 export const CONFIG_SCHEMA_VERSION = 6;
 
-/** Every field may be missing; code that reads it knows the default. Unknown fields are kept on writing. */
-export const configPreferencesSchema = z.looseObject({
+/** Unknown fields are kept, but aren't part of the type, so that the compiler reports misspelt ones. */
+const group = <Shape extends z.ZodRawShape>(shape: Shape): z.ZodObject<Shape> => z.looseObject(shape);
+
+/** Every field may be missing; code that reads it knows the default. */
+export const configPreferencesSchema = group({
   remoteWorkspace: remoteWorkspaceBindingSchema.nullable().optional(),
-  general: z
-    .looseObject({
-      defaultMode: z.enum(APP_MODES).optional(),
-      composerGesture: z.enum(COMPOSER_GESTURE_VALUES).optional(),
-    })
-    .optional(),
-  chat: z
-    .looseObject({
-      defaultModel: z.string().optional(),
-      defaultPermissionMode: permissionModeSchema.optional(),
-      /** A missing value means on. Unlike an explicit `true`, it never turns memory on where it is off by default. */
-      defaultAutoMemory: z.boolean().optional(),
-    })
-    .optional(),
-  code: z
-    .looseObject({
-      defaultModel: z.string().optional(),
-      defaultPermissionMode: permissionModeSchema.optional(),
-      defaultCodeMode: z.enum(CODE_MODES).optional(),
-      defaultDiffView: z.enum(DIFF_VIEWS).optional(),
-    })
-    .optional(),
-  analytics: z.looseObject({ deviceId: z.string().optional() }).optional(),
+  general: group({
+    defaultMode: z.enum(APP_MODES).optional(),
+    composerGesture: z.enum(COMPOSER_GESTURE_VALUES).optional(),
+  }).optional(),
+  chat: group({
+    defaultModel: z.string().optional(),
+    defaultPermissionMode: permissionModeSchema.optional(),
+    /** A missing value means on. Unlike an explicit `true`, it never turns memory on where it is off by default. */
+    defaultAutoMemory: z.boolean().optional(),
+  }).optional(),
+  code: group({
+    defaultModel: z.string().optional(),
+    defaultPermissionMode: permissionModeSchema.optional(),
+    defaultCodeMode: z.enum(CODE_MODES).optional(),
+    defaultDiffView: z.enum(DIFF_VIEWS).optional(),
+  }).optional(),
+  analytics: group({ deviceId: z.string().optional() }).optional(),
 });
 export type ConfigPreferences = z.infer<typeof configPreferencesSchema>;
 
