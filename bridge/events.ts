@@ -226,8 +226,9 @@ export interface EarlierMessages {
 export type Appearance = 'dark' | 'light';
 
 export type MainEventType = keyof MainEvents;
-export type MainEventOf<T extends MainEventType> = { type: T } & MainEvents[T];
-export type MainEvent = { [T in MainEventType]: MainEventOf<T> }[MainEventType];
+/** The event of one type, or a union for several types. */
+export type MainEventOf<T extends MainEventType> = { [Type in T]: { type: Type } & MainEvents[Type] }[T];
+export type MainEvent = MainEventOf<MainEventType>;
 
 /** Sends an event to the page. Every service of the main process receives this function. */
 export type Emit = (event: MainEvent) => void;

@@ -19,8 +19,7 @@ export interface NotificationReceiver {
   onEvent(event: NotifiableEvent): void;
 }
 
-type NotifiableType = 'agentDone' | 'error' | 'requestApproval' | 'elicitationRequest';
-export type NotifiableEvent = Extract<MainEvent, { type: NotifiableType }>;
+export type NotifiableEvent = MainEventOf<'agentDone' | 'error' | 'requestApproval' | 'elicitationRequest'>;
 
 const isNotifiable = (event: MainEvent): event is NotifiableEvent =>
   event.type === 'agentDone' ||

@@ -30,7 +30,7 @@ import { useUiStore } from './stores/uiStore';
 import { showToast } from './toast';
 import { refreshConfig } from './useConfig';
 
-type TokenEvent = MainEventOf<'streamToken'> | MainEventOf<'thinkToken'>;
+type TokenEvent = MainEventOf<'streamToken' | 'thinkToken'>;
 type Unsubscribe = () => void;
 
 /**

@@ -19,7 +19,7 @@ export class TerminalOutput {
     private readonly terminals: Pick<TerminalSessionManager, 'pause' | 'resume'>,
   ) {}
 
-  send(event: MainEventOf<'terminalData'> | MainEventOf<'ptyData'>): void {
+  send(event: MainEventOf<'terminalData' | 'ptyData'>): void {
     if ('replay' in event && event.replay) return this.emit(event);
     const { ptyKey, data } = event;
     const before = this.outstanding.get(ptyKey);

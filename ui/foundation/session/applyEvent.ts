@@ -64,10 +64,7 @@ const APPLIERS = {
 } satisfies { [T in MainEventType]?: Applier<T> };
 
 /** The events that the store of the session's mode applies. */
-export type SessionEvent = Extract<
-  MainEvent,
-  { type: keyof typeof APPLIERS | 'tabState' | 'loadMessages' | 'addAttachment' }
->;
+export type SessionEvent = MainEventOf<keyof typeof APPLIERS | 'tabState' | 'loadMessages' | 'addAttachment'>;
 
 /** The session that an event is about, if it names one. */
 export function getEventSessionId(event: MainEvent): string | undefined {

@@ -40,7 +40,7 @@ it('selects the first session if the selected one is gone', () => {
   expect([show(''), selected()]).toEqual([undefined, undefined]);
 });
 
-it('keeps a selected session that isn’t in the lists, until another project is chosen', () => {
+it("keeps a selected session that isn't in the lists, until another project is chosen", () => {
   select('new');
   const show = guard();
   show('a');

@@ -8,7 +8,7 @@ export const BYTE_CAP = 512 * 1024;
 
 interface CodeTerminalState {
   buffers: Readonly<Record<string, string>>;
-  applyEvent(event: MainEventOf<'terminalOutput'> | MainEventOf<'terminalExit'>): void;
+  applyEvent(event: MainEventOf<'terminalOutput' | 'terminalExit'>): void;
   clear(sessionId: string): void;
 }
 

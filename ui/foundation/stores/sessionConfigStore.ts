@@ -2,7 +2,7 @@
 // agent's optional capabilities, and whether the configuration and the agent are in order. None of this survives a
 // reload.
 import { create } from 'zustand';
-import type { MainEvent, MainEventOf } from '@/bridge/events';
+import type { MainEventOf } from '@/bridge/events';
 import {
   isCompactAbortSupported,
   isCompactSupported,
@@ -75,22 +75,18 @@ interface SessionConfigValues {
   skillCommands: AvailableCommand[];
 }
 
-export type SessionConfigEvent = Extract<
-  MainEvent,
-  {
-    type:
-      | 'modelChanged'
-      | 'permissionModeChanged'
-      | 'globalCapabilities'
-      | 'sessionCapabilities'
-      | 'streamStart'
-      | 'configStatus'
-      | 'cliStatus'
-      | 'sessionAvailableCommands'
-      | 'cwdAvailableCommands'
-      | 'availableCommandsInvalidated'
-      | 'skillsChanged';
-  }
+export type SessionConfigEvent = MainEventOf<
+  | 'modelChanged'
+  | 'permissionModeChanged'
+  | 'globalCapabilities'
+  | 'sessionCapabilities'
+  | 'streamStart'
+  | 'configStatus'
+  | 'cliStatus'
+  | 'sessionAvailableCommands'
+  | 'cwdAvailableCommands'
+  | 'availableCommandsInvalidated'
+  | 'skillsChanged'
 >;
 
 export interface SessionConfigState extends SessionConfigValues {

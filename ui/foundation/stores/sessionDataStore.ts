@@ -29,9 +29,7 @@ interface SessionDataState {
   updateSession(projectId: string, sessionId: string, patch: SessionPatch): Promise<SessionMeta>;
   /** Clears one project or, without an id, all of them. Returns the number of deleted sessions. */
   clearArchivedSessions(projectId?: string, mode?: SessionScope, opts?: ClearArchiveOptions): Promise<number>;
-  applyEvent(
-    event: MainEventOf<'sessionMetasChanged'> | MainEventOf<'tabState'> | MainEventOf<'sessionsChanged'>,
-  ): void;
+  applyEvent(event: MainEventOf<'sessionMetasChanged' | 'tabState' | 'sessionsChanged'>): void;
 }
 
 /** One level is enough, because fields are plain values or objects that contain plain values. */
