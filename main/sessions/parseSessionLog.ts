@@ -30,7 +30,7 @@ import {
 } from './logRecords';
 import { LoggedToolCalls } from './logToolCalls';
 
-type CustomType = (typeof logged)[keyof typeof logged];
+export type CustomType = (typeof logged)[keyof typeof logged];
 
 export interface BackgroundSettle {
   isError: boolean;

@@ -2,13 +2,25 @@
 import { appendFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { it } from 'vitest';
-import type { ChatMessage } from '@/shared/types/transcript';
+import type { ChatMessage, ChatToolCall } from '@/shared/types/transcript';
 import { LOG_LINES } from '@/test/doubles/harness/samples';
 import { spoil, wrongValues } from '@/test/doubles/harness/spoil';
 import { beginChats, tabs, useChats } from './conversation';
 import { expectToContinue, hangTimeout, seed, startWatched } from './spoiling';
 
 const { start } = useChats();
+
+const CALL: Required<ChatToolCall> = {
+  id: 'call-$N',
+  name: 'read',
+  args: {},
+  locations: [{ path: 'a.ts', line: 1 }],
+  durationMs: 1,
+  subagentSessionId: 'child',
+  generatedChars: 5,
+  backgroundWaitCommands: [{ command: 'make', startedAt: '2026-01-01T00:00:00.000Z' }],
+  handoff: true,
+};
 
 const STORED: ChatMessage[] = [
   { role: 'user', content: 'Look', messageId: 'user-$N', timestamp: 1, attachments: [{ path: 'a.ts', name: 'a.ts' }] },
@@ -19,19 +31,7 @@ const STORED: ChatMessage[] = [
     requestedModelId: 'a/b',
     responseModelId: 'a/c',
     feedback: { sentiment: 'positive' },
-    tool_calls: [
-      {
-        id: 'call-$N',
-        name: 'read',
-        args: {},
-        locations: [{ path: 'a.ts', line: 1 }],
-        durationMs: 1,
-        subagentSessionId: 'child',
-        generatedChars: 5,
-        backgroundWaitCommands: [{ command: 'make', startedAt: '2026-01-01T00:00:00.000Z' }],
-        handoff: true,
-      },
-    ],
+    tool_calls: [CALL],
   },
   {
     role: 'tool',

@@ -1,5 +1,6 @@
 // One valid message of every type that an agent sends or logs, with every field that the application reads. `$SESSION`
 // is replaced by the session's id, and `$N` by a number that is different in each copy.
+import type { CustomType } from '@/main/sessions/parseSessionLog';
 import type { VendorNotificationMethod } from '@/shared/acp/notifications';
 import type { SessionUpdateKind } from '@/shared/acp/protocol';
 import * as logged from '@/shared/acp/sessionLog';
@@ -140,7 +141,18 @@ export const REQUESTS: Sample[] = [
 ];
 
 const message = (role: string, fields: Params) => ({ type: 'message', message: { role, timestamp: 4e12, ...fields } });
-const custom = (customType: string, data: Params) => ({ type: 'custom', customType, data });
+
+/** The data of each type of custom line, except the one that marks a log as a subagent's. */
+const CUSTOM_DATA: Record<Exclude<CustomType, typeof logged.VEXEL_SUBAGENT_SESSION_EVENT>, unknown> = {
+  [logged.MULTI_MODEL_ENABLED]: false,
+  [logged.PERMISSION_MODE_RECORD]: { mode: 'default' },
+  [logged.FEEDBACK_SUMMARY]: { sentiment: 'positive', reason: 'Good' },
+  [logged.ROUTED_MODEL_RESOLUTION]: { requestedId: 'auto', provider: 'a', modelId: 'b' },
+  [logged.VEXEL_ARTIFACTS]: { artifacts: [{ path: '/a-$N.md', name: 'a.md', mimeType: 'text/plain' }] },
+  [logged.SUBAGENT_RECORD_TYPE]: { id: 'child-$N', status: 'completed', toolCallId: 'call-$N', startedAt: 1 },
+  [logged.BASH_BACKGROUND_SETTLE]: { toolCallId: 'call-$N', isError: true },
+  [logged.TURN_ERROR_CLASSIFICATION]: { reason: 'rate_limit', retryAtMs: 4e12, rawMessage: 'Later.' },
+};
 
 export const LOG_LINES: Params[] = [
   message('user', { content: [text] }),
@@ -159,11 +171,5 @@ export const LOG_LINES: Params[] = [
   { type: 'session_info', name: 'Title' },
   { type: 'model_change', provider: 'a', modelId: 'b' },
   { type: 'compaction', tokensBefore: 1 },
-  custom(logged.PERMISSION_MODE_RECORD, { mode: 'default' }),
-  custom(logged.FEEDBACK_SUMMARY, { sentiment: 'positive', reason: 'Good' }),
-  custom(logged.ROUTED_MODEL_RESOLUTION, { requestedId: 'auto', provider: 'a', modelId: 'b' }),
-  custom(logged.VEXEL_ARTIFACTS, { artifacts: [{ path: '/a-$N.md', name: 'a.md', mimeType: 'text/plain' }] }),
-  custom(logged.SUBAGENT_RECORD_TYPE, { id: 'child-$N', status: 'completed', toolCallId: 'call-$N', startedAt: 1 }),
-  custom(logged.BASH_BACKGROUND_SETTLE, { toolCallId: 'call-$N', isError: true }),
-  custom(logged.TURN_ERROR_CLASSIFICATION, { reason: 'rate_limit', retryAtMs: 4e12, rawMessage: 'Later.' }),
+  ...Object.entries(CUSTOM_DATA).map(([customType, data]) => ({ type: 'custom', customType, data })),
 ].map((line) => ({ id: 'line-$N', timestamp: '2096-01-01T00:00:00.000Z', ...line }));
