@@ -163,7 +163,7 @@ describe('an attempt that fails', () => {
   ])('%s reports its reason, changes nothing and blocks nothing', async (_name, script, attempt, reason) => {
     const main = await startAndRead({ signedIn: false, ...script });
     await expect(attempt(main)).rejects.toThrow(reason);
-    expect([statuses(main), restarts(main), main.root.acpHandler.restartGate.busySources()]).toEqual([[], 0, []]);
+    expect([statuses(main), restarts(main), main.root.acpHandler.restartGate.busyBreakdown()]).toEqual([[], 0, []]);
     setScript({ signedIn: false });
     await signOn(main);
     expect([statuses(main), restarts(main)]).toEqual([['authenticated'], 1]);
@@ -183,7 +183,7 @@ describe('an attempt that fails', () => {
     await expect.poll(() => received(method)).toHaveLength(1);
     await main.ask('cancelAuthenticate');
     expect(await failure).toMatchObject({ code });
-    expect([statuses(main), main.root.acpHandler.restartGate.busySources()]).toEqual([[], []]);
+    expect([statuses(main), main.root.acpHandler.restartGate.busyBreakdown()]).toEqual([[], []]);
   });
 
   it.each([
@@ -195,7 +195,7 @@ describe('an attempt that fails', () => {
     const failure = expect(main.ask(operation)).rejects.toThrow(reason);
     await vi.advanceTimersByTimeAsync(20_000);
     await failure;
-    expect([statuses(main), main.root.acpHandler.restartGate.busySources()]).toEqual([[], []]);
+    expect([statuses(main), main.root.acpHandler.restartGate.busyBreakdown()]).toEqual([[], []]);
   });
 
   it('an agent that cannot start does not count as a sign-out', async () => {
@@ -240,14 +240,14 @@ describe('an unfinished single sign-on', () => {
     const { acpHandler } = main.root;
     const requestId = await park(main);
     await expect(main.ask('ssoSelectOrg', requestId, 'other')).rejects.toMatchObject({ code: 'SSO_UNKNOWN_ORG' });
-    expect(acpHandler.restartGate.busySources()).toEqual(['parkedSsoOrgSelection=1']);
+    expect(acpHandler.restartGate.busyBreakdown()).toEqual(['parkedSsoOrgSelection=1']);
 
     await main.ask('ssoBegin');
     await expect.poll(() => received(EXT_SSO_CANCEL_METHOD)).toMatchObject([{ params: { requestId } }]);
     await expect(main.ask('ssoSelectOrg', requestId, HARBOR.id)).rejects.toThrow('has ended');
-    expect(acpHandler.restartGate.busySources()).toEqual(['unawaitedSsoRequest=1']);
+    expect(acpHandler.restartGate.busyBreakdown()).toEqual(['unawaitedSsoRequest=1']);
     await acpHandler.restartGate.restart({ force: true });
-    expect(acpHandler.restartGate.busySources()).toEqual([]);
+    expect(acpHandler.restartGate.busyBreakdown()).toEqual([]);
   });
 });
 

@@ -16,13 +16,14 @@ const REPORTS_WORK: Record<CallbackName, boolean> = {
   onAuthRequired: false,
 };
 /** The callbacks that report the agent's work. */
-const WORK_CALLBACKS = (Object.keys(REPORTS_WORK) as CallbackName[]).filter((name) => REPORTS_WORK[name]);
+const STREAMING_CALLBACK_KEYS = (Object.keys(REPORTS_WORK) as CallbackName[]).filter((name) => REPORTS_WORK[name]);
 
-export const isStreaming = (callbacks: StreamCallbacks): boolean => WORK_CALLBACKS.some((name) => callbacks[name]);
+export const isStreaming = (callbacks: StreamCallbacks): boolean =>
+  STREAMING_CALLBACK_KEYS.some((name) => callbacks[name]);
 
 /** Returns the same callbacks, but calls `onActivity` before each one that reports the agent's work. */
 export function withActivity(callbacks: StreamCallbacks, onActivity: () => void): StreamCallbacks {
-  const active = WORK_CALLBACKS.map((name) => {
+  const active = STREAMING_CALLBACK_KEYS.map((name) => {
     const callback = callbacks[name] as ((...args: unknown[]) => void) | undefined;
     return [
       name,

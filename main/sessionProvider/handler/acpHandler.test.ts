@@ -197,7 +197,7 @@ describe('sessions and prompts', () => {
     expect(callbacks.onPermissionRequestsCancelled).toHaveBeenCalledExactlyOnceWith(acpSessionId, [
       turn.prompts[1]?.toolCallId,
     ]);
-    expect(handler.restartGate.busySources()).toEqual([]);
+    expect(handler.restartGate.busyBreakdown()).toEqual([]);
     expect(handler.getSessionState('s1')).not.toBeNull();
   });
 
@@ -256,9 +256,9 @@ describe('sessions and prompts', () => {
     };
     const turn = send(acpSessionId, `/script ${JSON.stringify([{ together: [ask, { stop: 'end_turn' }] }])}`);
     await turn.done;
-    expect(handler.restartGate.busySources()).toEqual(['pendingPermissions=1']);
+    expect(handler.restartGate.busyBreakdown()).toEqual(['pendingPermissions=1']);
     await end();
-    await expect.poll(() => handler.restartGate.busySources()).toEqual([]);
+    await expect.poll(() => handler.restartGate.busyBreakdown()).toEqual([]);
     expect(callbacks.onPermissionRequestsCancelled).toHaveBeenCalledExactlyOnceWith(acpSessionId, ['t']);
   });
 

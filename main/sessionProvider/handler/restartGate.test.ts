@@ -48,7 +48,7 @@ it('lists the work in progress without revealing the configured keys', () => {
   gate.begin('inFlightProbes');
   gate.begin('adoptedRuns');
   waitingForUser = { pendingPermissions: 2, parkedSsoOrgSelection: true };
-  const sources = gate.busySources();
+  const sources = gate.busyBreakdown();
   expect(sources.slice(0, -1)).toEqual([
     'pendingPermissions=2',
     'inFlightProbes=1',

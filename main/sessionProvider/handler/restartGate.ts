@@ -99,12 +99,12 @@ export class RestartGate {
   }
 
   /** Lists the work that delays a restart. */
-  busySources(): string[] {
+  busyBreakdown(): string[] {
     return busyBreakdown(this.busyContext());
   }
 
   isBusy(): boolean {
-    return this.busySources().length > 0;
+    return this.busyBreakdown().length > 0;
   }
 
   begin(kind: BusyWork): void {
@@ -212,7 +212,7 @@ export class RestartGate {
   }
 
   private async doRestart({ force = false, endProbes = false }: RestartOptions): Promise<RestartOutcome> {
-    const sources = this.busySources();
+    const sources = this.busyBreakdown();
     const busy = sources.length > 0;
     const counts = `providers=${this.busyContext().harness ? 1 : 0}, sessions=${this.deps.trackedCount()}`;
     log.info(`[mcp-diag] doRestartHandler called — isBusy=${busy}, ${counts}`);
