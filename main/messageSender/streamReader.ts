@@ -171,7 +171,14 @@ export function readStream(
         acceptsWork(true);
         endThought();
         store?.addText(text, messageId, attribution);
-        pageMessenger.post({ type: 'streamToken', sessionId, messageId, token: text, attribution });
+        // An undefined field would make each of these many messages slower.
+        pageMessenger.post({
+          type: 'streamToken',
+          sessionId,
+          messageId,
+          token: text,
+          ...(attribution && { attribution }),
+        });
       },
       onThinkToken(text, messageId) {
         if (!acceptsWork(true)) return;
