@@ -263,6 +263,9 @@ async function bootstrapSendSession(
     reportFailedStart(deps, record.id, error);
     if (!isAuthRequiredError(error) && !(error instanceof OptionRefusedError)) throw error;
     return undefined;
+  } finally {
+    // A stopped send has already returned, so a restart that waited for this start would be forgotten.
+    if (signal.aborted) void acpHandler.restartGate.maybeFirePendingRestart();
   }
 }
 

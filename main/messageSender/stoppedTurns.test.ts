@@ -50,6 +50,20 @@ describe('a stop', () => {
     expect(stored().acpSessionId).toBe(fixture.handler.getSessionState(fixture.session.id)?.acpSessionId);
   });
 
+  it('does not delay a restart any longer than the start that it has stopped', async () => {
+    const { restartGate } = fixture.handler;
+    const gate = gateIn(home());
+    script({ methods: { 'session/new': { gate: gate.file } } });
+    const sent = send('Not this');
+    await expect.poll(() => received('session/new')).toHaveLength(1);
+    restartGate.setPendingRestart();
+    await fixture.sender.abortSession(fixture.session.id);
+    await sent;
+    expect(restartGate.getRestartGeneration()).toBe(0);
+    gate.open();
+    await expect.poll(() => restartGate.getRestartGeneration()).toBe(1);
+  });
+
   it('takes effect even while the end of the turn waits for a restart, so that no queued prompt follows', async () => {
     vi.spyOn(fixture.handler.restartGate, 'maybeFirePendingRestart').mockImplementation(() =>
       fixture.sender.abortSession(fixture.session.id),
