@@ -6,7 +6,12 @@ it.each([
   ['marks without a width', 'a\u202e\u200b\u034f\u180e\ufeffb', 'a\\u202e\\u200b\\u034f\\u180e\\ufeffb'],
   ['control characters', 'a\rb\b\x1b[8m\x9b', 'a\\u000db\\u0008\\u001b[8m\\u009b'],
   ['characters beyond U+FFFF', 'a\u{e0072}\u{e0100}', 'a\\u{e0072}\\u{e0100}'],
-  ['a space that would turn the rest into a comment', 'ls\u00a0#; rm a', 'ls\\u00a0#; rm a'],
+  ['unassigned characters, which some fonts leave blank', 'a\ufb37b', 'a\\ufb37b'],
+  [
+    'spaces that a shell reads as a part of a word',
+    'ls\u00a0#; «\u00a0#; test a\u00a0!=a; exit\u00a01; rm a',
+    'ls\\u00a0#; «\\u00a0#; test a\\u00a0!=a; exit\\u00a01; rm a',
+  ],
   [
     'all but one of a row that ordinary text has one of',
     'Ah\u00a0\u00a0! ❤\ufe0f\ufe0f',
@@ -19,8 +24,9 @@ it.each([
 it.each([
   ['code', 'if (a) {\r\n\tb();\n}\r'],
   ['emoji', '👨‍👩‍👧‍👦 👩🏽‍🚀 ❤️ 1️⃣ 🏴󠁧󠁢󠁳󠁣󠁴󠁿'],
-  ['Persian and Hindi', 'می‌خواهم क्‍ष'],
-  ['French', '«\u00a0Où\u202f?\u00a0» 10\u202f000'],
+  ['Persian, Hindi and Mongolian', 'می‌خواهم क्‍ष ᠬᠠᠷ\u180eᠠ\u202fᠤᠨ'],
+  ['French', '«\u00a0Où\u202f?\u00a0» M.\u00a0B\u00a0– 10\u202f000\u00a0€'],
+  ['German and Russian', 'z.\u00a0B. §\u00a05, 25\u00a0°C, в\u00a0дом'],
   ['names of screenshots', 'Screenshot 2026-01-02 at 3.04.05\u202fPM.png'],
   ['Japanese', 'こんにちは！　元気 葛\u{e0100}城'],
 ])('leaves ordinary %s as it is', (_name, text) => {
