@@ -114,6 +114,7 @@ it('splits long text at line breaks, and keeps the pieces when the text grows', 
   expect(splitAtLines(`${text}, and more\nand more`, 20).slice(0, pieces.length - 1)).toEqual(pieces.slice(0, -1));
 });
 
-it('splits an extremely long line between characters', () => {
+it('splits an extremely long line between characters, but never before a blank', () => {
   expect(splitAtLines(`a${'😀'.repeat(5)}`, 2)).toEqual(['a😀', '😀😀', '😀😀', '']);
+  expect(splitAtLines(`ls${' '.repeat(9)}; rm a`, 2)).toEqual([`ls${' '.repeat(9)}`, '; rm ', 'a']);
 });

@@ -19,7 +19,9 @@ export function splitAtLines(text: string, size = PIECE_CHARS): string[] {
     const lineEnd = reach.indexOf('\n');
     if (lineEnd < 0 && reach.length < size) break;
     // Don't split a surrogate pair.
-    const end = start + size + (lineEnd < 0 ? reach.replace(/[\uD800-\uDBFF]$/, '').length : lineEnd + 1);
+    let end = start + size + (lineEnd < 0 ? reach.replace(/[\uD800-\uDBFF]$/, '').length : lineEnd + 1);
+    // Pieces of blanks would be empty lines, which could hide what follows.
+    while (lineEnd < 0 && /[ \t]/.test(text.charAt(end))) end += 1;
     pieces.push(text.slice(start, end));
     start = end;
   }
