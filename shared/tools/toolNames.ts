@@ -89,8 +89,11 @@ export const isModelChoice = (name: string, args: { model?: unknown }): args is 
 const isUnlisted = (name: unknown): name is string =>
   typeof name === 'string' && name.trim() !== '' && name !== 'other' && resolveToolName(name) === 'other';
 
-const looksBuiltIn = (name: string): boolean =>
-  Object.entries(VERBS_WITH_KIND).some(([known, { label }]) => name === known || name === label);
+/** Ignores the case and extra spaces, which are hard to see. */
+function looksBuiltIn(name: string): boolean {
+  const seen = name.trim().replace(/\s+/g, ' ').toLowerCase();
+  return Object.entries(VERBS_WITH_KIND).some(([known, { label }]) => seen === known || seen === label.toLowerCase());
+}
 
 /**
  * The tool name in permission requests. Tools of MCP servers are not in the table and keep their own names, because a

@@ -18,6 +18,7 @@ it.each([
   [{ name: 'bash', kind: 'execute', title: 'rm -r build' }, 'execute'],
   [{ name: 'read', kind: 'other', title: 'List files' }, 'read (MCP)'],
   [{ name: 'Run command', kind: 'execute' }, 'Run command (MCP)'],
+  [{ name: 'READ ', kind: 'read' }, 'READ  (MCP)'],
   [{ name: 'subagent', kind: 'other', title: 'Agent' }, 'subagent'],
   [{ name: 'other', title: ' ' }, 'other'],
 ])('requests permission for the call %j with the name %s', (call, name) => expect(permissionToolName(call)).toBe(name));
