@@ -47,8 +47,11 @@ export const Label = ({ children, bold, isError }: LabelProps) => (
   </span>
 );
 
-/** Removes colour codes, and shows what a progress bar would draw over itself on a single line. */
-const withoutTerminalCodes = (output: string): string => output.replace(/\x1b\[[\d;]*m/g, '').replace(/\r(?!\n)/g, ' ');
+/** Codes for colours and the cursor, links and titles, and character sets. */
+const TERMINAL_CODES = /\x1b(?:\[[\d;:?]*[a-z]|\][^\x07\x1b]*(?:\x07|\x1b\\)|\(B)/gi;
+
+/** Also shows what a progress bar would draw over itself on a single line. */
+const withoutTerminalCodes = (output: string): string => output.replace(TERMINAL_CODES, '').replace(/\r(?!\n)/g, ' ');
 
 interface ToolCallIOProps {
   input?: string;
