@@ -14,6 +14,7 @@ import {
   TASK_RETENTION_DAYS_DEFAULT,
 } from '@/shared/types/scheduledTask';
 import { PERMISSION_MODE_VALUES, type PermissionMode } from '@/shared/types/session';
+import { schedulesEqual } from '@/shared/utils/schedule';
 import { buildTaskRecap, taskLine } from './taskTexts';
 import { defineTavrinToolCollection } from './toolCollection';
 import { mcpToolError, NotAllowedError, type TavrinToolResult } from './toolProvider';
@@ -97,8 +98,11 @@ export const scheduledTaskToolCollection = defineTavrinToolCollection<ScheduledT
         withTask(services, id, async (before) => {
           const task = await services.store.updateTask(id, (current) => {
             const edited = { ...current, ...patch, retentionDays: patch.retentionDays ?? current.retentionDays };
-            const { instructions, permissionMode } = edited;
-            if (instructions !== current.instructions || permissionMode !== current.permissionMode)
+            const { instructions, permissionMode, enabled } = edited;
+            const isRewritten = instructions !== current.instructions || permissionMode !== current.permissionMode;
+            // A task can also be started by moving its next run to the next minute.
+            const isRescheduled = !current.enabled || !schedulesEqual(edited.schedule, current.schedule);
+            if (isRewritten || (enabled && isRescheduled))
               checkTaskMode(modeOfChat(services, sessionId), permissionMode);
             return edited;
           });
@@ -122,8 +126,9 @@ export const scheduledTaskToolCollection = defineTavrinToolCollection<ScheduledT
       name: 'set_scheduled_task_enabled',
       description: 'Pause (false) or resume (true) a scheduled task by id.',
       schema: z.strictObject({ id, enabled }),
-      handler: ({ id, enabled }, services) =>
-        withTask(services, id, async () => {
+      handler: ({ id, enabled }, services, sessionId) =>
+        withTask(services, id, async (before) => {
+          if (enabled && !before.enabled) checkTaskMode(modeOfChat(services, sessionId), before.permissionMode);
           const task = await services.store.setTaskEnabled(id, enabled);
           services.missedRuns.clearForTask(id);
           return changed(services, task);

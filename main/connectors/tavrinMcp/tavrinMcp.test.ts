@@ -209,24 +209,30 @@ it.each<[PermissionMode, PermissionMode, PermissionMode]>([
   const attempts = async (permissionMode: PermissionMode) => {
     const { id } = await store.createTask({ ...input, permissionMode });
     const { id: careful } = await store.createTask({ ...input, permissionMode: 'plan' });
+    const { id: paused } = await store.createTask({ ...input, permissionMode });
+    await store.setTaskEnabled(paused, false);
     const answers = [
       await call('chat', 'create_scheduled_task', { ...asked, permissionMode }),
       await call('chat', 'update_scheduled_task', { id: careful, permissionMode, enabled: false }),
       await call('chat', 'update_scheduled_task', { id, instructions: 'Delete everything.', enabled: false }),
+      await call('chat', 'update_scheduled_task', { id: paused, enabled: true }),
+      await call('chat', 'set_scheduled_task_enabled', { id: paused, enabled: true }),
+      await call('chat', 'update_scheduled_task', { id, schedule: { frequency: 'hourly', minute: 1 }, enabled: true }),
       await call('chat', 'run_scheduled_task_now', { id }),
     ];
     return answers.map(({ error }) => error?.code);
   };
-  expect(await attempts(most)).toEqual([undefined, undefined, undefined, undefined]);
+  expect(await attempts(most)).toEqual(Array(7).fill(undefined));
   const before = (await store.listTasks()).length;
-  expect(await attempts(tooMuch)).toEqual(['NOT_ALLOWED', 'NOT_ALLOWED', 'NOT_ALLOWED', 'NOT_ALLOWED']);
+  expect(await attempts(tooMuch)).toEqual(Array(7).fill('NOT_ALLOWED'));
   expect((await store.listTasks()).slice(before)).toMatchObject([
     { ...input, permissionMode: tooMuch, enabled: true },
     { ...input, permissionMode: 'plan', enabled: true },
+    { ...input, permissionMode: tooMuch, enabled: false },
   ]);
 });
 
-it('lets a chat that has to ask make any other change to a task that the user set to "yolo"', async () => {
+it('lets a chat that has to ask rename, pause and delete a task that the user set to "yolo"', async () => {
   const { id } = await store.createTask({ ...input, permissionMode: 'yolo' });
   // Agents often repeat the fields that stay the same.
   const { instructions, permissionMode } = (await store.getTask(id))!;
@@ -234,7 +240,6 @@ it('lets a chat that has to ask make any other change to a task that the user se
   const change = { id, name: 'News', schedule, instructions, permissionMode, enabled: false };
   const { task } = await call('chat', 'update_scheduled_task', change);
   expect(task).toMatchObject({ ...change, permissionMode: 'yolo' });
-  expect((await call('chat', 'set_scheduled_task_enabled', { id, enabled: true })).task.enabled).toBe(true);
 
   const rewritten = { id, instructions: 'Ask me first.', permissionMode: 'auto' };
   expect((await call('chat', 'update_scheduled_task', rewritten)).task).toMatchObject(rewritten);
