@@ -68,6 +68,7 @@ it.each([
     key: { ctrlKey: true },
     called: ['submit'],
   },
+  { name: 'Enter that is held down', props: {}, key: { repeat: true }, called: [] },
   { name: 'Enter without text', props: { value: ' \n' }, key: {}, called: [] },
   { name: 'Enter while the turn is being stopped', props: { canSubmit: false }, key: {}, called: [] },
   { name: 'Enter in a disabled composer', props: { disabled: true }, key: {}, called: [] },

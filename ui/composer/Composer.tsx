@@ -212,7 +212,9 @@ export function Composer(props: ComposerProps) {
     if (isComplete) submitEarly();
   }, [isComplete]);
 
-  function handleEnter({ metaKey, ctrlKey }: KeyboardEvent) {
+  function handleEnter({ metaKey, ctrlKey, repeat }: KeyboardEvent) {
+    // This key was held down when the editor received the focus, for example after it had answered a request.
+    if (repeat) return;
     const action = metaKey || ctrlKey ? keyBinding.secondaryAction : keyBinding.primaryAction;
     if (isAttaching) earlyEnterRef.current = action;
     else if (!isBlocked) submit(action);
