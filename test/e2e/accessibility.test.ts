@@ -32,7 +32,7 @@ async function faults(page: Page, theme: Theme, options: object): Promise<string
   await page.emulateMedia({ colorScheme: theme, reducedMotion: 'reduce' });
   await page.locator(THEMES[theme]).waitFor({ state: 'attached' });
   // Until then, the answers to a new request are pale, like disabled buttons.
-  await page.locator('html:not([data-settling])').waitFor({ state: 'attached' });
+  await expect.poll(() => page.locator('[data-settling]').count()).toBe(0);
   const run = [CONTEXT, { ...options, resultTypes: ['violations'], iframes: false }];
   const { violations } = await page.evaluate<AxeResults>(`axe.run(...${JSON.stringify(run)})`);
   return violations

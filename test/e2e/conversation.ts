@@ -41,7 +41,8 @@ export async function watchPlace(target: Locator, hasChanged: string) {
       new MutationObserver((_changes, changes) => {
         if (!(${hasChanged})) return;
         changes.disconnect();
-        look(performance.now());
+        const since = performance.now();
+        requestAnimationFrame(() => look(since));
       }).observe(document.body, { subtree: true, childList: true, characterData: true });
     }),
   })`);

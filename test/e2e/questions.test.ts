@@ -57,7 +57,7 @@ it('shows a card for each of two requests about one tool call, with reachable bu
   await button(page, 'Always allow this command').click();
   // Only the end of the next card is visible, so nobody can know yet what its answers refer to.
   await page.getByText('rm -rf work').waitFor();
-  await page.locator('html:not([data-settling])').waitFor();
+  await page.locator(':not([data-settling])[aria-label="Permission options"]').waitFor();
   const pointerEvents = button(page, 'Reject').evaluate((reject) => getComputedStyle(reject).pointerEvents);
   expect(await pointerEvents).toBe('none');
   await button(page, /^Collapse permission request/).hover();
@@ -65,7 +65,7 @@ it('shows a card for each of two requests about one tool call, with reachable bu
   await page.getByText(/"this".*"no"/).waitFor();
 });
 
-it('never lets a click hit a request that has just taken the place of another', async () => {
+it('never lets a click hit a request that has just appeared or moved, and keeps the others clickable', async () => {
   const gate = gateIn(dir());
   const asking = (command: string) => ({
     tool: { name: 'bash', kind: 'execute' as const, input: { command }, ask: 'always' as const },
@@ -74,30 +74,44 @@ it('never lets a click hit a request that has just taken the place of another', 
     { subagent: 'Look', steps: [asking('ls src')] },
     { subagent: 'Tidy', steps: [{ gate: gate.file }, asking('rm -rf work')] },
   ];
-  const { page } = await startShared({ prompts: [[{ together }, { say: 'Both are back.' }]] });
+  const { page } = await startShared({ prompts: [[{ together }, asking('ls docs'), { say: 'Done.' }]] });
   await page.setViewportSize({ width: 1280, height: 900 });
   await send(page, 'Work');
   const allow = button(page, 'Allow once');
   await allow.click({ trial: true });
   const place = await allow.boundingBox();
 
-  const cards = `document.querySelectorAll('[aria-label="Permission options"]').length`;
-  const pauseAfterArrival = await watchPlace(allow, `${cards} === 2`);
+  const pauses = await page.getByRole('group', { name: 'Permission options' }).evaluateHandle((answers) => {
+    const seen: MutationRecord[] = [];
+    new MutationObserver((changes) => seen.push(...changes)).observe(answers, { attributes: true });
+    return seen;
+  });
   gate.open();
-  expect(await pauseAfterArrival()).toBeGreaterThan(400);
-  // The new request appears above the first one, which doesn't move.
+  await page.getByText('"rm -rf work"').waitFor();
+  // The new request appears above the first one, which doesn't move. Otherwise, many requests in a row would keep the
+  // user from answering any of them.
   await allow.last().click({ trial: true });
   const first = page
     .getByText('"ls src"')
     .locator('xpath=ancestor::section')
     .getByRole('button', { name: 'Allow once' });
   expect(await first.boundingBox()).toEqual(place);
+  expect(await pauses.evaluate(({ length }) => length)).toBe(0);
+  // The Tab key follows the order on the screen, so the nearest request comes first.
+  await promptField(page).press('Shift+Tab');
+  await page.locator(':focus[aria-description$="ls src"]').waitFor();
 
-  const pauseAfterAnswer = await watchPlace(first, `${cards} === 1`);
-  await first.click();
-  expect(await pauseAfterAnswer()).toBeGreaterThan(400);
+  const requests = `[...document.querySelectorAll('[aria-label="Permission options"]')].map((answers) => answers.closest('section').textContent)`;
+  const pauseAfterMove = await watchPlace(first, `${requests}.length === 1`);
+  await first.dblclick();
+  expect(await pauseAfterMove()).toBeGreaterThan(400);
+  // The second click hasn't taken the focus, so the user can type immediately.
+  await promptField(page).and(page.locator(':focus')).waitFor();
+  const pauseAfterArrival = await watchPlace(allow, `${requests}.some((text) => text.includes('ls docs'))`);
   await button(page, 'Reject').click();
-  await page.getByText('Both are back.').waitFor();
+  expect(await pauseAfterArrival()).toBeGreaterThan(400);
+  await allow.click();
+  await page.getByText('Done.').waitFor();
 });
 
 it('asks questions one after the other, and repeats them after a reload', async () => {

@@ -7,7 +7,9 @@ import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Markdown, MAX_MARKDOWN_CHARS } from '@/ui/components/markdown/Markdown';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
+import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
+import { SETTLING_BUTTONS, settling } from '@/ui/foundation/kit/settling';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import type { ApprovalRequest } from '@/ui/foundation/session/types';
 import { approvalKey } from '@/ui/foundation/session/prompts';
@@ -74,7 +76,12 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
         }
       >
         {diffs ? <Changes diffs={diffs} /> : <Arguments args={args} />}
-        <div role="group" aria-label="Permission options" className="mt-3 flex flex-wrap gap-2">
+        <div
+          ref={settling}
+          role="group"
+          aria-label="Permission options"
+          className={cn('mt-3 flex flex-wrap gap-2', SETTLING_BUTTONS)}
+        >
           {options.map((option, index) => (
             <ActionOptionButton
               key={index}

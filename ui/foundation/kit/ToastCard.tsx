@@ -2,7 +2,7 @@
 import { X } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { cn } from './cn';
-import { SETTLING_BUTTONS, settleOnResize } from './settling';
+import { SETTLING_BUTTONS, settling } from './settling';
 
 const VARIANT_STYLES = {
   popover: { card: 'bg-raised', close: 'text-muted-foreground' },
@@ -23,7 +23,7 @@ export function ToastCard({ variant = 'popover', children, onClose }: ToastCardP
   return (
     <div
       // A toast may appear just as the user clicks what is below it, and its button may restart the application.
-      ref={settleOnResize}
+      ref={settling}
       className={cn(
         'relative flex w-(--width) flex-col gap-2 rounded-(--border-radius) border p-3 shadow-lg',
         SETTLING_BUTTONS,

@@ -8,7 +8,7 @@ import { Badge } from '@/ui/foundation/kit/Badge';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
-import { SETTLING_BUTTONS, useSettling } from '@/ui/foundation/kit/settling';
+import { SETTLING_BUTTONS, settling } from '@/ui/foundation/kit/settling';
 import { fullTimestamp } from '@/ui/foundation/kit/time';
 import { useMissedRunsStore } from '@/ui/foundation/stores/missedRunsStore';
 
@@ -20,7 +20,6 @@ type RowState = 'idle' | 'in flight' | 'failed';
 function MissedRun({ taskId, taskName, missedAt }: MissedRunEntry) {
   const [state, setState] = useState<RowState>('idle');
   const nameId = useId();
-  useSettling();
 
   async function resolve(action: 'run' | 'skip') {
     setState('in flight');
@@ -48,12 +47,14 @@ function MissedRun({ taskId, taskName, missedAt }: MissedRunEntry) {
           </p>
           <p className="shrink-0 text-xs text-muted-foreground">{fullTimestamp(missedAt)}</p>
         </div>
-        <Button variant="outline" {...button('run')}>
-          Run now
-        </Button>
-        <Button variant="ghost" {...button('skip')}>
-          Skip
-        </Button>
+        <div ref={settling} className={cn('flex shrink-0 gap-2', SETTLING_BUTTONS)}>
+          <Button variant="outline" {...button('run')}>
+            Run now
+          </Button>
+          <Button variant="ghost" {...button('skip')}>
+            Skip
+          </Button>
+        </div>
       </div>
       {state === 'failed' && (
         <p role="alert" className="text-xs text-destructive">
@@ -96,10 +97,7 @@ export function MissedRunsBanner() {
           onBlur={() => void (hadFocus.current = false)}
           // Keeps the focus in the composer, so that the user can continue typing after a click.
           onMouseDown={(event) => event.preventDefault()}
-          className={cn(
-            'flex max-h-[30vh] flex-col gap-2 overflow-y-auto pr-2 pb-2 pl-4 outline-none sm:gap-1',
-            SETTLING_BUTTONS,
-          )}
+          className="flex max-h-[30vh] flex-col gap-2 overflow-y-auto pr-2 pb-2 pl-4 outline-none sm:gap-1"
         >
           {entries.map((entry) => (
             <MissedRun key={entry.taskId} {...entry} />

@@ -2,7 +2,7 @@
 import { ChevronDown } from 'lucide-react';
 import { useId, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
-import { useSettling } from '@/ui/foundation/kit/settling';
+import { movesButtons } from '@/ui/foundation/kit/settling';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 
@@ -17,10 +17,9 @@ interface HeaderListProps {
 export function HeaderList({ summary, label, children }: HeaderListProps) {
   const [isOpen, setOpen] = useState(false);
   const listId = useId();
-  useSettling();
   const { ref, state } = useScrollShadow<HTMLUListElement>();
   return (
-    <div className="border-b px-2 py-1.5 text-sm">
+    <div ref={movesButtons} className="border-b px-2 py-1.5 text-sm">
       <button
         type="button"
         aria-expanded={isOpen}

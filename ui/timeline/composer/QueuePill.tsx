@@ -7,7 +7,7 @@ import { AttachmentThumb } from '@/ui/composer/attachments';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
-import { SETTLING_BUTTONS, useSettling } from '@/ui/foundation/kit/settling';
+import { SETTLING_BUTTONS, settling } from '@/ui/foundation/kit/settling';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { HeaderList } from './HeaderList';
 
@@ -43,7 +43,6 @@ function QueuePillRow({
   onEdit,
   onDelete,
 }: RowActions & { message: QueuedMessage }) {
-  useSettling();
   const prompt = imageReferenceWireText(message.prompt);
   const hasAttachments = message.attachments.length > 0;
   const { imageAttachments, textAttachments } = partitionAttachments(message.attachments);
@@ -67,7 +66,8 @@ function QueuePillRow({
           {textAttachments.length}
         </span>
       )}
-      <span
+      <div
+        ref={settling}
         className={cn(
           'flex items-center gap-0.5 opacity-0 transition-opacity',
           'group-focus-within:opacity-100 group-hover:opacity-100 [@media(hover:none)]:opacity-100',
@@ -92,7 +92,7 @@ function QueuePillRow({
         <RowButton hint="Delete from queue" prompt={prompt} onClick={() => onDelete?.(message)}>
           <Trash2 />
         </RowButton>
-      </span>
+      </div>
     </li>
   );
 }

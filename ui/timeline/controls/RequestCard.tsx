@@ -3,7 +3,6 @@
 import { useCallback, useEffect, useId, useState, type ComponentProps, type ReactNode } from 'react';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { cn } from '@/ui/foundation/kit/cn';
-import { SETTLING_BUTTONS, useSettling } from '@/ui/foundation/kit/settling';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { AnimatedCollapse } from './AnimatedCollapse';
@@ -14,7 +13,6 @@ let arrivals = 0;
 /** The cards are arranged in the order in which they appeared, whichever agent they are from. */
 export function RequestCard({ className, ...props }: ComponentProps<'section'>) {
   const [order] = useState(() => (arrivals += 1));
-  useSettling();
   return (
     <section
       style={{ order }}
@@ -78,9 +76,7 @@ export function RequestContent(props: RequestContentProps) {
         <FoldChevron open={open} />
       </button>
       <AnimatedCollapse open={open} keepMounted id={bodyId}>
-        <div data-settling={isSeen ? undefined : ''} className={SETTLING_BUTTONS}>
-          {children}
-        </div>
+        <div data-settling={isSeen ? undefined : ''}>{children}</div>
       </AnimatedCollapse>
     </>
   );

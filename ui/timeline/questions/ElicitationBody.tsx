@@ -5,6 +5,7 @@ import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
+import { SETTLING_BUTTONS, settling } from '@/ui/foundation/kit/settling';
 import type { ElicitationRequest } from '@/ui/foundation/session/types';
 import { ActionOptionButton } from '../controls/ActionOptionButton';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
@@ -20,7 +21,11 @@ const BODIES = { confirm: ConfirmBody, select: SelectBody, multiSelect: MultiSel
 
 export function ElicitationBody(props: BodyProps) {
   const Body = BODIES[props.elicitation.kind];
-  return <Body {...props} />;
+  return (
+    <div ref={settling} className={SETTLING_BUTTONS}>
+      <Body {...props} />
+    </div>
+  );
 }
 
 /** The second half of a double click lands on the next question, which has just replaced the answered one. */
