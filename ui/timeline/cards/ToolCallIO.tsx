@@ -47,8 +47,8 @@ export const Label = ({ children, bold, isError }: LabelProps) => (
   </span>
 );
 
-/** Codes for colours and the cursor, links and titles, and character sets. */
-const TERMINAL_CODES = /\x1b(?:\[[\d;:?]*[a-z]|\][^\x07\x1b]*(?:\x07|\x1b\\)|\(B)/gi;
+/** Sequences for colours and the cursor, for links and titles, and all others. */
+const TERMINAL_CODES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[ -/]*[0-~])/g;
 
 /** Also shows what a progress bar would draw over itself on a single line. */
 const withoutTerminalCodes = (output: string): string => output.replace(TERMINAL_CODES, '').replace(/\r(?!\n)/g, ' ');
