@@ -203,7 +203,11 @@ it('expands a command while it runs, with its output, and shows the error of a f
   show();
   emit(
     { type: 'toolCall', toolCallId: 'c1', name: 'bash', args: { command: 'npm test\nnpm run lint' } },
-    { type: 'toolCallUpdate', toolCallId: 'c1', content: '\x1b[32m1 \x1b]8;;a:b\x07passed\x1b]8;;\x1b\\\x1b(B\x1b[K\x1b[?25h\x1b7' },
+    {
+      type: 'toolCallUpdate',
+      toolCallId: 'c1',
+      content: '\x1b[32m1 \x1b]8;;a:b\x07passed\x1b]8;;\x1b\\\x1b(B\x1b[K\x1b[?25h\x1b7',
+    },
   );
   expect(screen.getByText('npm test')).toBeDefined();
   expect(screen.getByText('1 passed')).toBeDefined();
