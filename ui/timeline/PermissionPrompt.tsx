@@ -7,9 +7,8 @@ import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Markdown, MAX_MARKDOWN_CHARS } from '@/ui/components/markdown/Markdown';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
-import { SETTLING_BUTTONS, settling } from '@/ui/foundation/kit/settling';
+import { SettlingButtons } from '@/ui/foundation/kit/SettlingButtons';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import type { ApprovalRequest } from '@/ui/foundation/session/types';
 import { approvalKey } from '@/ui/foundation/session/prompts';
@@ -76,12 +75,7 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
         }
       >
         {diffs ? <Changes diffs={diffs} /> : <Arguments args={args} />}
-        <div
-          ref={settling}
-          role="group"
-          aria-label="Permission options"
-          className={cn('mt-3 flex flex-wrap gap-2', SETTLING_BUTTONS)}
-        >
+        <SettlingButtons role="group" aria-label="Permission options" className="mt-3 flex flex-wrap gap-2">
           {options.map((option, index) => (
             <ActionOptionButton
               key={index}
@@ -93,7 +87,7 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
               {showInvisibleCharacters(option.label)}
             </ActionOptionButton>
           ))}
-        </div>
+        </SettlingButtons>
       </RequestContent>
     </RequestCard>
   );

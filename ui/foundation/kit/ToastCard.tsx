@@ -2,7 +2,7 @@
 import { X } from 'lucide-react';
 import type { ReactElement, ReactNode } from 'react';
 import { cn } from './cn';
-import { SETTLING_BUTTONS, settling } from './settling';
+import { SettlingButtons } from './SettlingButtons';
 
 const VARIANT_STYLES = {
   popover: { card: 'bg-raised', close: 'text-muted-foreground' },
@@ -21,14 +21,9 @@ interface ToastCardProps {
 export function ToastCard({ variant = 'popover', children, onClose }: ToastCardProps) {
   const { card, close } = VARIANT_STYLES[variant];
   return (
-    <div
-      // A toast may appear just as the user clicks what is below it, and its button may restart the application.
-      ref={settling}
-      className={cn(
-        'relative flex w-(--width) flex-col gap-2 rounded-(--border-radius) border p-3 shadow-lg',
-        SETTLING_BUTTONS,
-        card,
-      )}
+    // A toast may appear just as the user clicks what is below it, and its button may restart the application.
+    <SettlingButtons
+      className={cn('relative flex w-(--width) flex-col gap-2 rounded-(--border-radius) border p-3 shadow-lg', card)}
     >
       {children}
       {onClose && (
@@ -44,7 +39,7 @@ export function ToastCard({ variant = 'popover', children, onClose }: ToastCardP
           <X />
         </button>
       )}
-    </div>
+    </SettlingButtons>
   );
 }
 

@@ -6,9 +6,8 @@ import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { Badge } from '@/ui/foundation/kit/Badge';
 import { Button } from '@/ui/foundation/kit/Button';
-import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
-import { SETTLING_BUTTONS, settling } from '@/ui/foundation/kit/settling';
+import { SettlingButtons } from '@/ui/foundation/kit/SettlingButtons';
 import { fullTimestamp } from '@/ui/foundation/kit/time';
 import { useMissedRunsStore } from '@/ui/foundation/stores/missedRunsStore';
 
@@ -47,14 +46,14 @@ function MissedRun({ taskId, taskName, missedAt }: MissedRunEntry) {
           </p>
           <p className="shrink-0 text-xs text-muted-foreground">{fullTimestamp(missedAt)}</p>
         </div>
-        <div ref={settling} className={cn('flex shrink-0 gap-2', SETTLING_BUTTONS)}>
+        <SettlingButtons className="flex shrink-0 gap-2">
           <Button variant="outline" {...button('run')}>
             Run now
           </Button>
           <Button variant="ghost" {...button('skip')}>
             Skip
           </Button>
-        </div>
+        </SettlingButtons>
       </div>
       {state === 'failed' && (
         <p role="alert" className="text-xs text-destructive">

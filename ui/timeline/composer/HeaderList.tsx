@@ -2,7 +2,7 @@
 import { ChevronDown } from 'lucide-react';
 import { useId, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
-import { movesButtons } from '@/ui/foundation/kit/settling';
+import { movesButtons } from '@/ui/foundation/kit/SettlingButtons';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 

@@ -7,7 +7,7 @@ import { AttachmentThumb } from '@/ui/composer/attachments';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
-import { SETTLING_BUTTONS, settling } from '@/ui/foundation/kit/settling';
+import { SettlingButtons } from '@/ui/foundation/kit/SettlingButtons';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import { HeaderList } from './HeaderList';
 
@@ -66,12 +66,10 @@ function QueuePillRow({
           {textAttachments.length}
         </span>
       )}
-      <div
-        ref={settling}
+      <SettlingButtons
         className={cn(
           'flex items-center gap-0.5 opacity-0 transition-opacity',
           'group-focus-within:opacity-100 group-hover:opacity-100 [@media(hover:none)]:opacity-100',
-          SETTLING_BUTTONS,
         )}
       >
         {canSteer && (
@@ -92,7 +90,7 @@ function QueuePillRow({
         <RowButton hint="Delete from queue" prompt={prompt} onClick={() => onDelete?.(message)}>
           <Trash2 />
         </RowButton>
-      </div>
+      </SettlingButtons>
     </li>
   );
 }

@@ -2,7 +2,7 @@
 import { createContext, use, type ReactNode } from 'react';
 import { create } from 'zustand';
 import { cn } from '@/ui/foundation/kit/cn';
-import { movesButtons } from '@/ui/foundation/kit/settling';
+import { movesButtons } from '@/ui/foundation/kit/SettlingButtons';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 
 /**

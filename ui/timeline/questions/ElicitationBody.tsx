@@ -5,7 +5,7 @@ import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
-import { SETTLING_BUTTONS, settling } from '@/ui/foundation/kit/settling';
+import { SettlingButtons } from '@/ui/foundation/kit/SettlingButtons';
 import type { ElicitationRequest } from '@/ui/foundation/session/types';
 import { ActionOptionButton } from '../controls/ActionOptionButton';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
@@ -22,9 +22,9 @@ const BODIES = { confirm: ConfirmBody, select: SelectBody, multiSelect: MultiSel
 export function ElicitationBody(props: BodyProps) {
   const Body = BODIES[props.elicitation.kind];
   return (
-    <div ref={settling} className={SETTLING_BUTTONS}>
+    <SettlingButtons>
       <Body {...props} />
-    </div>
+    </SettlingButtons>
   );
 }
 

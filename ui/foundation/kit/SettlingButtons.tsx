@@ -1,24 +1,33 @@
 // Anything that appears or disappears by itself can move a button under the pointer just as the user clicks. Buttons
 // whose effect can't be undone therefore ignore the pointer until they have been in the same place for a moment. Keys
 // always reach the button with the focus.
+import type { ComponentProps, MouseEvent } from 'react';
+import { cn } from './cn';
 
 /** Enough time for the user to notice the change before clicking. */
 const SETTLE_MS = 500;
 
-/**
- * For the element with the `ref` `settling`. Its buttons also ignore the pointer while an element around it has the
- * attribute `data-settling`.
- */
-export const SETTLING_BUTTONS = [
+const PAUSED_BUTTONS = [
   '[&_button]:transition-[color,background-color,opacity]',
   '[&:is([data-settling],[data-settling]_*)_button]:pointer-events-none',
   '[&:is([data-settling],[data-settling]_*)_button]:opacity-60',
 ].join(' ');
 
+/** During the pause, the element around the buttons receives the click. It would take the focus and select text. */
+function keepFocus(event: MouseEvent): void {
+  const isText = event.target instanceof HTMLTextAreaElement;
+  if (event.currentTarget.closest('[data-settling]') && !isText) event.preventDefault();
+}
+
+/** These buttons also ignore the pointer while an element around them has the attribute `data-settling`. */
+export const SettlingButtons = ({ className, ...props }: ComponentProps<'div'>) => (
+  <div ref={pauseAfterMoves} onMouseDown={keepFocus} className={cn(PAUSED_BUTTONS, className)} {...props} />
+);
+
 const checks = new Set<() => void>();
 
 function checkAll(): void {
-  // React calls this before it has removed an element.
+  // When an element disappears, React calls this before it is gone.
   queueMicrotask(() => checks.forEach((check) => check()));
 }
 
@@ -33,8 +42,7 @@ export function movesButtons(element: HTMLDivElement): () => void {
   };
 }
 
-/** The `ref` of the element around such buttons. */
-export function settling(element: HTMLDivElement): () => void {
+function pauseAfterMoves(element: HTMLDivElement): () => void {
   const measure = () => {
     const { x, y, width, height } = element.getBoundingClientRect();
     return [x, y, width, height].map(Math.round).join();
@@ -56,17 +64,10 @@ export function settling(element: HTMLDivElement): () => void {
     // The time starts when the change is drawn, which may be later on a busy machine.
     requestAnimationFrame(() => setTimeout(end, SETTLE_MS));
   };
-  const keepFocus = (event: MouseEvent) => {
-    // The element around the button receives the click instead. It would take the focus and select text.
-    const isText = event.target instanceof HTMLTextAreaElement;
-    if (element.closest('[data-settling]') && !isText) event.preventDefault();
-  };
-  element.addEventListener('mousedown', keepFocus);
   checks.add(check);
   const stop = movesButtons(element);
   return () => {
     stop();
-    element.removeEventListener('mousedown', keepFocus);
     checks.delete(check);
   };
 }
