@@ -232,6 +232,8 @@ export interface PageEvents {
   /** The page has not responded for several seconds. */
   unresponsive: void;
   responsive: void;
+  /** This function has kept the page busy for more than a second. */
+  'long-script': CodePosition;
   /** The page has tried to open a window. The shell never opens one. */
   'new-window': { url: string };
   /**
@@ -300,15 +302,10 @@ export interface Page extends Emits<PageEvents> {
    * doesn't count as unresponsive.
    */
   takeHeapSnapshot(onChunk: (chunk: string) => void): Promise<void>;
-  /**
-   * Whenever the page has not responded for `thresholdMs`, reports once which code it is running. The page continues
-   * immediately.
-   */
-  watchForBlocks(thresholdMs: number, onBlocked: (frames: CallFrame[]) => void): Unsubscribe;
 }
 
-/** A position in the page's code. In a list, the innermost call comes first. */
-export interface CallFrame {
+/** Where a function begins in the page's code. */
+export interface CodePosition {
   functionName: string;
   url: string;
   /** Line and column start at 1. */

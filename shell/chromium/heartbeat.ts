@@ -7,14 +7,6 @@ import type { Session } from './connection';
  */
 const MISSED_BEATS = 2;
 
-/**
- * Resolves when the page can run code. `disableBreaks` prevents the debugger from pausing in this expression: a pause
- * that was requested while the page was blocked may take effect only now, and would report this expression as the code
- * that blocked the page.
- */
-export const whenResponsive = (session: Session): Promise<unknown> =>
-  session.send('Runtime.evaluate', { expression: '1', disableBreaks: true });
-
 export class Heartbeat {
   private beat?: NodeJS.Timeout;
   private missed = 0;
@@ -39,7 +31,7 @@ export class Heartbeat {
   private checkPage(session: Session): void {
     if (this.isHeld) return;
     const onResponse = () => this.onResponse();
-    if (this.missed === 0) whenResponsive(session).then(onResponse, onResponse);
+    if (this.missed === 0) session.send('Runtime.evaluate', { expression: '1' }).then(onResponse, onResponse);
     // Count beats instead of time, so that the page doesn't look hung after the computer has slept.
     this.missed += 1;
     if (this.missed === MISSED_BEATS + 1) this.onChange(true);

@@ -1,5 +1,5 @@
 // The document in the window: loads it, controls it, and notices when its process ends.
-import type { CallFrame, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
+import type { CodePosition, Page, PageEvents, Shortcut, Unsubscribe } from '../contract';
 import type { Clip } from '../viewWire';
 import { BINDING, OWN_CHANNEL, type WatchedShortcut } from '../wire';
 import { isAppPage, toAppUrl, toBrowserUrl } from './addresses';
@@ -231,10 +231,6 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
     return this.inspection.takeHeapSnapshot(onChunk);
   }
 
-  watchForBlocks(thresholdMs: number, onBlocked: (frames: CallFrame[]) => void): Unsubscribe {
-    return this.inspection.watchForBlocks(thresholdMs, onBlocked);
-  }
-
   /** Runs one of the standard editing commands on the element that has the focus. */
   edit(command: string): void {
     this.session?.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
@@ -304,6 +300,10 @@ export class ChromiumPage extends Emitter<PageEvents> implements Page {
         return this.requestWindow(String(payload));
       case 'navigate':
         return this.follow(toAppUrl(String(payload)));
+      case 'long-script': {
+        const position = payload as CodePosition;
+        return this.emit('long-script', { ...position, url: toAppUrl(position.url) });
+      }
       case 'context-menu': {
         const { linkUrl, pageUrl, ...request } = payload as PageEvents['context-menu'];
         return this.emit('context-menu', { ...request, linkUrl: toAppUrl(linkUrl), pageUrl: toAppUrl(pageUrl) });

@@ -1,6 +1,6 @@
 // Checks what the shell finds out about a real page from outside.
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import type { CallFrame, Page } from '../contract';
+import type { CodePosition, Page } from '../contract';
 import { servePages } from './testing/servePages';
 import { type ShellUnderTest, startShell } from './testing/shellUnderTest';
 import { awaitValue } from '@/test/support/awaitValue';
@@ -13,50 +13,40 @@ beforeAll(async () => {
   ({ page } = test.window);
   servePages(test.shell, {
     'index.html': '<!doctype html><p>text</p><script src="/busy.js"></script>',
-    'busy.js': 'function countForever(ms) {\n  for (const end = Date.now() + ms; Date.now() < end; );\n}',
+    'busy.js': '// Counts.\nfunction countForever(ms) {\n  for (const end = Date.now() + ms; Date.now() < end; );\n}',
   });
   await page.load('vexel://app/index.html');
 });
 afterAll(() => test.end());
 
-/** Blocks the page. The `debugger` statement must neither stop it forever nor hide the block after it. */
-async function block(ms: number): Promise<void> {
-  await expect.poll(() => page.evaluate('typeof countForever')).toBe('function');
-  await page.evaluate(`void setTimeout(() => { debugger; countForever(${ms}); })`);
-}
-
-it('reports once where a blocked page is stuck, without stopping it, even after its process has been replaced', async () => {
-  const reported: CallFrame[][] = [];
-  const stop = page.watchForBlocks(500, (frames) => reported.push(frames));
-  await block(2000);
-  // The snapshot has to wait until the page is free, which must not hide that the page is blocked.
-  const snapshot = page.takeHeapSnapshot(() => {});
-  await expect.poll(() => reported.length).toBe(1);
-  await snapshot;
-  expect(reported[0]![0]).toMatchObject({ functionName: 'countForever', url: 'vexel://app/busy.js', line: 2 });
-  expect(reported).toHaveLength(1);
+it('reports which function has kept the page busy, also after its process has been replaced', async () => {
+  const reported: CodePosition[] = [];
+  const stop = page.on('long-script', (position) => reported.push(position));
+  const block = async () => {
+    await expect.poll(() => page.evaluate('typeof countForever')).toBe('function');
+    await page.evaluate('void setTimeout(countForever, 0, 1500)');
+  };
+  await block();
+  await expect
+    .poll(() => reported)
+    .toEqual([{ functionName: 'countForever', url: 'vexel://app/busy.js', line: 2, column: expect.any(Number) }]);
 
   page.crash();
   await awaitValue(() => page.isCrashed());
   expect(page.getPid()).toBeUndefined();
   await page.load('vexel://app/index.html');
-  await block(2000);
+  await block();
   await expect.poll(() => reported.length).toBe(2);
   stop();
 });
 
-it('takes one snapshot after the other without reporting the page as stuck, and fails when the page dies', async () => {
-  const onBlocked = vi.fn();
-  const stop = page.watchForBlocks(100, onBlocked);
+it('takes one snapshot after the other, and fails when the page dies', async () => {
   await page.evaluate('void (globalThis.held = Array.from({ length: 20_000 }, (_, i) => ({ i, text: `text ${i}` })))');
-  onBlocked.mockClear();
   const parts: string[][] = [[], []];
   await Promise.all(parts.map((chunks) => page.takeHeapSnapshot((chunk) => chunks.push(chunk))));
   for (const chunks of parts) {
     expect((JSON.parse(chunks.join('')) as { strings: string[] }).strings).toContain('text 19999');
   }
-  expect(onBlocked).not.toHaveBeenCalled();
-  stop();
 
   const pid = await awaitValue(() => page.getPid());
   // Chunks that were sent before the page died may still arrive.

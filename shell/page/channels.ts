@@ -2,6 +2,7 @@
 import { BINDING, INBOX, OWN_CHANNEL } from '../wire';
 import { drawFileDialog } from './fileDialog';
 import { guardInput } from './input';
+import { reportLongScripts } from './longScripts';
 import { drawMenu } from './menu';
 import { showNotifications } from './notifications';
 import { Port } from './port';
@@ -42,6 +43,7 @@ export function createPageChannels(): PageChannels {
     drawFileDialog(port);
     showNotifications(port);
     drawViews(port);
+    reportLongScripts(port);
     port.send(`${OWN_CHANNEL}hello`);
   }
 

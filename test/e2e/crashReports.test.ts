@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type IngestDouble, startIngest } from '../doubles/ingest/start';
 import { useTempDir } from '../support/tempDir';
 import { startProcess } from './application';
+import { promptField } from './conversation';
 import { useLaunch } from './useLaunch';
 
 const dir = useTempDir();
@@ -34,7 +35,11 @@ test('reports an error, a hang and a crash of the page once each, without paths,
     contexts: { memory_snapshot: expect.anything(), app: { app_name: 'Vexel Tavrin' } },
   });
 
+  await promptField(app.page).focus();
   await app.page.evaluate(`setTimeout(() => { const end = Date.now() + 3000; while (Date.now() < end); }); 0`);
+  // The report of the hang must not cost anything that the user types in the meantime.
+  await app.page.keyboard.type('typed');
+  await expect.poll(() => promptField(app.page).textContent()).toBe('typed');
   const hangs = () => events().filter((event) => JSON.stringify(event).includes('ApplicationNotResponding'));
   await expect.poll(hangs).toHaveLength(1);
 

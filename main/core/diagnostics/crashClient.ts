@@ -148,7 +148,7 @@ export function startCrashClient(dsn: string, onEvent: EventHook): { client: Cra
   const reports: CrashReportClient = {
     captureException,
     captureMessage,
-    captureBlock: (frames) => captureEvent(blockEvent(frames)),
+    captureBlock: (position) => captureEvent(blockEvent(position)),
     captureLog: (level, message, attributes) => logger[level](message, attributes),
     setContext: (key, context) => getGlobalScope().setContext(key, context),
     setUser: (user) => setUser(user && { ...user }),

@@ -8,8 +8,6 @@ import { createSentryLogSink, isTurnedOff } from './logBridge';
 import { createEventHook, reportChildExit } from './reportRules';
 import { crashReportDsn, isUnitTest } from './telemetrySettings';
 
-const BLOCKED_AFTER_MS = 1_000;
-
 const log = createLogger('sentry');
 
 let starting: Promise<void> | undefined;
@@ -53,8 +51,7 @@ async function enableMainProcessProfiling(client: CrashClient): Promise<void> {
 /** Reports when the page's process dies, and where the page hangs. */
 export function reportPageFailures(page: Page): void {
   page.on('gone', (end) => reportChildExit('page', end));
-  // Watching for hangs has a cost, so it starts only if reports are sent, and only after the page has loaded.
-  if (crashReportDsn()) page.once('loaded', () => page.watchForBlocks(BLOCKED_AFTER_MS, captureBlock));
+  page.on('long-script', captureBlock);
 }
 
 /** Only reports the error; the process keeps running. */

@@ -2,7 +2,7 @@
 // until the client has loaded, and dropped if there is no address.
 import { setTimeout as delay } from 'node:timers/promises';
 import { LateClient } from '@/shared/utils/lateClient';
-import type { CallFrame } from '@/shell/contract';
+import type { CodePosition } from '@/shell/contract';
 
 export type ReportLevel = 'info' | 'warning' | 'error';
 
@@ -26,7 +26,7 @@ export interface CrashReportClient {
   captureException(error: unknown): void;
   captureMessage(message: string, level: ReportLevel): void;
   /** The page did not respond for a while. `frames` shows what it was running, starting with the innermost call. */
-  captureBlock(frames: readonly CallFrame[]): void;
+  captureBlock(position: CodePosition): void;
   captureLog(level: 'warn' | 'error', message: string, attributes: LogAttributes): void;
   /** Adds the context to every later report; null removes it. */
   setContext(key: string, context: Record<string, unknown> | null): void;
@@ -58,7 +58,7 @@ export function captureException(error: unknown): void {
 export const captureMessage = (message: string, level: ReportLevel): void =>
   client.call((to) => to.captureMessage(message, level));
 
-export const captureBlock = (frames: readonly CallFrame[]): void => client.call((to) => to.captureBlock(frames));
+export const captureBlock = (position: CodePosition): void => client.call((to) => to.captureBlock(position));
 
 export const captureLog: CrashReportClient['captureLog'] = (level, message, attributes) =>
   client.call((to) => to.captureLog(level, message, attributes));

@@ -8,17 +8,10 @@ afterEach(() => vi.useRealTimers());
 
 const event = (more: object) => ({ type: undefined, ...more }) as ErrorEvent;
 
-it('allows one report of a hanging page in ten minutes, with the innermost call last', () => {
+it('allows one report of a hanging page in ten minutes', () => {
   const hook = createEventHook();
-  const frames = [
-    { functionName: 'freeze', url: 'vexel://app/a.js', line: 3, column: 7 },
-    { functionName: '', url: 'vexel://app/a.js', line: 9, column: 1 },
-  ];
-  const blocked = () => event(blockEvent(frames));
-  expect(hook(blocked())?.exception?.values?.[0]?.stacktrace?.frames?.map((frame) => frame.function)).toEqual([
-    '?',
-    'freeze',
-  ]);
+  const blocked = () => event(blockEvent({ functionName: 'freeze', url: 'vexel://app/a.js', line: 3, column: 7 }));
+  expect(hook(blocked())).not.toBeNull();
   vi.advanceTimersByTime(10 * 60_000 - 1);
   expect(hook(blocked())).toBeNull();
   expect(hook(event({ message: 'other' }))).not.toBeNull();

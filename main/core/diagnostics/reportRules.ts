@@ -1,6 +1,6 @@
 // Decides which events of the main process are reported, and what is added to them.
 import type { ErrorEvent, Event, EventHint } from '@sentry/core';
-import type { CallFrame, PageEvents } from '@/shell/contract';
+import type { CodePosition, PageEvents } from '@/shell/contract';
 import { loggedMessage } from '../errors';
 import { isAppQuitting } from '../quitting';
 import { getCurrentWindow } from '../window/mainWindow';
@@ -20,7 +20,7 @@ export function reportChildExit(name: string, { reason }: PageEvents['gone']): v
 const BLOCK_TYPE = 'ApplicationNotResponding';
 const BLOCK_REPORT_INTERVAL_MS = 10 * 60_000;
 
-export const blockEvent = (frames: readonly CallFrame[]): Event => ({
+export const blockEvent = ({ functionName, url, line, column }: CodePosition): Event => ({
   level: 'error',
   exception: {
     values: [
@@ -29,15 +29,7 @@ export const blockEvent = (frames: readonly CallFrame[]): Event => ({
         value: 'The page did not answer for more than a second',
         mechanism: { type: 'ANR', handled: false },
         stacktrace: {
-          frames: frames
-            .map(({ functionName, url, line, column }) => ({
-              function: functionName || '?',
-              filename: url,
-              lineno: line,
-              colno: column,
-              in_app: true,
-            }))
-            .reverse(),
+          frames: [{ function: functionName || '?', filename: url, lineno: line, colno: column, in_app: true }],
         },
       },
     ],
