@@ -59,10 +59,11 @@ export async function openWorkspacePty(
       const cause = new Error('the terminal channel closed before the handshake');
       life.abort(unreachable(use, 'the connection failed', cause));
     });
-    if ((await untilAborted(life.signal, takeMarker(channel))) === 'unstartable') {
+    const onUnstartable = () => {
       const terminal = `The terminal on remote workspace '${workspaceId}'`;
-      throw new RemoteSessionError(`${terminal} could not start in the requested cwd '${cwd}'.`);
-    }
+      life.abort(new RemoteSessionError(`${terminal} could not start in the requested cwd '${cwd}'.`));
+    };
+    await untilAborted(life.signal, untilReady(channel, onUnstartable));
     const discardBuffer = passOutput(channel, life.signal, onData, onClose);
     return {
       write(text) {
@@ -80,17 +81,21 @@ export async function openWorkspacePty(
   }
 }
 
-/** Waits for the marker, and leaves the channel paused with all other output still in it. */
-function takeMarker(channel: ClientChannel): Promise<PtyMarker['kind']> {
+/**
+ * Waits for the marker, and leaves the channel paused with all other output still in it. `onUnstartable` is called
+ * immediately, because the channel may close before the callbacks of a promise run.
+ */
+function untilReady(channel: ClientChannel, onUnstartable: () => void): Promise<void> {
   return new Promise((resolve) => {
     let held: Buffer = Buffer.alloc(0);
     const hold = (chunk: Buffer): void => {
       held = Buffer.concat([held, chunk]);
       const marker = firstPtyMarker(held);
       if (!marker) return;
+      if (marker.kind === 'unstartable') return onUnstartable();
       channel.off('data', hold).pause();
       channel.unshift(Buffer.concat([held.subarray(0, marker.index), held.subarray(marker.index + marker.length)]));
-      resolve(marker.kind);
+      resolve();
     };
     channel.on('data', hold);
   });

@@ -1,5 +1,5 @@
 import { setTimeout } from 'node:timers/promises';
-import { afterEach, describe, expect, it } from 'vitest';
+import { afterEach, describe, expect, it, onTestFinished } from 'vitest';
 import { RemoteSessionError, RemoteSessionUnreachableError } from '@/main/core/remoteSessionErrors';
 import type { RemotePtyOptions } from '@/main/workspace/terminals/remotePtyBackend';
 import { resolveWorkspaceHomeOrThrow } from './remoteCommand';
@@ -110,7 +110,11 @@ describe('a terminal', () => {
     expect(seen.closed).toBe(1);
   });
 
-  it('fails if it cannot start in the requested folder', async () => {
+  it('fails if it cannot start in the requested folder, even if the whole answer arrives at once', async () => {
+    const block = setInterval(() => {
+      for (const end = Date.now() + 80; Date.now() < end;);
+    });
+    onTestFinished(() => clearInterval(block));
     await expect(open('/no/such/folder')).rejects.toThrow(
       "The terminal on remote workspace 'harbour' could not start in the requested cwd '/no/such/folder'.",
     );
