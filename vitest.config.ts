@@ -62,7 +62,11 @@ export default defineConfig({
           // Each worker loads the libraries once and gives each file a new context. That takes half as
           // long as a new process.
           pool: 'vmForks',
-          setupFiles: ['test/support/testingLibraryTimeout.ts', 'test/support/finishImports.ts'],
+          setupFiles: [
+            'test/support/testingLibraryTimeout.ts',
+            'test/support/finishImports.ts',
+            'test/support/unsentPrompts.ts',
+          ],
         },
       },
       {

@@ -64,6 +64,7 @@ import type { LogFile, TelemetrySettings, WindowCapture } from '@/shared/types/t
 import type { TranscriptItem } from '@/shared/types/transcript';
 import type { RelocationResult } from '@/shared/types/updates';
 import type { UiState, UiStateKey } from '@/shared/types/uiState';
+import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import type { Appearance, EarlierMessages, MainEvent } from './events';
 
 export type IpcResult<T = unknown> = { ok: true; data: T } | { ok: false; error: { code: string; message: string } };
@@ -139,6 +140,10 @@ export interface Operations {
   renameSession(sessionId: string, title: string): void;
   openSession(sessionId: string, draft?: string): void;
   command(command: string, args?: string): void;
+  /** Stores a prompt that no session contains yet. One without text, attachments and choices is forgotten. */
+  keepUnsent(prompt: UnsentPrompt): void;
+  /** Returns what the previous page left, including submitted prompts that have not arrived anywhere. */
+  readUnsent(): UnsentPrompt[];
   requestTabState(scope: SessionScope): void;
   /** Returns the part before the messages that were read last. Null if the conversation has been loaded again since. */
   readEarlierMessages(earlierId: string): EarlierMessages | null;
@@ -370,6 +375,7 @@ export type OperationReply<O extends OperationName> = ReturnType<Operations[O]>;
 
 /** Operations that have no reply; not even a failure is reported. */
 export const ONE_WAY_OPERATIONS = [
+  'keepUnsent',
   'terminalWrite',
   'terminalDrawn',
   'setSentryContext',
@@ -444,6 +450,8 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   renameSession: named('sessionId', 'title'),
   openSession: named('sessionId', 'draft'),
   command: named('command', 'args'),
+  keepUnsent: itself,
+  readUnsent: nothing,
   requestTabState: named('scope'),
   readEarlierMessages: named('earlierId'),
   startNewChat: named('scope'),

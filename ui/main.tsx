@@ -7,10 +7,8 @@ import { isDevBuild } from './foundation/devBuild';
 import { fetchParts } from './foundation/kit/afterFirstScreen';
 import { hydrateWorkPanelTabs } from './foundation/panel/workPanelStores';
 import { queryClient } from './foundation/queryClient';
-import { recoverFirstPrompts } from './foundation/session/recoverFirstPrompts';
 import { initAnalyticsClient } from './foundation/telemetry/analytics';
 import { initRendererAnalytics } from './foundation/telemetry/capture/appCapture';
-import { startIdentity } from './foundation/telemetry/identity';
 import { startRendererMemoryMonitor } from './foundation/telemetry/memoryMonitor';
 import { App } from './views/App';
 
@@ -23,7 +21,6 @@ initRendererAnalytics();
 initAnalyticsClient();
 
 void hydrateWorkPanelTabs();
-recoverFirstPrompts();
 
 const element = document.getElementById('root');
 if (!element) throw new Error('Root element #root not found');
@@ -39,8 +36,6 @@ createRoot(element).render(
     )}
   </QueryClientProvider>,
 );
-
-startIdentity();
 
 // The first screen is complete when its composer has been rendered and receives the focus.
 document.addEventListener('focusin', () => requestIdleCallback(() => void fetchParts()), { once: true });

@@ -82,11 +82,16 @@ async function sweepRuns({ scheduledRunService }: Stores): Promise<void> {
  * reads every session file.
  */
 export async function sweepBlobs(
-  { sessionStore, attachmentBlobStore }: MigratedStores,
+  {
+    sessionStore,
+    attachmentBlobStore,
+    sessionManager,
+  }: Pick<CompositionRoot, 'sessionStore' | 'attachmentBlobStore' | 'sessionManager'>,
   loaded: Promise<void>,
 ): Promise<void> {
   try {
-    const count = await sessionStore.sweepOrphanedBlobs(attachmentBlobStore, loaded);
+    const unsent = () => JSON.stringify(sessionManager.unsentPrompts.list());
+    const count = await sessionStore.sweepOrphanedBlobs(attachmentBlobStore, loaded, Date.now(), unsent);
     if (count > 0) log.info(`attachment blob sweep removed ${count} orphan(s)`);
   } catch (error) {
     report('attachment blob sweep failed:')(error);

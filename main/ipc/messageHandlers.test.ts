@@ -8,6 +8,7 @@ import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { SessionManager } from '@/main/orchestration/sessionManager';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
+import { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import type { Session } from '@/shared/types/session';
 import type { Channels, ChannelSender } from '@/shell/contract';
@@ -46,7 +47,11 @@ beforeEach(() => {
       getSessionState: () => null,
     } as unknown as MessageServices['acpHandler'],
     messageSender: { isBusy: () => false } as unknown as MessageServices['messageSender'],
-    sessionManager: new SessionManager(store, { get: () => undefined, set: async () => {} }),
+    sessionManager: new SessionManager(
+      store,
+      { get: () => undefined, set: async () => {} },
+      new UnsentPrompts(path.join(dir(), 'unsent.json')),
+    ),
     sessionSwitch: { enqueue: (task: () => unknown) => task(), pageCount: 0 } as MessageServices['sessionSwitch'],
     uiStateStore: unused,
     artifactWatches: unused,

@@ -18,6 +18,7 @@ import type { Channels } from '@/shell/contract';
 import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
 import { InvalidIpcPayloadError, registerHandler, validate } from './registerHandler';
 import { placeNewSession, type PlacementServices, resolveSendCwd } from './sessionWorkspace';
+import { keepFirstPrompt } from './unsentHandlers';
 
 export interface MessageServices extends PlacementServices, AttachmentServices, TabServices {
   channels: Channels;
@@ -241,9 +242,9 @@ async function createSession(
     ...(draft !== undefined && { title: deriveSessionTitle(draft), firstPrompt: draft }),
   });
   if (!session) throw new Error('Failed to create conversation');
+  if (draft) keepFirstPrompt(sessionManager, session);
   try {
     await placeNewSession(services, session);
-    if (draft !== undefined) sessionManager.setDraft(session.id, draft);
   } finally {
     emitTabState(services, scope);
   }

@@ -28,6 +28,7 @@ import { registerSkillHandlers } from './skillHandlers';
 import { registerSystemHandlers } from './systemHandlers';
 import { registerLifecycleHandlers, registerTabStateHandlers } from './tabHandlers';
 import { registerTerminalHandlers } from './terminalHandlers';
+import { registerUnsentHandlers } from './unsentHandlers';
 import { registerUpdateHandlers } from './updateHandlers';
 
 const FAMILIES: ((services: IpcServices) => string[])[] = [
@@ -46,6 +47,7 @@ const FAMILIES: ((services: IpcServices) => string[])[] = [
   registerImportHandlers,
   registerTrustHandlers,
   registerTabStateHandlers,
+  registerUnsentHandlers,
   registerProjectHandlers,
   registerCommandDiscoveryHandlers,
   registerSessionHandlers,

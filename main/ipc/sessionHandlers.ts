@@ -25,12 +25,14 @@ import {
   sessionPatchSchema,
 } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
+import { isInTerminal } from '@/shared/utils/sessions';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import type { Channels } from '@/shell/contract';
 import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
 import { registerHandler, validate } from './registerHandler';
 import { registerSessionDeletionHandlers, type SessionDeletionServices } from './sessionDeletion';
 import { placeNewSession, type PlacementServices } from './sessionWorkspace';
+import { keepFirstPrompt } from './unsentHandlers';
 
 const log = createLogger('sessions');
 
@@ -97,8 +99,9 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
       withRecoveredAttachments(services, payload, async (recovered) => {
         const { sessionId, queuedMessages } = validate('updateQueuedMessages', queuedMessagesSchema, recovered);
         const stored = await sessionStore.updateQueuedMessages(sessionId, queuedMessages);
+        if (stored) services.sessionManager.unsentPrompts.forget(...queuedMessages.map((message) => message.id));
         // A deleted session doesn't need its queue.
-        if (!stored && sessionStore.findMetaSync(sessionId)) {
+        else if (sessionStore.findMetaSync(sessionId)) {
           throw new Error('The waiting prompts could not be stored. Check that the disk has room.');
         }
       }),
@@ -118,6 +121,7 @@ async function createSession(
     const created = await sessionStore.createSession({ ...input, codeMode }).catch((cause: unknown) => {
       throw notStored('The session', cause);
     });
+    if (created.firstPrompt && !isInTerminal(created)) keepFirstPrompt(services.sessionManager, created);
     const session = await placeNewSession(services, created);
     await open?.(session);
     return session;

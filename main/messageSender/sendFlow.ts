@@ -69,11 +69,13 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
 }
 
 async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, record: Session): Promise<SendOutcome> {
-  const { sessionStore, pageMessenger, acpHandler } = host.deps;
+  const { sessionManager, sessionStore, pageMessenger, acpHandler } = host.deps;
   const { message, sessionId } = send;
   const { text, attachments, echoUserMessage } = message;
+  // A message that didn't come from a composer leaves the session's draft alone.
+  const lastPromptId = echoUserMessage ? undefined : sessionManager.findSentPromptId(sessionId);
   const prompt: StoredPrompt = {
-    snap: promptSnapshot(record, message),
+    snap: { ...promptSnapshot(record, message), lastPromptId },
     baselineMessageCount: record.messages.length,
     // A prompt that didn't come from a composer is never offered to one again.
     isUnsent: !echoUserMessage && !acpHandler.getSessionState(sessionId),
@@ -84,8 +86,7 @@ async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, 
     // prompt twice: with the conversation and as an event.
     if (echoUserMessage) pageMessenger.post({ type: 'userMessageSent', sessionId, text, attachments });
     await storePrompt(host.deps, record, prompt, sendConfig(send, pending, record));
-    // The draft isn't needed any more: a page that loads while the session starts finds the prompt in the conversation.
-    host.deps.sessionManager.setDraft(sessionId, '');
+    if (lastPromptId) sessionManager.unsentPrompts.forget(lastPromptId);
     turn = await beginTurn(host, send, pending, record, prompt);
   } finally {
     void pending.allowRestarts?.();

@@ -3,6 +3,7 @@ import fs from 'node:fs/promises';
 import { beforeEach, describe, expect, it } from 'vitest';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
+import { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import type { ScheduledRunMarker, Session } from '@/shared/types/session';
 import { useTempDir } from '@/test/support/tempDir';
 import { SessionManager } from './sessionManager';
@@ -12,10 +13,14 @@ let store: SessionStore;
 let values: Map<string, unknown>;
 
 const manager = () =>
-  new SessionManager(store, {
-    get: (key) => values.get(key),
-    set: async (key, value) => void values.set(key, structuredClone(value)),
-  });
+  new SessionManager(
+    store,
+    {
+      get: (key) => values.get(key),
+      set: async (key, value) => void values.set(key, structuredClone(value)),
+    },
+    new UnsentPrompts(`${dir()}/_unsent`),
+  );
 
 const run: ScheduledRunMarker = {
   taskId: 't',

@@ -1,10 +1,12 @@
-// Manages the open tabs of each mode, the active tab, and the drafts typed into them. It stores only ids and reads the
+// Manages the open tabs of each mode, the active tab, and the unsent text in them. It stores only ids and reads the
 // records from the store each time. Callers may pass the application's id of a session or the agent's; tabs always use
 // the application's.
+import { randomUUID } from 'node:crypto';
 import { createLogger } from '@/main/core/logging';
 import type { PlatformStore } from '@/main/core/platformHost';
 import { newSessionRecord } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import {
   APP_MODES,
   DEFAULT_APP_MODE,
@@ -35,13 +37,13 @@ export class SessionManager {
   private readonly tabsPerScope: Record<SessionScope, string[]> = { chat: [], design: [], code: [] };
   private readonly activePerScope: Partial<Record<SessionScope, string>> = {};
   private scope: SessionScope = DEFAULT_APP_MODE;
-  private readonly drafts = new Map<string, string>();
   /** The sessions deleted since startup. An outdated list in the page may still refer to them. */
   private readonly deleted = new Set<string>();
 
   constructor(
     private readonly store: SessionStore,
     private readonly platformStore: PlatformStore,
+    readonly unsentPrompts: UnsentPrompts,
   ) {}
 
   // ---- Open tabs
@@ -80,11 +82,18 @@ export class SessionManager {
   }
 
   getDraft(id: string): string | undefined {
-    return this.drafts.get(id);
+    return this.unsentPrompts.find(id)?.text;
   }
 
+  /** For callers without a composer. The page reports its drafts itself. */
   setDraft(id: string, text: string): void {
-    this.drafts.set(id, text);
+    const draft = this.unsentPrompts.find(id) ?? { id: randomUUID(), composer: id, attachments: [] };
+    this.unsentPrompts.keep({ ...draft, text });
+  }
+
+  /** Returns the id of the prompt that the session's composer is sending, or that a caller without one has put there. */
+  findSentPromptId(id: string): string | undefined {
+    return (this.unsentPrompts.find(id, 'sending') ?? this.unsentPrompts.find(id))?.id;
   }
 
   // ---- Finding records
@@ -150,7 +159,6 @@ export class SessionManager {
 
   private removeTab(scope: SessionScope, id: string): void {
     this.tabsPerScope[scope] = this.tabsPerScope[scope].filter((other) => other !== id);
-    this.drafts.delete(id);
   }
 
   /** Returns null if the session could not be stored. */
@@ -231,6 +239,8 @@ export class SessionManager {
     const tabBar = this.tabBarAround(fileId);
     await this.store.delete(fileId);
     this.deleted.add(fileId);
+    const own = this.unsentPrompts.list().filter(({ composer }) => composer === fileId);
+    this.unsentPrompts.forget(...own.map((prompt) => prompt.id));
     return this.closeTabByFileId(fileId, tabBar);
   }
 

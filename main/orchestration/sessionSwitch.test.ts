@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Emit, MainEvent } from '@/bridge/events';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
+import { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { BASH_BACKGROUND_SETTLE } from '@/shared/acp/sessionLog';
 import { useTempDir } from '@/test/support/tempDir';
 import { subscribeToSessionMetaChanges } from './sessionLists';
@@ -43,7 +44,11 @@ const messageSender = {
 beforeEach(async () => {
   events = [];
   sessionStore = new SessionStore(dir(), new ProjectStore(`${dir()}/_projects.json`));
-  sessionManager = new SessionManager(sessionStore, { get: () => undefined, set: async () => {} });
+  sessionManager = new SessionManager(
+    sessionStore,
+    { get: () => undefined, set: async () => {} },
+    new UnsentPrompts(`${dir()}/_unsent`),
+  );
   const emit = (event: MainEvent) => void events.push(event);
   services = { emit, sessionManager, sessionStore, messageSender };
   const unwritten = async () => null;
@@ -96,6 +101,7 @@ it('shows one conversation after the other, each with its own draft', async () =
 
 it('returns the first prompt of a new session if it was never sent', async () => {
   const { id } = await sessionStore.createSession({ scope: 'code', title: 'Fix', firstPrompt: 'Fix\nit' });
+  sessionManager.setDraft(id, 'Fix\nit');
   await sessionSwitch.switch(id);
   expect(events).toContainEqual({ type: 'restoreDraft', text: 'Fix\nit', scope: 'code', sessionId: id });
 

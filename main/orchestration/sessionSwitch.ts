@@ -15,7 +15,6 @@ import type { SessionStore } from '@/main/sessions/sessionStore';
 import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
 import type { ChatMessage } from '@/shared/types/transcript';
 import { sameSteerText } from '@/shared/utils/imageReferences';
-import { isInTerminal } from '@/shared/utils/sessions';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { SessionContext } from './sessionCwd';
 import { emitTabState, emitTabStates, type SessionListServices } from './sessionLists';
@@ -215,10 +214,7 @@ export class SessionSwitchService {
     if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
-    // The session's first prompt was never sent if the page was closed or the application exited right after the
-    // session was created. It then becomes the draft, except in a terminal, which sends it itself.
-    const isUnused = conversation.messages.length === 0 && !unsent && !isInTerminal(session);
-    const draft = sessionManager.getDraft(id) ?? (isUnused && session.firstPrompt);
+    const draft = sessionManager.getDraft(id);
     if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
     if (unsent) emit(unsent);
     // The application exited during the turn for which these steers were meant.

@@ -57,6 +57,7 @@ export type TurnSnapshot = Pick<
   | 'turnError'
   | 'waitingSteers'
   | 'isLastPromptUnsent'
+  | 'lastPromptId'
   | 'messages'
 >;
 
@@ -194,6 +195,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.mergeTurn(snapshot, options, (current) => ({
       ...(snapshot.messages.length === 0 && { takenBack: withTakenBack(current, options.baselineMessageCount) }),
       lastUserPromptAt: snapshot.lastUserPromptAt,
+      lastPromptId: snapshot.lastPromptId,
       updatedAt: snapshot.updatedAt,
       ...(current.scheduledRun &&
         snapshot.scheduledRun?.replied && { scheduledRun: { ...current.scheduledRun, replied: true } }),
@@ -462,11 +464,16 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
    * Call this while nothing writes sessions. The sweep waits for `start`. As soon as a session or a blob is written, it
    * stops until the next startup.
    */
-  async sweepOrphanedBlobs(blobStore: SweptBlobStore, start?: Promise<unknown>, now = Date.now()): Promise<number> {
+  async sweepOrphanedBlobs(
+    blobStore: SweptBlobStore,
+    start?: Promise<unknown>,
+    now = Date.now(),
+    usedElsewhere = () => '',
+  ): Promise<number> {
     const writesStarted = () => this.records.writesStarted + blobStore.writesStarted;
     const before = writesStarted();
     await start;
-    return sweepOrphanedBlobs(this.sessionsDir, blobStore, () => writesStarted() !== before, now);
+    return sweepOrphanedBlobs(this.sessionsDir, blobStore, () => writesStarted() !== before, now, usedElsewhere);
   }
 
   dispose(): void {

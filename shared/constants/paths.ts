@@ -49,6 +49,7 @@ export function createPathTable(dirs: () => BaseDirs) {
     artifactsDir: () => inData('artifacts'),
     attachmentsDir: () => inData('attachments'),
     uiStateFile: () => inData('ui-state.json'),
+    unsentPromptsFile: () => inData('unsent-prompts.json'),
     /** Where the first versions stored conversations and tasks. Migrated once, then deleted. */
     conversationsDir: () => inData('conversations'),
     tasksDir: () => inData('tasks'),

@@ -131,7 +131,7 @@ it('restores unsent text after it was killed with its window, and ends the comma
   expect(await promptField(next.page).innerText()).toBe('Mind the gap\nAnd the moon?');
 });
 
-it('restores prompts that were sent or queued while the disk was too slow to store them', async () => {
+it('restores prompts that were sent or queued while their sessions could not be written', async () => {
   const slowDisk = path.join(dir(), 'slow');
   const preload = path.join(dir(), 'preload.mjs');
   writeFileSync(
@@ -139,7 +139,8 @@ it('restores prompts that were sent or queued while the disk was too slow to sto
     `import { existsSync } from 'node:fs';
     import fs from 'node:fs/promises';
     const { rename } = fs;
-    fs.rename = (from, to) => (existsSync(${JSON.stringify(slowDisk)}) ? new Promise(() => {}) : rename(from, to));`,
+    const isSlow = (file) => file.includes('sessions') && existsSync(${JSON.stringify(slowDisk)});
+    fs.rename = (from, to) => (isSlow(to) ? new Promise(() => {}) : rename(from, to));`,
   );
   const script = { replies: { Wait: [{ gate: path.join(dir(), 'gate') }] } };
   const app = await start(script, { env: { NODE_OPTIONS: `--import=${preload}` } });

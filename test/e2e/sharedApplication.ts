@@ -25,7 +25,12 @@ const DELETE_CONVERSATIONS = `(async () => {
 })()`;
 
 /** The page stores some of its state when it is closed, so this also prevents further writes. */
-const FORGET_DRAFTS = 'localStorage.clear(); Storage.prototype.setItem = () => {};';
+const FORGET_DRAFTS = `(async () => {
+  localStorage.clear();
+  Storage.prototype.setItem = () => {};
+  for (const { id, composer } of (await vexel.readUnsent()).data)
+    vexel.keepUnsent({ id, composer, text: '', attachments: [] });
+})()`;
 
 /** Removes the user's files and everything that the agent remembers. */
 async function removeFiles({ home, dataDir }: Application): Promise<void> {

@@ -10,6 +10,7 @@ import { newSessionDraft } from '@/ui/foundation/session/testing/testSession';
 import { Dialog, DialogContent, DialogTitle } from '@/ui/foundation/kit/Dialog';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
+import { unsentOperations } from '@/test/support/unsentPrompts';
 import { Composer, type ComposerProps } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { EmptyStateComposer } from './EmptyStateComposer';
@@ -193,6 +194,7 @@ it.each([
 
 it('empties the composer of a new chat immediately, and restores the prompt if creating the chat fails', async () => {
   globalThis.vexel = {
+    ...unsentOperations,
     onMessage: () => () => {},
     getConfig: async () => ({ ok: true, data: {} }),
     getUserProfile: async () => ({ ok: true }),

@@ -27,10 +27,6 @@ export function keepStored(key: string, value: object | number | undefined, stor
 
 const idInKey = (key: string): string => key.slice(key.indexOf(':') + 1);
 
-/** Returns the ids that start with `beginning`. An id with several keys is listed several times. */
-export const storedIds = (beginning: string): readonly string[] =>
-  Object.keys(localStorage).flatMap((key) => (idInKey(key).startsWith(beginning) ? idInKey(key) : []));
-
 export function forgetStoredOf(sessionIds: readonly string[]): void {
   const gone = new Set(sessionIds);
   for (const key of Object.keys(localStorage)) if (gone.has(idInKey(key))) localStorage.removeItem(key);

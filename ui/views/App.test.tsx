@@ -65,7 +65,8 @@ it('names the broken configuration file, and says so if no program can open it',
 
 it('keeps a prompt across a reload if it never reached the agent', async () => {
   const steps: unknown[] = [];
-  replies.switchTab = (...args: unknown[]) => steps.push(args);
+  const kept: unknown[] = [];
+  replies.keepUnsent = (prompt: unknown) => kept.push(prompt);
   vi.spyOn(location, 'reload').mockImplementation(() => steps.push('reload'));
   useChatStore.getState().addUserMessage('s1', 'unsent');
   useChatStore.getState().setActiveSession('s1');
@@ -73,7 +74,8 @@ it('keeps a prompt across a reload if it never reached the agent', async () => {
   render(<App />);
   emit(MISSING);
   await act(async () => screen.getByRole('button', { name: 'Retry' }).click());
-  expect(steps).toEqual([['s1', 'unsent'], 'reload']);
+  expect(steps).toEqual(['reload']);
+  expect(kept).toMatchObject([{ composer: 's1', text: 'unsent' }]);
 });
 
 it('lets Tab stop at the modes once, and the arrow keys move between them', () => {

@@ -6,6 +6,7 @@ import { Snackbar } from '@/ui/foundation/kit/Snackbar';
 import { StatusRegion } from '@/ui/foundation/kit/StatusRegion';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useAppAnalyticsAutoCapturing } from '@/ui/foundation/telemetry/capture/appCapture';
+import { startIdentity } from '@/ui/foundation/telemetry/identity';
 import { Lightbox } from './lightbox/Lightbox';
 import { useFlowStepId, useOnboardingStore } from './onboarding/onboardingStore';
 import { SessionSearchOverlay } from './search/SessionSearchOverlay';
@@ -15,7 +16,6 @@ import { ErrorBoundary } from './shell/ErrorBoundary';
 import { ExternalFileOpenDialog } from './shell/ExternalFileOpenDialog';
 import { HarnessStartupError } from './shell/HarnessStartupError';
 import { InvalidConfig } from './shell/InvalidConfig';
-import { reloadPage } from './shell/reloadPage';
 import { Topbar } from './shell/Topbar';
 import { ViewSession } from './shell/ViewSession';
 import { useUpdateEvents } from './updates/useUpdateEvents';
@@ -36,9 +36,11 @@ function RootScreen() {
 
   if (launchError?.reason === 'bundled-harness-missing')
     return <HarnessStartupError expectedPath={launchError.expectedPath} />;
-  if (!configValid) return <InvalidConfig reason={configError} file={configFile} onRetry={reloadPage} />;
+  if (!configValid) return <InvalidConfig reason={configError} file={configFile} onRetry={() => location.reload()} />;
   if (cliStatus.state === 'failed') {
-    return <CliOnboarding resolvedCliPath={resolvedCliPath} reason={cliStatus.message} onRetry={reloadPage} />;
+    return (
+      <CliOnboarding resolvedCliPath={resolvedCliPath} reason={cliStatus.message} onRetry={() => location.reload()} />
+    );
   }
   return <Suspense>{showsOnboarding ? <OnboardingFlow /> : <ApplicationScreen />}</Suspense>;
 }
@@ -67,6 +69,8 @@ export function App() {
   useRepoEventInvalidation();
   useDefaultAppMode();
   useEffect(() => void useOnboardingStore.getState().refreshFlag(), []);
+  // Events from before the first subscription only reach those who subscribe together with it, so this can't be earlier.
+  useEffect(startIdentity, []);
   return (
     <>
       <ErrorBoundary>

@@ -22,6 +22,7 @@ import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager'
 import type { SessionCallbacks } from '@/main/sessionProvider/types';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
+import { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { cloneDefaultConfig } from '@/shared/types/config';
 import type { MessageInput, SendContext } from '@/shared/types/message';
 import type { Session } from '@/shared/types/session';
@@ -88,7 +89,11 @@ class MessagingFixture {
       this.onEvent?.(event);
     };
     const store = new SessionStore(path.join(home(), 'sessions'), new ProjectStore(path.join(home(), 'projects.json')));
-    const sessions = new SessionManager(store, { get: () => undefined, set: async () => {} });
+    const sessions = new SessionManager(
+      store,
+      { get: () => undefined, set: async () => {} },
+      new UnsentPrompts(path.join(home(), 'unsent.json')),
+    );
     const registry = new SessionRegistry();
     const pageMessenger = new PageMessenger();
     pageMessenger.setEmitter(emit);

@@ -8,6 +8,8 @@ import { listSessionFiles } from '../sessionFiles';
 /** A message that is still being written isn't in a session file yet, so recent attachments are kept. */
 const ORPHAN_GRACE_MS = 7 * 24 * 60 * 60 * 1000;
 
+const BLOB_ID = /[0-9a-f]{64}/g;
+
 export type SweptBlobStore = Pick<AttachmentBlobStore, 'listBlobIds' | 'readMeta' | 'delete' | 'writesStarted'>;
 
 /**
@@ -19,6 +21,8 @@ export async function sweepOrphanedBlobs(
   blobStore: SweptBlobStore,
   isStale: () => boolean,
   now: number,
+  /** Returns the ids that are in use elsewhere, among any other text. */
+  usedElsewhere: () => string,
 ): Promise<number> {
   const orphans = await listOldBlobs(blobStore, now);
   if (orphans.size === 0) return 0;
@@ -30,10 +34,11 @@ export async function sweepOrphanedBlobs(
     await yieldToEventLoop();
     const text = readText(path.join(sessionsDir, name));
     if (text === undefined || isStale()) return 0;
-    for (const [blobId] of text.matchAll(/[0-9a-f]{64}/g)) orphans.delete(blobId);
+    for (const [blobId] of text.matchAll(BLOB_ID)) orphans.delete(blobId);
     if (orphans.size === 0) return 0;
   }
   let removed = 0;
+  for (const [blobId] of usedElsewhere().matchAll(BLOB_ID)) orphans.delete(blobId);
   for (const blobId of orphans) {
     if (isStale()) break;
     await blobStore.delete(blobId);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { SessionMeta } from '@/shared/types/session';
+import { unsentOperations } from '@/test/support/unsentPrompts';
 import { route } from '../eventDispatcher';
 import { useChatStore } from '../session/sessionStore';
 import { useSessionDataStore } from '../stores/sessionDataStore';
@@ -15,7 +16,7 @@ const draft = () => useChatStore.getState().sessions.s!.draft;
 const isDrawerOpen = () => !!useChatWorkPanelStore.getState().filesDrawerOpen.s;
 
 beforeEach(() => {
-  vi.stubGlobal('vexel', { readFileForAttachment });
+  vi.stubGlobal('vexel', { ...unsentOperations, readFileForAttachment });
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   readFileForAttachment.mockReset().mockResolvedValue({ ok: true });
   useChatStore.getState().setActiveSession('s');

@@ -1,11 +1,10 @@
 // Applies events from the main process to a session store, each event in one synchronous update.
 import type { MainEvent, MainEventOf, MainEventType } from '@/bridge/events';
-import { isSessionId } from '@/shared/types/session';
 import { maybeShowMemoryNotice } from '../memoryNotice';
 import { useSessionConfigStore } from '../stores/sessionConfigStore';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
 import { changesOf } from '../stores/storeUpdates';
-import { authoritativeDraft, confirmDrafts, isSentDraft, markDraftAuthoritative } from './drafts';
+import { hasOwnDraft } from './drafts';
 import { closeDrainWindow } from './drainWindows';
 import type { StoreAccess } from './messageQueue';
 import { replaceWhenComplete, showEarlierMessages } from './earlierMessages';
@@ -18,8 +17,7 @@ import * as steering from './steering';
 import * as tools from './toolCallEvents';
 import * as turn from './turnEvents';
 import { agentActivity, turnFailed } from './turnProblems';
-import type { SessionStoreState, SessionViewState } from './types';
-import { takeLostPrompts } from './unwritten';
+import type { SessionViewState } from './types';
 
 type Applier<T extends MainEventType> = (session: SessionViewState, event: MainEventOf<T>) => SessionViewState;
 
@@ -57,9 +55,7 @@ const APPLIERS = {
   userMessageSent: (session, { text, attachments }) => steering.withUserMessage(session, text, { attachments }),
   // The main process's copy comes from this page, so a draft that the page has set itself is newer.
   restoreDraft(session, { text, sessionId }) {
-    return authoritativeDraft(sessionId) !== undefined || session.draft === text
-      ? session
-      : { ...session, draft: text };
+    return hasOwnDraft(sessionId) ? session : { ...session, draft: text };
   },
 } satisfies { [T in MainEventType]?: Applier<T> };
 
@@ -92,16 +88,11 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
   applyToRecord(store, sessionId, event);
   if (event.type === 'streamStart') closeDrainWindow(sessionId);
   if (event.type === 'agentDone') {
-    confirmDrafts();
     if (!completesTurn(session, event)) return;
     void maybeShowMemoryNotice(before.scope);
     maybeStartQueueDrain(store, sessionId);
   }
   if (event.type === 'agentActivity' && completesCompaction(session, event)) maybeStartQueueDrain(store, sessionId);
-  if (event.type === 'steerQueueDropped' || event.type === 'streamCancelling') {
-    const draft = getState().sessions[sessionId]?.draft ?? '';
-    if (draft !== (session?.draft ?? '')) markDraftAuthoritative(sessionId, draft);
-  }
 }
 
 function loadMessages(store: StoreAccess, sessionId: string, event: MainEventOf<'loadMessages'>): void {
@@ -118,31 +109,12 @@ function loadMessages(store: StoreAccess, sessionId: string, event: MainEventOf<
     return;
   }
   setState((state) => changesOf(state, around.loadMessages(state, sessionId, event)));
-  dropSentDrafts(getState(), sessionId, event);
-  if (event.earlierId) showEarlierMessages(store, event, (complete) => recoverLostPrompts(store, complete));
-  else recoverLostPrompts(store, event);
-}
-
-function recoverLostPrompts({ getState }: StoreAccess, event: MainEventOf<'loadMessages'>): void {
-  for (const lost of takeLostPrompts(event).toReversed()) getState().recoverBouncedDraft(event.sessionId, lost);
+  if (event.earlierId) showEarlierMessages(store, event);
 }
 
 function applyToRecord({ setState }: StoreAccess, sessionId: string, event: MainEvent): void {
   const apply = APPLIERS[event.type as keyof typeof APPLIERS] as Applier<MainEventType> | undefined;
   if (apply) setState((state) => updateSession(state, sessionId, (session) => apply(session, event)));
-}
-
-function dropSentDrafts(
-  { sessions, discardDraft }: SessionStoreState,
-  loadedId: string,
-  event: MainEventOf<'loadMessages'>,
-): void {
-  // A draft for a new session can only have become this session's first prompt.
-  const beginning = { ...event, messages: event.earlierId ? [] : event.messages.slice(0, 1) };
-  for (const { sessionId, draft } of Object.values(sessions)) {
-    const sent = sessionId === loadedId ? event : !isSessionId(sessionId) && beginning;
-    if (sent && isSentDraft(sessionId, draft, sent)) discardDraft(sessionId);
-  }
 }
 
 /** Call this while the list of sessions still contains the deleted session. */

@@ -32,16 +32,11 @@ function report(error: unknown): void {
   showToast('error', 'The beginning of this conversation could not be loaded. Open it again to see all of it.');
 }
 
-/**
- * Adds the earlier messages above the end, which is already on screen. `onComplete` receives the event as it would have
- * been with all messages.
- */
+/** Adds the earlier messages above the end, which is already on screen. */
 export function showEarlierMessages(
   { getState, setState }: StoreAccess,
-  { earlierId = '', ...event }: LoadEvent,
-  onComplete: (event: LoadEvent) => void,
+  { earlierId = '', sessionId }: LoadEvent,
 ): void {
-  const { sessionId } = event;
   const isWanted = () => getState().sessions[sessionId]?.earlierId === earlierId;
   /** Also called without items, so that the session stops waiting for them. */
   const finish = (items?: readonly TranscriptItem[]) => {
@@ -49,7 +44,6 @@ export function showEarlierMessages(
     setState((state) =>
       updateKnownSession(state, sessionId, (session) => settleRestoredCalls(withEarlierMessages(session, items ?? []))),
     );
-    if (items) onComplete({ ...event, messages: [...items, ...event.messages] });
   };
   readEarlier(earlierId, isWanted).then(finish, (error: unknown) => {
     report(error);

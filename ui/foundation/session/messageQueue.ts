@@ -4,11 +4,10 @@ import type { StoreApi } from 'zustand';
 import type { QueuedMessage } from '@/shared/types/session';
 import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
-import { markDraftAuthoritative } from './drafts';
+import { forgetSubmitted } from './drafts';
 import { updateKnownSession } from './sessionRecord';
 import { withRestoredDraft } from './steering';
 import type { SessionStoreActions, SessionStoreState, SessionViewState } from './types';
-import { keepUnwritten } from './unwritten';
 
 export type StoreAccess = Pick<StoreApi<SessionStoreState>, 'getState' | 'setState'>;
 
@@ -22,12 +21,9 @@ export const isOwnQueue = (sessionId: string): boolean => ownQueues.has(sessionI
 
 export function persistQueue(sessionId: string, queue: readonly QueuedMessage[]): void {
   ownQueues.set(sessionId, queue);
-  keepUnwritten('queue', sessionId, queue);
-  const write = async () => {
-    await ipc.updateQueuedMessages(sessionId, [...queue]);
-    if (ownQueues.get(sessionId) === queue) keepUnwritten('queue', sessionId, []);
-  };
-  write().catch((error: unknown) => console.error('[messageQueue] queue persist failed:', loggableError(error)));
+  ipc
+    .updateQueuedMessages(sessionId, [...queue])
+    .catch((error: unknown) => console.error('[messageQueue] queue persist failed:', loggableError(error)));
 }
 
 const clamped = (index: number, { length }: readonly unknown[]): number => Math.min(Math.max(index, 0), length);
@@ -69,6 +65,8 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
     const index = getState().sessions[sessionId]?.queuedMessages.findIndex(({ id }) => id === messageId) ?? -1;
     const message = getState().sessions[sessionId]?.queuedMessages[index];
     if (!message) return undefined;
+    // If the queue could not be stored since the prompt was added, it would return to the composer after a reload.
+    forgetSubmitted(sessionId, messageId);
     changeQueue(sessionId, (session) => {
       const { queuedMessages, queueEditIndex } = session;
       return {
@@ -89,11 +87,11 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
     deleteQueuedMessage: (sessionId, messageId) => void removeFromQueue(sessionId, messageId),
     promoteQueuedMessage: (sessionId, messageId) => removeFromQueue(sessionId, messageId),
     popQueuedMessageForEdit: (sessionId, messageId) =>
-      removeFromQueue(sessionId, messageId, (session, { prompt, attachments }, queueEditIndex) => {
-        const edited = withRestoredDraft(session, prompt, attachments);
-        markDraftAuthoritative(sessionId, edited.draft);
-        return { ...edited, queueEditIndex, draftRecovered: false };
-      }),
+      removeFromQueue(sessionId, messageId, (session, { prompt, attachments }, queueEditIndex) => ({
+        ...withRestoredDraft(session, prompt, attachments),
+        queueEditIndex,
+        draftRecovered: false,
+      })),
     restoreQueuedMessage: (sessionId, message, index, editSlotShifted) =>
       changeQueue(sessionId, ({ queuedMessages, queueEditIndex }) => {
         if (queuedMessages.some(({ id }) => id === message.id)) return undefined;

@@ -1,5 +1,5 @@
 // The record of one session in a session store: creating it, replacing it, and small helpers that read it.
-import { authoritativeDraft, storedAttachments, storedChoices } from './drafts';
+import { latestDraft } from './drafts';
 import { RowMap } from './rowMap';
 import type { SessionStoreValues, SessionViewState } from './types';
 
@@ -33,14 +33,7 @@ type Change = (session: SessionViewState) => SessionViewState;
 /** Returns the same map if `change` returns the record unchanged. Creates a missing record first. */
 export function withSession(sessions: Sessions, id: string, change: Change = (session) => session): Sessions {
   const before = sessions[id];
-  const after = change(
-    before ?? {
-      ...emptySession(id),
-      draft: authoritativeDraft(id) ?? '',
-      attachments: storedAttachments(id),
-      choices: storedChoices(id),
-    },
-  );
+  const after = change(before ?? { ...emptySession(id), ...latestDraft(id) });
   return after === before ? sessions : { ...sessions, [id]: after };
 }
 

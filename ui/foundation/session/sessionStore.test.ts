@@ -55,7 +55,6 @@ it('removes a deleted session under both of its ids', () => {
   expect(useChatStore.getState().activeSessionId).toBe('b');
   route({ type: 'sessionMetasChanged', sessions: [tab('a')] });
   expect(Object.keys(useSubagentStore.getState().parents)).toEqual(['a']);
-  expect(Object.keys(localStorage).filter((key) => /:[ab]$/.test(key))).toEqual(['vexel-draft:a']);
   expect(useChatStore.getState().activeSessionId).toBeUndefined();
 });
 

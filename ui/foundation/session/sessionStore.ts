@@ -2,10 +2,9 @@
 // update the stores through `applyEvent`.
 import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
-import { storedIds } from '../storedRecord';
 import { applySessionEvent } from './applyEvent';
 import { rememberDismissal } from './dismissedErrors';
-import { firstPromptId, markDraftAuthoritative, newSessionDraftId, storeAttachments, storeChoices } from './drafts';
+import { keepDraft, latestDraft, movePromptId, newSessionDraftId, unsentDraftIds } from './drafts';
 import { messageQueueActions } from './messageQueue';
 import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
 import { queueDrainActions } from './queueDrain';
@@ -28,11 +27,8 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
 
     return {
       scope,
-      // Loads all drafts for new sessions, so that the composer can find unsent ones of other projects, and the first
-      // prompts left over from before a reload.
-      sessions: [newSessionDraftId(scope, ''), firstPromptId(newSessionDraftId(scope, ''))]
-        .flatMap(storedIds)
-        .reduce((sessions, id) => withSession(sessions, id), {}),
+      // Loads all drafts for new sessions, so that the composer can find unsent ones of other projects.
+      sessions: unsentDraftIds(newSessionDraftId(scope, '')).reduce((sessions, id) => withSession(sessions, id), {}),
       openIds: [],
       streamingSessionIds: [],
       isComposingNew: false,
@@ -56,7 +52,8 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
         setState({ activeSessionId: undefined, fallbackSessionId: undefined, isComposingNew: true }),
 
       setDraft: (sessionId, text) => {
-        markDraftAuthoritative(sessionId, text);
+        // The text may arrive before the session does. Its record is then created with this draft.
+        if (!getState().sessions[sessionId]) keepDraft(sessionId, { ...latestDraft(sessionId), draft: text });
         change(sessionId, (session) => ({
           ...session,
           draft: text,
@@ -76,9 +73,9 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
       moveDraft: (fromId, toId) => {
         const from = getState().sessions[fromId];
         if (!from || !hasDraft(from)) return;
+        if (!hasDraft(latestDraft(toId))) movePromptId(fromId, toId);
         setState((state) => updateSession(state, toId, (session) => withMovedDraft(session, from)));
         change(fromId, (session) => ({ ...session, draft: '', attachments: [] }));
-        for (const id of [fromId, toId]) markDraftAuthoritative(id, getState().sessions[id]!.draft);
       },
       choose: (draftId, choices) =>
         change(draftId, (session) => ({ ...session, choices: { ...session.choices, ...choices } })),
@@ -91,11 +88,7 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
             ? { ...withoutMessages(session, [messageId]), awaitingResponse: false }
             : session,
         ),
-      recoverBouncedDraft: (sessionId, bounced) => {
-        change(sessionId, (session) => withBouncedDraft(session, bounced));
-        const session = getState().sessions[sessionId];
-        if (session) markDraftAuthoritative(sessionId, session.draft);
-      },
+      recoverBouncedDraft: (sessionId, bounced) => change(sessionId, (session) => withBouncedDraft(session, bounced)),
       trackSteerSubmit: (sessionId, text) =>
         setState((state) =>
           updateSession(state, sessionId, (session) => ({
@@ -145,11 +138,7 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
   });
   store.subscribe(({ sessions }, before) => {
     if (sessions === before.sessions) return;
-    for (const { sessionId, attachments, choices } of Object.values(sessions)) {
-      const earlier = before.sessions[sessionId];
-      if (attachments !== earlier?.attachments) storeAttachments(sessionId, attachments);
-      if (choices !== earlier?.choices) storeChoices(sessionId, choices);
-    }
+    for (const [id, session] of Object.entries(sessions)) if (session !== before.sessions[id]) keepDraft(id, session);
   });
   return Object.assign(store, { subscribeToRow: rowSubscriptions(store) });
 }

@@ -2,8 +2,8 @@
 import { expect, it } from 'vitest';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { sameSteerText } from '@/shared/utils/imageReferences';
-import { authoritativeDraft } from './drafts';
-import { restoreDraft } from './steering';
+import { restoreDraft } from '@/shared/utils/restoreDraft';
+import { latestDraft } from './drafts';
 import { testSession } from './testing/testSession';
 import { lastTimelineMessageId } from './timelineRows';
 
@@ -75,7 +75,7 @@ it('returns two steers in order, before any text typed since', () => {
     'A\nB\nC',
     ['A', 'B', 'C'],
   ]);
-  expect(authoritativeDraft(id)).toBe('A\nB\nC');
+  expect(latestDraft(id).draft).toBe('A\nB\nC');
   emit({ type: 'streamCancelling', steerPrompt: 'B\nC', attachments: [{ path: 'C' }] });
   expect([session().draft, session().attachments.length]).toEqual(['A\nB\nC', 3]);
 });
@@ -110,9 +110,9 @@ it('returns a refused prompt to the composer, and ignores an older draft from th
 });
 
 it('uses the stored draft only if the page has none of its own', () => {
-  const { id, emit, session } = testSession();
+  const { emit, session } = testSession();
   emit({ type: 'restoreDraft', scope: 'chat', text: 'from before the restart' });
-  expect([session().draft, authoritativeDraft(id)]).toEqual(['from before the restart', undefined]);
+  expect(session().draft).toBe('from before the restart');
 
   // Typed after clicking a session that is still loading.
   const other = testSession();

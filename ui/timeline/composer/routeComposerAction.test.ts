@@ -153,7 +153,7 @@ it.each([
     drop: { type: 'steerQueueDropped', steering: ['steer'] as string[] },
   } as const;
   emit({ type: 'streamStart' });
-  actions.enqueueMessage(id, makeQueuedMessage('steer', [], { modelId: 'm', permissionMode: 'default' }));
+  actions.enqueueMessage(id, makeQueuedMessage('q', 'steer', [], { modelId: 'm', permissionMode: 'default' }));
   steerQueued(store, id, session().queuedMessages[0]!);
   emit(...order.map((name) => events[name]));
   settle.steer!.resolve({ status: 'injected' });
@@ -166,7 +166,7 @@ it('restores queued prompts after a reload if the agent has not confirmed their 
   const { id, store, actions, emit, settle, session } = compose('');
   emit({ type: 'streamStart' });
   for (const prompt of ['answered', 'open']) {
-    actions.enqueueMessage(id, makeQueuedMessage(prompt, [], { modelId: 'm', permissionMode: 'default' }));
+    actions.enqueueMessage(id, makeQueuedMessage(prompt, prompt, [], { modelId: 'm', permissionMode: 'default' }));
     steerQueued(store, id, session().queuedMessages[0]!);
     if (prompt === 'answered') settle.steer!.resolve({ status: 'injected' });
     await expect.poll(() => session().pendingSteerSubmissions).toEqual(prompt === 'answered' ? [] : [prompt]);

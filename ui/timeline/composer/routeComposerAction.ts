@@ -2,6 +2,7 @@
 import type { ComposerAction } from '@/shared/constants/preferences';
 import type { QueuedMessage } from '@/shared/types/session';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
+import { keepSubmitted, takePromptId } from '@/ui/foundation/session/drafts';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import type { SessionViewState } from '@/ui/foundation/session/types';
@@ -21,11 +22,12 @@ export const hasCompactionActivity = (session: SessionViewState | undefined): bo
   session?.turnActivity?.compaction !== undefined || session?.pendingCompaction !== undefined;
 
 export const makeQueuedMessage = (
+  id: string,
   prompt: string,
   attachments: SessionViewState['attachments'],
   { modelId, permissionMode }: Pick<QueuedMessage, 'modelId' | 'permissionMode'>,
 ): QueuedMessage => ({
-  id: crypto.randomUUID(),
+  id,
   prompt,
   attachments: [...attachments],
   modelId,
@@ -61,8 +63,11 @@ export function routeComposerAction(route: ComposerRoute, action: ComposerAction
   }
 
   const { permissionMode, modelId, thinkingLevel } = selectNextTurn(config, route);
+  const promptId = takePromptId(sessionId);
   if (isTurnLive(session) || hasCompactionActivity(session)) {
-    actions.enqueueMessage(sessionId, makeQueuedMessage(draft, attachments, { modelId, permissionMode }));
+    const message = makeQueuedMessage(promptId, draft, attachments, { modelId, permissionMode });
+    keepSubmitted(sessionId, message);
+    actions.enqueueMessage(sessionId, message);
     announce('Queued');
   } else {
     const { activeProject } = useSessionUiStore.getState();
@@ -73,6 +78,7 @@ export function routeComposerAction(route: ComposerRoute, action: ComposerAction
       text: draft,
       attachments,
       context: { scope, permissionMode, modelId, cwd: '', ...(projectId && { projectId }) },
+      promptId,
       modelTurnPair: { modelId, thinkingLevel },
     });
     actions.consumeQueueEditIndex(sessionId);

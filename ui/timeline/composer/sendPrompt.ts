@@ -4,6 +4,7 @@ import type { SendContext, SendOutcome } from '@/shared/types/message';
 import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from '@/ui/foundation/session/drainWindows';
+import { forgetSubmitted } from '@/ui/foundation/session/drafts';
 import { buildMessageInput } from '@/ui/foundation/session/messageInput';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { lastTimelineMessageId } from '@/ui/foundation/session/timelineRows';
@@ -15,6 +16,8 @@ export interface PromptToSend {
   text: string;
   attachments: readonly FileAttachment[];
   context: SendContext;
+  /** The id that the prompt had in its composer. */
+  promptId: string;
   /** Defaults to the context's model without a thinking level. */
   modelTurnPair?: ModelTurnPair;
 }
@@ -29,6 +32,7 @@ export async function sendPrompt({
   text,
   attachments,
   context,
+  promptId,
   modelTurnPair,
 }: PromptToSend): Promise<void> {
   const { addUserMessage, recoverBouncedDraft, restartQueueDrain, applyEvent } = store.getState();
@@ -39,15 +43,11 @@ export async function sendPrompt({
   const bubbleId = lastTimelineMessageId(store.getState().sessions[sessionId]);
   noteModelTurnSubmitted(sessionId, pair);
   // This "drain window" stays open until the turn begins. Queued prompts wait until then.
-  const window = openDrainWindow(sessionId, {
-    id: crypto.randomUUID(),
-    prompt: text,
-    attachments: [...attachments],
-    queuedAt: Date.now(),
-  });
+  const window = openDrainWindow(sessionId, { id: promptId, prompt: text, attachments });
   const returnToComposer = () => {
     discardModelTurnSubmission(sessionId, pair);
     recoverBouncedDraft(sessionId, { prompt: text, attachments, bubbleId });
+    forgetSubmitted(sessionId, promptId);
   };
 
   let outcome: SendOutcome | undefined;

@@ -4,8 +4,8 @@ import type { QueuedMessage } from '@/shared/types/session';
 import { sameSteerText } from '@/shared/utils/imageReferences';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
+import { forgetSubmitted, keepSubmitted } from '@/ui/foundation/session/drafts';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
-import { keepUnwritten } from '@/ui/foundation/session/unwritten';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 
 interface Steer {
@@ -45,14 +45,6 @@ export async function submitSteer({ store, sessionId, prompt, onInjected, onFail
   onInjected?.();
 }
 
-/** For each session, the prompts that have left the queue but that the agent has not accepted yet. */
-const steered = new Map<string, readonly QueuedMessage[]>();
-
-function keepSteered(sessionId: string, messages: readonly QueuedMessage[]): void {
-  steered.set(sessionId, messages);
-  keepUnwritten('steered', sessionId, messages);
-}
-
 /**
  * Moves a queued prompt into the running turn. If the agent does not accept it, it returns to its place in the queue.
  */
@@ -64,12 +56,14 @@ export function steerQueued(store: ModeSessionStore, sessionId: string, message:
   const index = session.queuedMessages.findIndex(({ id }) => id === message.id);
   const shiftsEditSlot = session.queueEditIndex !== undefined && index < session.queueEditIndex;
   if (!promoteQueuedMessage(sessionId, message.id)) return;
-  const others = () => (steered.get(sessionId) ?? []).filter(({ id }) => id !== message.id);
-  keepSteered(sessionId, [...others(), message]);
+  keepSubmitted(sessionId, message);
   void submitSteer({
     store,
     sessionId,
     prompt: message.prompt,
     onFailure: () => restoreQueuedMessage(sessionId, message, index, shiftsEditSlot),
-  }).then(() => keepSteered(sessionId, others()));
+  }).then(() => {
+    const queue = store.getState().sessions[sessionId]?.queuedMessages;
+    if (!queue?.some(({ id }) => id === message.id)) forgetSubmitted(sessionId, message.id);
+  });
 }

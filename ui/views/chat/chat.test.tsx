@@ -185,10 +185,7 @@ it('shows the chat that was clicked last, even if earlier clicks are answered la
   await click('b');
   await click('c');
   expect(selected()).toBe('c');
-  expect(callsOf('switchTab')).toEqual([
-    ['b', undefined],
-    ['c', 'typed'],
-  ]);
+  expect(callsOf('switchTab')).toEqual([['b'], ['c']]);
   emit(tabState([a, b, c], 'b'));
   await slow.b.resolve();
   expect(selected()).toBe('c');
@@ -329,7 +326,7 @@ it('renders only the visible rows of a long history, and lets the keyboard reach
   await click('Delete s9999', 'button');
   expect(callsOf('deleteSessionTab')).toEqual([['s9999']]);
   await click('Open s3', 'button');
-  expect(callsOf('openSession')).toEqual([['s3', undefined]]);
+  expect(callsOf('openSession')).toEqual([['s3']]);
   expect(screen.queryByRole('list', { name: 'Saved sessions' })).toBeNull();
 });
 

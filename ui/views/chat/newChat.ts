@@ -12,7 +12,7 @@ const store = useChatStore;
 async function openTarget(firstPrompt: string): Promise<string> {
   const open = activeSession(store.getState());
   if (open && open.timeline.length === 0) {
-    await ipc.switchTab(open.sessionId, firstPrompt);
+    await ipc.switchTab(open.sessionId);
     return open.sessionId;
   }
   // Keep the composer until the new chat can show the prompt, even if events about the tabs arrive in the meantime.

@@ -214,7 +214,7 @@ it('opens the session from the last run instead of the first in the list, and lo
   answers.requestTabState = () => route(tabState([sessions[1]!], 'last'));
   await show();
   expect(active()).toBe('last');
-  expect(callsOf('openSession')).toEqual([['last', undefined]]);
+  expect(callsOf('openSession')).toEqual([['last']]);
   // The main process no longer has an open session.
   emit(tabState([], null));
   expect(active()).toBe('first');

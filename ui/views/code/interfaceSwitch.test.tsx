@@ -1,7 +1,7 @@
 import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { CodeMode, SessionMeta } from '@/shared/types/session';
-import { authoritativeDraft } from '@/ui/foundation/session/drafts';
+import { latestDraft } from '@/ui/foundation/session/drafts';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
@@ -52,7 +52,7 @@ it('keeps an unsent first prompt in the composer', async () => {
   act(() => now().request('cli'));
   await waitFor(() => expect(now().isBusy).toBe(false));
   expect(calls).toContainEqual(['updateSession', 'p', 's', { codeMode: 'cli', firstPrompt: '' }]);
-  expect(authoritativeDraft('s')).toBe('Fix it');
+  expect(latestDraft('s').draft).toBe('Fix it');
 });
 
 it('asks before it leaves the terminal, and shows the chat once the terminal has ended', async () => {

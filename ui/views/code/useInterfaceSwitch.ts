@@ -48,12 +48,10 @@ const failWith =
 
 /** Rejects if the record still has the old mode, because the page would then return to it. */
 async function storeMode({ id, projectId, lastUserPromptAt }: SessionMeta, codeMode: CodeMode): Promise<void> {
-  const { sessions, setDraft } = codeStore().getState();
-  // Keep an unsent first prompt in the composer, and remove it from the record. Otherwise the terminal would start with
-  // the prompt as it was before the user edited it.
+  const { sessions } = codeStore().getState();
+  // The terminal would start with an unsent first prompt as it was before the user edited it.
   const live = sessions[id];
   const isUnsent = codeMode === 'cli' && !lastUserPromptAt && live !== undefined;
-  if (isUnsent && live.draft) setDraft(id, live.draft);
   const patch = { codeMode, ...(isUnsent && { firstPrompt: '' }) };
   const stored = await useSessionDataStore.getState().updateSession(projectId, id, patch);
   if (stored.codeMode !== codeMode) throw new Error('The choice could not be stored.');

@@ -2,7 +2,6 @@
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
 import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
@@ -55,7 +54,7 @@ export async function runTaskNow({ id }: ScheduledTask, onShown: () => void): Pr
       await settleShell();
     }
     const open = async () => {
-      await ipc.openSession(sessionId, authoritativeDraft(sessionId));
+      await ipc.openSession(sessionId);
       onShown();
     };
     await openCommittedSession('chat', sessionId, open, failed('The run started, but its chat could not be opened.'));

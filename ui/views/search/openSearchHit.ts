@@ -5,7 +5,6 @@ import { loggableError } from '@/ui/foundation/errorMessage';
 import { closeDialogs } from '@/ui/foundation/exitToConversation';
 import { ipc } from '@/ui/foundation/ipc';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
-import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { openCommittedSession, streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { findSessionByAnyId } from '@/ui/foundation/stores/sessionDataStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
@@ -50,7 +49,7 @@ export async function openSearchHit(hit: SessionSearchHit, { busy, setBusyHit }:
       return sessions[sessionId]?.earlierId ? 'loading' : 'whole';
     };
     const open = async () => {
-      await ipc.openSession(sessionId, authoritativeDraft(sessionId));
+      await ipc.openSession(sessionId);
       // A subagent's tab would hide the hit.
       useAgentTabStore.getState().setActiveTab(sessionId, '');
       closeDialogs();

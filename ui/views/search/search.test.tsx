@@ -112,7 +112,7 @@ it('opens a hit for the current text if Enter is pressed early, not one of the p
   expect(callsOf('openSession')).toEqual([]);
   await pass(250);
   await pass(500);
-  expect(callsOf('openSession')).toEqual([['new', undefined]]);
+  expect(callsOf('openSession')).toEqual([['new']]);
 });
 
 it('creates a session for the conversation if its own was deleted since the search', async () => {
@@ -121,7 +121,7 @@ it('creates a session for the conversation if its own was deleted since the sear
   answers.adoptHarnessSession = () => ({ sessionId: 'adopted', scope: 'code' });
   press('Enter');
   await pass(500);
-  expect(callsOf('openSession')).toEqual([['adopted', undefined]]);
+  expect(callsOf('openSession')).toEqual([['adopted']]);
   expect(useUiStore.getState().activeAppMode).toBe('code');
 });
 
@@ -163,7 +163,7 @@ it('opens one conversation at a time in its own mode, and stays open if that fai
   answers.adoptHarnessSession = () => ({ sessionId: 'adopted', scope: 'code' });
   fireEvent.click(screen.getByText('two'));
   await pass(500);
-  expect(callsOf('openSession')).toEqual([['adopted', undefined]]);
+  expect(callsOf('openSession')).toEqual([['adopted']]);
   expect(useUiStore.getState().activeAppMode).toBe('code');
   expect(useCodeSessionStore.getState().activeSessionId).toBe('adopted');
   expect(field()).toBeNull();

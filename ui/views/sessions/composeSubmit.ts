@@ -4,7 +4,7 @@ import type { SessionScope, SessionMeta } from '@/shared/types/session';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
 import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
-import { forgetStoredDraft, newSessionDraftId } from '@/ui/foundation/session/drafts';
+import { firstPromptId, newSessionDraftId, takePromptId } from '@/ui/foundation/session/drafts';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import type { SessionStoreValues } from '@/ui/foundation/session/types';
@@ -113,11 +113,9 @@ export function seedPromptOnCreate(
   } else if (!isSent || attachments.length > 0) {
     const added = isSent ? undefined : textAfter(firstPrompt, opened?.draft.trim());
     if (added !== undefined) setDraft(sessionId, added);
-    void sendPrompt({ store, sessionId, text: firstPrompt, attachments, context });
+    const promptId = takePromptId(firstPromptId(composerId));
+    void sendPrompt({ store, sessionId, text: firstPrompt, attachments, context, promptId });
   }
-  // Forget the empty draft. If the prompt never reached the main process, a reload then restores it from the session's
-  // record.
-  if (!store.getState().sessions[sessionId]?.draft) forgetStoredDraft(sessionId);
   if (!isSelected) return undefined;
   setActiveSession(sessionId);
   if (hasTerminal) {

@@ -2,7 +2,6 @@
 import type { SessionScope } from '@/shared/types/session';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import { authoritativeDraft } from '@/ui/foundation/session/drafts';
 import { whileOpening } from '@/ui/foundation/session/openRequests';
 import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
 import { showToast } from '@/ui/foundation/toast';
@@ -18,14 +17,9 @@ export async function openSession(
   sessionId: string,
   operation: 'switchTab' | 'openSession' = 'openSession',
 ): Promise<void> {
-  await openCommittedSession(
-    scope,
-    sessionId,
-    () => ipc[operation](sessionId, authoritativeDraft(sessionId)),
-    showOpenError,
-  );
+  await openCommittedSession(scope, sessionId, () => ipc[operation](sessionId), showOpenError);
 }
 
 /** For a session that is already selected: the main process opens it and sends its conversation. */
 export const loadConversation = (sessionId: string): Promise<void> =>
-  whileOpening(sessionId, () => ipc.openSession(sessionId, authoritativeDraft(sessionId))).catch(showOpenError);
+  whileOpening(sessionId, () => ipc.openSession(sessionId)).catch(showOpenError);

@@ -5,7 +5,7 @@ import { useCodeSessionStore as store } from '@/ui/foundation/session/sessionSto
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useModeSelectionGuard } from './useModeSelectionGuard';
 
-it('opens the first session with its draft if the selected one is gone, but not an archived one', () => {
+it('opens the first session if the selected one is gone, but not an archived one', () => {
   const calls = stubBridge();
   const [gone, archived, other] = ['gone', 'archived', 'other'].map(
     (id) => ({ id, archived: id === 'archived', createdAt: '2026-01-01' }) as SessionMeta,
@@ -20,5 +20,5 @@ it('opens the first session with its draft if the selected one is gone, but not 
   expect(calls).toEqual([]);
   rerender([archived!, other!]);
   expect(store.getState().activeSessionId).toBe('other');
-  expect(calls).toEqual([['openSession', 'other', 'typed']]);
+  expect(calls).toEqual([['openSession', 'other']]);
 });

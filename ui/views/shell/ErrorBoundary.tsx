@@ -3,7 +3,6 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { reportError } from '@/ui/foundation/telemetry/crashReporting';
-import { reloadPage } from './reloadPage';
 import { RootNotice } from './RootNotice';
 
 interface State {
@@ -26,7 +25,12 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
     if (!failed) return this.props.children;
     const message = error instanceof Error ? error.message : '';
     return (
-      <RootNotice title="Something went wrong" action="Reload" onAction={reloadPage} testId="error-boundary">
+      <RootNotice
+        title="Something went wrong"
+        action="Reload"
+        onAction={() => location.reload()}
+        testId="error-boundary"
+      >
         {message && <p className="text-muted-foreground wrap-anywhere select-text">{message}</p>}
       </RootNotice>
     );

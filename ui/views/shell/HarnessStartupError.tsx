@@ -1,6 +1,5 @@
 // Shown if the agent that belongs to the installation is missing.
 import { APP_NAME } from '@/shared/constants/app';
-import { reloadPage } from './reloadPage';
 import { RootNotice, Verbatim } from './RootNotice';
 
 export function HarnessStartupError({ expectedPath }: { expectedPath?: string }) {
@@ -8,7 +7,7 @@ export function HarnessStartupError({ expectedPath }: { expectedPath?: string })
     <RootNotice
       title={`${APP_NAME} installation is broken`}
       action="Reload"
-      onAction={reloadPage}
+      onAction={() => location.reload()}
       testId="harness-startup-error"
     >
       <p>The bundled Vexel harness is missing or damaged in this installation. Please reinstall {APP_NAME}.</p>

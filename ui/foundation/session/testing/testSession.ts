@@ -3,6 +3,7 @@ import type { MainEvent, MainEventOf } from '@/bridge/events';
 import type { VexelApi } from '@/bridge/operations';
 import type { LoadMessagesContext } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
+import { unsentOperations } from '@/test/support/unsentPrompts';
 import { newSessionDraftId } from '../drafts';
 import { updateSession } from '../sessionRecord';
 import { createSessionStore, type ModeSessionStore } from '../sessionStore';
@@ -52,7 +53,10 @@ export const loaded = (
 
 type Answers = Record<string, (...args: never[]) => unknown>;
 
-/** Operations without an entry in `answers` succeed and return nothing. Returns the calls, as names with arguments. */
+/**
+ * Operations without an entry in `answers` succeed and return nothing. Returns the calls, as names with arguments, but
+ * without those that keep unsent text.
+ */
 export function stubBridge(answers: Answers = {}): [name: string, ...args: unknown[]][] {
   const calls: [string, ...unknown[]][] = [];
   const operation =
@@ -66,9 +70,7 @@ export function stubBridge(answers: Answers = {}): [name: string, ...args: unkno
       }
     };
   const onMessage = () => () => {};
-  globalThis.vexel = new Proxy(
-    {},
-    { get: (_target, name) => (name === 'onMessage' ? onMessage : operation(String(name))) },
-  ) as VexelApi;
+  const own: Record<PropertyKey, unknown> = { onMessage, ...unsentOperations };
+  globalThis.vexel = new Proxy(own, { get: (_target, name) => own[name] ?? operation(String(name)) }) as VexelApi;
   return calls;
 }
