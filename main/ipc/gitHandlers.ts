@@ -39,9 +39,12 @@ export function registerGitHandlers(services: GitServices): OperationName[] {
     registerHandler(channels, 'gitIsRepo', (payload) =>
       gitService.isRepo(rootOf(validate('gitIsRepo', folderSchema, payload ?? {}))),
     ),
-    registerHandler(channels, 'gitRepoInfo', (payload) =>
-      gitService.repoInfo(validate('gitRepoInfo', givenFolderSchema, payload).cwd),
-    ),
+    registerHandler(channels, 'gitRepoInfo', (payload) => {
+      const { cwd } = validate('gitRepoInfo', givenFolderSchema, payload);
+      // The page asks again whenever something has changed, which may be that the folder has its own repository now.
+      repoStateWatcher.lookAgain(cwd);
+      return gitService.repoInfo(cwd);
+    }),
     registerHandler(channels, 'gitRemote', (payload) =>
       gitService.getGitRemote(rootOf(validate('gitRemote', folderSchema, payload ?? {}))),
     ),

@@ -24,16 +24,18 @@ export const isInWorkingTree = async (cwd: string): Promise<boolean> =>
   (await askLine(cwd, 'rev-parse', '--is-inside-work-tree')) === 'true';
 
 interface GitDir {
-  /** Contains HEAD and FETCH_HEAD. */
+  /** The folder is the top of a checkout, not a folder inside one. */
+  isTop: boolean;
+  /** Contains HEAD, FETCH_HEAD and the index. */
   gitDir: string;
   /** Contains the branches, which all worktrees of a repository share. */
   refsDir: string;
 }
 
-/** Returns undefined unless the folder is the top of a checkout. */
+/** Returns undefined if the folder isn't in a repository. */
 export async function findGitDir(cwd: string): Promise<GitDir | undefined> {
   const answer = await ask(cwd, 'rev-parse', '--show-cdup', '--git-dir', '--git-common-dir');
   const [pathToTop, gitDir, commonDir] = answer?.split('\n') ?? [];
-  if (pathToTop !== '' || !gitDir || !commonDir) return undefined;
-  return { gitDir: path.resolve(cwd, gitDir), refsDir: path.resolve(cwd, commonDir) };
+  if (!gitDir || !commonDir) return undefined;
+  return { isTop: pathToTop === '', gitDir: path.resolve(cwd, gitDir), refsDir: path.resolve(cwd, commonDir) };
 }

@@ -61,6 +61,25 @@ describe('the files of a folder', () => {
     );
   });
 
+  it('are not reported if they existed only for a moment, as git creates them for every `git status`', async () => {
+    files.watch(tempDir());
+    await changeUntilReported(
+      () => write('first'),
+      () => reportedFiles(tempDir()).includes('first'),
+    );
+    events = [];
+    let rounds = 0;
+    await changeUntilReported(
+      () => {
+        write('index.lock');
+        fs.rmSync(path.join(tempDir(), 'index.lock'));
+        if (++rounds > 2) write('last');
+      },
+      () => reportedFiles(tempDir()).includes('last'),
+    );
+    expect(reportedFiles(tempDir())).not.toContain('*');
+  });
+
   it('are reported in folders that were created all at once', async () => {
     const cwd = tempDir();
     files.watch(cwd);
@@ -133,23 +152,43 @@ describe('the state of a repository', () => {
   const reportCount = (cwd: string) =>
     events.filter((event) => event.type === 'repoStateChanged' && event.cwd === cwd).length;
 
-  it('is reported after a commit, a checkout or a fetch, even to a worktree', async () => {
+  it('is reported after a commit, a checkout, `git add` or a fetch, even to a folder of a worktree', async () => {
     const worktree = path.join(tempDir(), 'worktree');
+    const folder = path.join(worktree, 'packages');
     await git('commit', '--allow-empty', '--message=first');
     await git('worktree', 'add', worktree);
+    write('worktree', 'packages', 'a.ts');
     repositories.watch(root());
-    repositories.watch(worktree);
+    repositories.watch(folder);
     await changeUntilReported(
       () => git('commit', '--allow-empty', '--message=more'),
-      () => reportCount(root()) > 0 && reportCount(worktree) > 0,
+      () => reportCount(root()) > 0 && reportCount(folder) > 0,
     );
     for (const change of [
       ['checkout', '--detach'],
+      ['add', '--all'],
       ['fetch', root(), 'main'],
     ]) {
-      const before = reportCount(worktree);
+      const before = reportCount(folder);
       await git('-C', worktree, ...change);
-      await expect.poll(() => reportCount(worktree)).toBeGreaterThan(before);
+      await expect.poll(() => reportCount(folder)).toBeGreaterThan(before);
     }
+  });
+
+  it('is reported for a new repository inside the one that was watched', async () => {
+    const folder = path.join(root(), 'app');
+    fs.mkdirSync(folder);
+    repositories.watch(folder);
+    await changeUntilReported(
+      () => git('commit', '--allow-empty', '--message=outer'),
+      () => reportCount(folder) > 0,
+    );
+    await git('-C', folder, 'init', '--quiet');
+    repositories.lookAgain(folder);
+    const before = reportCount(folder);
+    await changeUntilReported(
+      () => git('-C', folder, 'commit', '--allow-empty', '--message=inner'),
+      () => reportCount(folder) > before + 1,
+    );
   });
 });

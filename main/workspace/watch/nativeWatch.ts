@@ -55,8 +55,11 @@ export const subscribeToTree: Subscribe = async (dir, callback, { backend, ignor
     const { subscribe } = await import('@parcel/watcher');
     const options: Options = { backend, ignore: ignored };
     const asGiven = (file: string) => (file.startsWith(tree) ? path.join(dir, file.slice(tree.length)) : file);
-    const receive: WatchCallback = (error, events) =>
+    const receive: WatchCallback = (error, events) => {
+      // The service has left out a file that was created and deleted at once, such as the lock of a `git status`.
+      if (!error && events.length === 0) return;
       callback(error, tree === dir ? events : events.map((event) => ({ ...event, path: asGiven(event.path) })));
+    };
     const begin = () => subscribe(tree, receive, options);
     const subscription = await begin().catch(async (error: unknown) => {
       if (errorMessage(error).includes('inotify_add_watch')) await restartService(options);

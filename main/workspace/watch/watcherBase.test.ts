@@ -135,14 +135,15 @@ describe('a watched folder', () => {
 it('reports a deleted branch, but not one that git has only packed', async () => {
   await git('commit', '--allow-empty', '--message=first');
   await git('branch', 'feature/one');
-  const heads = path.join(root(), '.git/refs/heads');
+  const refs = path.join(root(), '.git/refs');
+  const heads = path.join(refs, 'heads');
   new RepoStateWatcher({ emit, subscribe }).watch(root());
-  await expect.poll(() => native.has(heads)).toBe(true);
+  await expect.poll(() => native.has(refs)).toBe(true);
   await vi.advanceTimersByTimeAsync(300);
   events = [];
   await git('pack-refs', '--all');
   expect(fs.existsSync(path.join(heads, 'main'))).toBe(false);
-  const remove = (name: string) => native.get(heads)!(null, [{ type: 'delete', path: path.join(heads, name) }]);
+  const remove = (name: string) => native.get(refs)!(null, [{ type: 'delete', path: path.join(heads, name) }]);
   for (const name of ['main', 'feature/one', 'main.lock']) {
     remove(name);
     // The watcher reads this file too.

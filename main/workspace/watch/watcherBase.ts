@@ -22,6 +22,7 @@ interface WatchEntry {
   cwd: string;
   refCount: number;
   emitter: DebouncedEntryEmitter;
+  context: AttachContext;
   /** A native watch reported an error and has not recovered since. */
   errored: boolean;
   releases: (() => void)[];
@@ -75,6 +76,10 @@ export abstract class WatcherBase {
       cwd,
       refCount: 1,
       emitter,
+      context: {
+        schedule: (paths) => emitter.schedule(paths),
+        subscribeTo: (dir, callback, options) => this.registerSubscription(entry, dir, callback, options),
+      },
       errored: false,
       releases: [],
       disposed: false,
@@ -82,10 +87,13 @@ export abstract class WatcherBase {
     };
     this.entries.set(cwd, entry);
     this.log.debug({ cwd }, 'watch start');
-    void this.attachSubscriptions(cwd, {
-      schedule: (paths) => emitter.schedule(paths),
-      subscribeTo: (dir, callback, options) => this.registerSubscription(entry, dir, callback, options),
-    });
+    void this.attachSubscriptions(cwd, entry.context);
+  }
+
+  /** Call this when there may be more to watch than before, such as a new repository inside another one. */
+  lookAgain(cwd: string): void {
+    const entry = this.entries.get(cwd);
+    if (entry) void this.attachSubscriptions(cwd, entry.context);
   }
 
   stop(cwd: string): void {

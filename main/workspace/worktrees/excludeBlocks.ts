@@ -24,7 +24,7 @@ export async function writeManagedExclude(
   links: readonly IgnoredPath[],
 ): Promise<void> {
   const git = await findGitDir(worktreePath);
-  if (!git || links.length === 0) return;
+  if (!git?.isTop || links.length === 0) return;
   const file = path.join(git.gitDir, 'info/exclude');
   // Earlier links still exist, even if the user's checkout no longer contains or ignores their targets.
   const patterns = new Set([...blockLines(await readBytes(file)), ...links.map(({ entry }) => excludePattern(entry))]);

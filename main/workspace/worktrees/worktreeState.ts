@@ -26,7 +26,7 @@ export async function containsFiles(worktreePath: string): Promise<boolean> {
 
 /** True if git was killed before it had written all files. It writes the index last, so nobody has worked there yet. */
 async function isUnfinished(worktreePath: string): Promise<boolean> {
-  const { gitDir = '' } = (await findGitDir(worktreePath)) ?? {};
-  if (path.basename(path.dirname(gitDir)) !== 'worktrees') return false;
-  return fs.access(path.join(gitDir, 'index')).then(() => false, isEnoent);
+  const git = await findGitDir(worktreePath);
+  if (!git?.isTop || path.basename(path.dirname(git.gitDir)) !== 'worktrees') return false;
+  return fs.access(path.join(git.gitDir, 'index')).then(() => false, isEnoent);
 }

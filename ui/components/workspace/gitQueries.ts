@@ -55,7 +55,7 @@ export function useGitStatus(cwd: Folder, enabled = true) {
   const branch = known?.isRepo ? known.branch : null;
   const isRepo = known?.isRepo ?? null;
   const problem = known?.problem;
-  // The watch of a folder without a repository would not notice a later one.
+  // If the repository is deleted and created again, it needs a new watch.
   useRepoWatcher(cwd, { repoState: isRepo === true, files: true, active: enabled });
   const loading = !!cwd && (status.isPending || info.isPending);
   return useMemo(
