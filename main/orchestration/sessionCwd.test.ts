@@ -25,10 +25,12 @@ beforeEach(async () => {
   write('a.txt', 'one');
   await commit('One');
   fs.mkdirSync(inDir('plain'));
+  await git('init', '--quiet', inDir('new'));
   const project = (id: string, folderPath: string, isDefault = false) => ({ id, name: id, folderPath, isDefault });
   const projects = [
     project('repo', root()),
     project('plain', inDir('plain')),
+    project('new', inDir('new')),
     project('away', inDir('away')),
     project('own', root(), true),
     project('bare', ' '),
@@ -56,6 +58,7 @@ it.each<[string, Partial<SessionContext>, predicted: string, resolved: string, i
     'plain',
     false,
   ],
+  ["is the project's folder if there are no commits yet", { projectId: 'new', baseRef: 'HEAD' }, 'new', 'new', false],
   ["is the user's checkout if the session uses no worktree", { isWorktree: false }, 'repo', 'repo', false],
   ['is a worktree otherwise', {}, 'repo', 'worktrees/repo/s1', true],
 ])('the folder %s', async (_name, fields, predicted, resolved, isWorktree) => {

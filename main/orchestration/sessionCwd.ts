@@ -25,7 +25,10 @@ export type CwdKind =
   | { kind: 'home' }
   /** There is no project folder to work in, so the session gets a private one. */
   | { kind: 'fallback' }
-  /** The project's own folder, without git. `problem` says why git can't open its repository, if it has one. */
+  /**
+   * The project's own folder, in which there is nothing to check out. `problem` says why git can't open its repository,
+   * if it has one.
+   */
   | { kind: 'folder'; project: Project; problem: string | undefined }
   /** The project's own folder, in which the session's branch is checked out. */
   | { kind: 'checkout'; project: Project }
@@ -57,8 +60,8 @@ export class SessionCwdResolver {
     // The page uses the id of the default project before its record exists.
     if (project ? project.isDefault : projectId === HOME_PROJECT_ID) return { kind: 'home' };
     if (!project?.folderPath.trim()) return { kind: 'fallback' };
-    const { isRepo, problem } = await this.deps.gitService.repoInfo(project.folderPath);
-    if (!isRepo) return { kind: 'folder', project, problem };
+    const { isRepo, isEmpty, problem } = await this.deps.gitService.repoInfo(project.folderPath);
+    if (!isRepo || isEmpty) return { kind: 'folder', project, problem };
     return { kind: isWorktree === false ? 'checkout' : 'worktree', project };
   }
 

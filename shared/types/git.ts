@@ -6,6 +6,8 @@ export interface RepoInfo {
   branch: string;
   /** The folder's location in its repository, such as "packages/app/". Empty for the top-level folder. */
   prefix: string;
+  /** There are no commits yet, so neither a worktree nor another branch can be checked out. */
+  isEmpty?: true;
   /** For the user: why git can't open the folder's repository. Missing if it can, and for a folder without one. */
   problem?: string;
 }

@@ -254,10 +254,12 @@ it('returns an empty answer without a repository, a commit or git', async () => 
   const nothing = [{ isRepo: false, branch: '', prefix: '' }, [], '', '', '', '', '', '', [], noBranches, 0];
   const hollow = path.join(dir(), 'hollow');
   fs.mkdirSync(path.join(hollow, '.git'), { recursive: true });
-  for (const cwd of ['', dir(), path.join(dir(), 'gone'), root(), hollow]) {
+  for (const cwd of ['', dir(), path.join(dir(), 'gone'), hollow]) {
     expect(await ask(cwd)).toEqual(nothing);
     expect(await service.resolveMergeBase(cwd)).toBe('HEAD~');
   }
+  const empty = { isRepo: true, branch: 'main', prefix: '', isEmpty: true };
+  expect(await ask(root())).toEqual([empty, ...nothing.slice(1)]);
   expect(await service.unpushedInfo(dir())).toEqual({ ahead: 0, hasUpstream: true });
   expect(await service.getOriginInfo(dir())).toEqual({ isRepo: false, originUrl: null, defaultBranch: null });
   expect(await service.fetchAll('')).toEqual({ ok: false, stderr: 'No repository path' });

@@ -12,16 +12,19 @@ const NO_REPOSITORY: RepoInfo = { isRepo: false, branch: '', prefix: '' };
 
 export async function readRepoInfo(cwd: string): Promise<RepoInfo> {
   if (!cwd) return NO_REPOSITORY;
-  const query = ['rev-parse', '--is-inside-work-tree', '--abbrev-ref', 'HEAD', '--show-prefix'];
+  const query = ['rev-parse', '--is-inside-work-tree', '--show-prefix', '--abbrev-ref', 'HEAD'];
   try {
     const result = await runGit(cwd, [...QUERY, ...query], QUERY_OPTIONS);
-    const [isInside, branch = '', prefix = ''] = result.stdout.split('\n');
-    if (result.exitCode === 0) return { isRepo: isInside === 'true', branch, prefix };
+    const [isInside, prefix = '', branch = ''] = result.stdout.split('\n');
+    const isRepo = isInside === 'true';
+    if (result.exitCode === 0) return { isRepo, branch, prefix };
     if (!isInside) throw new Error(gitFailure(result, 'rev-parse'));
-    // Git has opened the repository, but found no commit. That is normal in a new one. If the branch is damaged, this
-    // fails too.
-    await runGitStrict(cwd, [...QUERY, 'symbolic-ref', 'HEAD'], QUERY_OPTIONS);
-    return NO_REPOSITORY;
+    // Git has opened the repository, but its branch has no commit. That is normal for a new branch. If the branch is
+    // damaged, the next command fails too.
+    const ask = (...args: string[]) => runGitStrict(cwd, [...QUERY, ...args], QUERY_OPTIONS);
+    const unborn = { isRepo, branch: (await ask('symbolic-ref', '--short', 'HEAD')).trim(), prefix };
+    const refs = await ask('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes');
+    return refs ? unborn : { ...unborn, isEmpty: true };
   } catch (error) {
     const problem = await findProblem(cwd, error);
     return problem === undefined ? NO_REPOSITORY : { ...NO_REPOSITORY, problem };

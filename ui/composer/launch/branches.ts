@@ -103,7 +103,7 @@ export interface GitStart {
   isWorktree: boolean;
 }
 
-/** Undefined for a folder without a repository. */
+/** Undefined for a folder without a repository, and for a repository without commits. */
 export function useGitStart(
   folderPath: string | undefined,
   { branch, isWorktree = true }: LaunchChoices = {},
@@ -119,7 +119,7 @@ export function useGitStart(
     },
     queryClient,
   );
-  if (!repo || !repoPath) return undefined;
+  if (!repo || repo.isEmpty || !repoPath) return undefined;
   // If the user hasn't chosen a branch, this follows what is checked out.
   const baseRef = branch ?? data?.current ?? CHECKED_OUT;
   return { repoPath, prefix: repo.prefix, options: data?.options ?? NO_OPTIONS, baseRef, isWorktree };
