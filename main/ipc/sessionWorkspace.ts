@@ -48,12 +48,12 @@ async function resolveSessionStartDecision(
 async function keepCwd(
   { emit, sessionStore }: WorkspaceServices,
   session: Session,
-  { cwd, isWorktree }: SessionFolder,
+  folder: SessionFolder,
 ): Promise<(Session & SessionFolder) | null> {
-  if (!(await sessionStore.update(session.id, { cwd, isWorktree }))) return null;
+  if (!(await sessionStore.update(session.id, folder))) return null;
   // The page needs the folder to open the files that are mentioned in the conversation.
-  emit({ type: 'cwd', sessionId: session.id, scope: session.scope, cwd });
-  return { ...session, cwd, isWorktree };
+  emit({ type: 'cwd', sessionId: session.id, scope: session.scope, cwd: folder.cwd });
+  return { ...session, ...folder };
 }
 
 /** Chooses and stores the folder of a session. This may take minutes, in which the user can delete the session. */

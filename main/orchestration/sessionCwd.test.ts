@@ -142,6 +142,13 @@ describe("in the user's checkout", () => {
     expect(await state()).toEqual(['fix', 'Mine']);
   });
 
+  it('keeps the checked-out branch and records it if the user has not picked one', async () => {
+    await git('checkout', '--quiet', 'fix');
+    await pushElsewhere('bug-7');
+    expect(await checkOut('HEAD')).toMatchObject({ baseRef: 'origin/bug-7' });
+    expect(await state()).toEqual(['fix', 'Theirs on bug-7']);
+  });
+
   it('changes nothing without a branch, or if uncommitted changes are in the way', async () => {
     await git('checkout', '--quiet', 'fix');
     write('a.txt', 'two');

@@ -12,7 +12,7 @@ import type { GitService } from '@/main/workspace/git/gitService';
 import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
 import type { Session } from '@/shared/types/session';
-import { isGitRef, localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
+import { CHECKED_OUT, isGitRef, localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
 
 const log = createLogger('SessionCwdResolver');
 
@@ -38,6 +38,8 @@ export type CwdKind =
 export interface SessionFolder {
   cwd: string;
   isWorktree: boolean;
+  /** The branch that was checked out, for a session that starts from whatever that is. */
+  baseRef?: string;
 }
 
 export interface SessionCwdResolverDeps {
@@ -110,6 +112,12 @@ export class SessionCwdResolver {
   }
 
   private async resolveCheckoutCwd({ baseRef }: SessionContext, { folderPath: cwd }: Project): Promise<SessionFolder> {
+    if (baseRef === CHECKED_OUT) {
+      const { current, upstreamByBranch } = await this.deps.gitService.branches(cwd);
+      await this.fastForwardBaseRef(cwd, current);
+      const upstream = new Map(Object.entries(upstreamByBranch)).get(current);
+      return { cwd, isWorktree: false, baseRef: upstream ?? (current || CHECKED_OUT) };
+    }
     if (baseRef) {
       const { branch, remote } = await this.localBranch(cwd, baseRef);
       if (!isGitRef(branch)) throw new GitCheckoutError(`invalid base ref "${branch}"`);

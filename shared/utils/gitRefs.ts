@@ -5,6 +5,9 @@ import type { BranchesInfo } from '@/shared/types/git';
 /** Prefix of the refs for branches of the remote `origin`. */
 export const ORIGIN_REF_PREFIX = 'refs/remotes/origin/';
 
+/** The ref for whatever is checked out, whether it is a branch or not. */
+export const CHECKED_OUT = 'HEAD';
+
 const FORBIDDEN = /[\x00-\x20\x7f~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|[/.]$|^@$/;
 
 /** Whether git accepts the name, and no command mistakes it for an option. */

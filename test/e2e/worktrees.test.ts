@@ -6,7 +6,7 @@ import { expect, it } from 'vitest';
 import { runGitStrict } from '@/main/workspace/git/runGit';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { button, replyTo, send, turnEnded, useChats } from './conversation';
-import { openTerminal, terminalLines as lines } from './workPanel';
+import { openTerminal, pane, terminalLines as lines } from './workPanel';
 
 const { dir, startShared } = useChats();
 const repository = useGitRepository();
@@ -91,6 +91,54 @@ it("says why a session gets no worktree if git can't open the repository, and no
   write('.git/HEAD', 'ref: refs/heads/main\n');
   await button(page, 'Collapse all files').waitFor();
   await button(page, 'New session').click();
+  await button(page, 'Branch: main').waitFor();
+});
+
+it("follows the user's own git commands in a project that is a folder of its repository", async () => {
+  const { root, git, write, commit } = repository;
+  write('packages/web/a.txt', 'old\n');
+  await commit('old');
+  await git('branch', 'feature');
+  const { page, sessions } = await startShared();
+  await beginProject(page, path.join(root(), 'packages/web'));
+  await button(page, 'Branch: main').waitFor();
+  await page.getByLabel('Use worktree').click();
+  await git('switch', '--quiet', 'feature');
+  await button(page, 'Branch: feature').waitFor();
+  await beginSession(page, 'First');
+  expect(sessions()).toMatchObject([{ isWorktree: false, baseRef: 'feature' }]);
+  expect((await git('branch', '--show-current')).trim()).toBe('feature');
+
+  write('packages/web/a.txt', 'new\n');
+  await button(page, 'Collapse all files').waitFor();
+  await page.getByLabel('Change scope').click();
+  await page.getByRole('option', { name: 'Staged' }).click();
+  await page.getByText('No changes in this view.').waitFor();
+  await git('add', '--all');
+  await button(page, 'Collapse all files').waitFor();
+});
+
+it('notices a new repository, works in it without commits, and offers worktrees after the first one', async () => {
+  const { page, sessions } = await startShared();
+  const folder = path.join(dir(), 'shop');
+  const git = (...args: string[]) => runGitStrict(folder, args);
+  mkdirSync(folder);
+  appendFileSync(path.join(folder, 'a.txt'), 'new\n');
+  await beginProject(page, folder);
+  await beginSession(page, 'First');
+  await button(page, 'Open new tab').click();
+  await page.getByRole('menuitem', { name: 'Changes' }).click();
+  await pane(page).getByText('Not a git repository.').waitFor();
+  await git('init', '--quiet', '--initial-branch=main');
+  await button(page, 'Collapse all files').waitFor();
+
+  await button(page, 'New session').click();
+  await beginSession(page, 'Second');
+  expect(sessions().map(({ cwd, isWorktree }) => [cwd, isWorktree])).toEqual(Array(2).fill([folder, false]));
+  await button(page, 'Collapse all files').waitFor();
+  await button(page, 'New session').click();
+  await git('add', '--all');
+  await git('commit', '--quiet', '--message=first');
   await button(page, 'Branch: main').waitFor();
 });
 

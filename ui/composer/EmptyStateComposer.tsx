@@ -1,6 +1,7 @@
 // The composer for a session that doesn't exist yet: its first prompt and its start options.
 import { useEffect, useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/shallow';
+import { CHECKED_OUT } from '@/shared/utils/gitRefs';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/session';
 import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
@@ -22,7 +23,7 @@ import { useShownDraft, projectIdsWithDraft } from './composeDraft';
 import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
-import { CHECKED_OUT, useGitStart, useRepoProblem } from './launch/branches';
+import { useGitStart, useRepoProblem } from './launch/branches';
 import { launchEnvironment } from './launch/environment';
 import { EmptyStateProjectControls } from './launch/EmptyStateProjectControls';
 import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
@@ -123,6 +124,9 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
     const sent = store.getState().sessions[sentId]!;
     // If git can't open the repository, the controls have said that the session works in the folder as it is.
     const repoFolder = repoProblem === undefined ? codeFolder : undefined;
+    // In the user's own checkout, the branch must stay unless the user has picked another one. This page may not know
+    // yet that it has changed.
+    const shownRef = isWorktree || environment.kind === 'remote' ? gitStart?.baseRef : undefined;
     try {
       // The session's own composer replaces this one. If its code were still loading, typed text would be lost.
       await fetchParts();
@@ -136,7 +140,7 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         // The main process looks for a repository itself. What the page knows may be missing or outdated, and the
         // session would then work in the user's own checkout.
         isWorktree: !!repoFolder && isWorktree,
-        baseRef: repoFolder && (draft?.choices?.branch ?? gitStart?.baseRef ?? CHECKED_OUT),
+        baseRef: repoFolder && (draft?.choices?.branch ?? shownRef ?? CHECKED_OUT),
       });
       if (successor) successors.current.set(draftId, successor);
     } catch (error) {

@@ -97,6 +97,8 @@ it('starts from what is checked out until the user picks a branch, which applies
 
   await pick(/^Project/, 'tools');
   await shownBranch('main');
+  // Without a worktree, whatever is checked out must stay, even if this page doesn't know it yet.
+  expect(await send('tools')).toEqual({ isWorktree: false, baseRef: 'HEAD' });
   await pick(/^Project/, 'shop');
   await shownBranch('main');
 });
@@ -142,7 +144,7 @@ it('does not apply the choices of a returned draft, or of a deleted project, to 
   choose(drafts[1]!.id, choices);
   await act(async () => useProjectStore.setState({ projects: [projects[0]!] }));
   await act(async () => void fireEvent.click(screen.getByLabelText('Send message')));
-  expect(submitted[1]).toMatchObject({ permissionMode: 'yolo', isWorktree: false, baseRef: 'origin/main' });
+  expect(submitted[1]).toMatchObject({ permissionMode: 'yolo', isWorktree: false, baseRef: 'HEAD' });
 });
 
 it('restores a prompt with its branch if no session was created, even if the user switched projects', async () => {

@@ -1,7 +1,7 @@
 // Finds the repository that a project was cloned from, so that the workspace can clone it, too.
 import { folderExists } from '@/main/core/responsiveFolder';
 import type { GitService } from '@/main/workspace/git/gitService';
-import { parseRemoteRef } from '@/shared/utils/gitRefs';
+import { CHECKED_OUT, parseRemoteRef } from '@/shared/utils/gitRefs';
 import { ProjectRepoRefusal } from '../provisioning/repoIdentity';
 
 export interface ProjectRepo {
@@ -50,7 +50,7 @@ export class RepoDiscoveryService {
 
 /** The branch of `origin` from which a session's worktree is created. */
 export function resolveWorkspaceOriginBranch(baseRef: string, defaultBranch: string): string {
-  if (baseRef === '' || baseRef === 'HEAD') return defaultBranch;
+  if (baseRef === '' || baseRef === CHECKED_OUT) return defaultBranch;
   const remote = parseRemoteRef(baseRef);
   return remote?.remote === 'origin' ? remote.branch : baseRef;
 }

@@ -1,7 +1,7 @@
 // The branches from which a new code session can start, and explanations of what each choice does.
 import { useQuery } from '@tanstack/react-query';
 import type { BranchDrift, BranchesInfo, RepoInfo } from '@/shared/types/git';
-import { localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
+import { CHECKED_OUT, localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
 import { REPO_POLL_INTERVAL_MS, repoInfoQuery } from '@/ui/components/workspace/gitQueries';
 import { gitKeys } from '@/ui/components/workspace/queryKeys';
 import { useRepoWatcher } from '@/ui/components/workspace/useRepoWatcher';
@@ -9,9 +9,6 @@ import { ipc } from '@/ui/foundation/ipc';
 import type { SearchableOption } from '@/ui/foundation/kit/SearchableSelect';
 import { queryClient } from '@/ui/foundation/queryClient';
 import type { LaunchChoices } from '@/ui/foundation/session/drafts';
-
-/** Whatever is checked out, whether it is a branch or not. */
-export const CHECKED_OUT = 'HEAD';
 
 /** `id` is the ref that a session starts from. */
 export interface BranchOption extends SearchableOption {
