@@ -8,6 +8,7 @@ import { requireResponsiveFile, unresponsiveLinksIn } from '@/main/core/responsi
 import { readRegularFile } from '@/main/core/openFile';
 import {
   MAX_PREVIEW_BYTES,
+  MAX_TEXT_SIZE,
   type BytesReadResult,
   type DirEntry,
   type FileReadResult,
@@ -16,8 +17,6 @@ import {
 import { expandHomeAnchor, markRelative } from '@/shared/utils/filePaths';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import { decodeText, detectEncoding, detectMimeType, readFileHead, readFileMimeType, SNIFF_BYTES } from './mimeTypes';
-
-const MAX_FILE_SIZE = 1024 * 1024;
 
 /** A file matches by its extension or by its detected type: a renamed document is still a document. */
 interface ByteServingRule {
@@ -75,8 +74,8 @@ export class FileService {
     const stats = await fs.stat(file).catch(() => null);
     const unserved = { path: filePath, ...link, content: null, truncated: true, size: stats?.size ?? 0 };
     if (!stats?.isFile()) return { ...unserved, mimeType: null };
-    if (stats.size > MAX_FILE_SIZE) return { ...unserved, mimeType: await readFileMimeType(file) };
-    const bytes = await readRegularFile(file, MAX_FILE_SIZE);
+    if (stats.size > MAX_TEXT_SIZE) return { ...unserved, mimeType: await readFileMimeType(file) };
+    const bytes = await readRegularFile(file, MAX_TEXT_SIZE);
     const head = bytes.subarray(0, SNIFF_BYTES);
     const mimeType = await detectMimeType(file, head);
     if (!(await detectEncoding(head))) return { ...unserved, mimeType };

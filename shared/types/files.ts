@@ -25,6 +25,9 @@ export interface FileReadResult {
   linkTarget?: string;
 }
 
+/** Longer texts are not shown. */
+export const MAX_TEXT_SIZE = 1024 * 1024;
+
 /** Larger images and documents are not loaded. */
 export const MAX_PREVIEW_BYTES = 10 * 1024 * 1024;
 

@@ -31,6 +31,9 @@ export const MAX_UNTRACKED_PATHS = 5000;
 /** Used as the base of a branch if git finds none. */
 export const FALLBACK_MERGE_BASE = 'HEAD~';
 
+/** Git's output is decoded as UTF-8. Bytes that aren't valid UTF-8 become this character. */
+export const REPLACEMENT_CHARACTER = '\uFFFD';
+
 /** Appended to output of git that was truncated because of its length. */
 export const GIT_OUTPUT_CUT_MARK = '\n[truncated]\n';
 

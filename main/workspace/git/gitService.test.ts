@@ -196,6 +196,14 @@ it('decodes the text of a file in the same way as files in the folder', async ()
   expect(await service.showFile(root(), 'HEAD', 'latin1.csv')).toBe('Größe;Maß');
 });
 
+it('finds a file whose name is not valid UTF-8 by its decoded name', async () => {
+  const folder = path.dirname(write('docs/other', 'other'));
+  fs.writeFileSync(Buffer.concat([Buffer.from(`${folder}/`), Buffer.from('Größe', 'latin1')]), 'old');
+  await commit('first');
+  for (const ref of ['', 'HEAD']) expect(await service.showFile(folder, ref, 'Gr\uFFFD\uFFFDe')).toBe('old');
+  for (const ref of ['', 'HEAD', '--help']) expect(await service.showFile(folder, ref, 'Gr\uFFFDe')).toBe('');
+});
+
 it('shows a file in conflict against the version that was checked out', async () => {
   write('a.txt', 'base\n');
   await commit('base');

@@ -10,6 +10,7 @@ import {
   type GitFileStatus,
   type GitLogEntry,
   type GitMutationResult,
+  REPLACEMENT_CHARACTER,
   type RepoInfo,
   type UntrackedLineCounts,
 } from '@/shared/types/git';
@@ -148,6 +149,7 @@ export class GitService {
   async showFile(cwd: string, ref: string, filePath: string): Promise<string> {
     if (!filePath || filePath.split('/').includes('..')) return '';
     const read = (name: string) => this.fileTexts.read(cwd, name);
+    if (filePath.includes(REPLACEMENT_CHARACTER)) return read(await findObject(cwd, ref, filePath));
     // A file in conflict has several versions in the index. Its diff compares with number 2 (`--ours`).
     const texts = await Promise.all([read(`${ref}:./${filePath}`), ref === '' ? read(`:2:./${filePath}`) : '']);
     return texts[0] || texts[1];
@@ -258,6 +260,17 @@ export class GitService {
     const result = await runGit(cwd, ['-c', 'branch.autoSetupMerge=true', 'switch', ...target]);
     if (result.exitCode !== 0) throw new Error(gitFailure(result, `checkout ${branch}`));
   }
+}
+
+/**
+ * Finds a file whose name isn't valid UTF-8. Its path has already been decoded, so git wouldn't find it, but git's own
+ * list is decoded in the same way. Returns the object's id, or an empty text.
+ */
+async function findObject(cwd: string, ref: string, filePath: string): Promise<string> {
+  if (isOption(ref)) return '';
+  const list = await (ref ? ask(cwd, 'ls-tree', '-r', '-z', ref) : ask(cwd, 'ls-files', '--stage', '-z'));
+  const objects = list?.split('\0').map((entry) => /^\d+ (?:blob )?([\da-f]+)(?: [02])?\t(.*)$/s.exec(entry));
+  return objects?.find((object) => object?.[2] === filePath)?.[1] ?? '';
 }
 
 async function runMutation(

@@ -1,4 +1,5 @@
 // The line diff of one file: calculated from two versions, counted, and collapsed for display.
+import { REPLACEMENT_CHARACTER } from '@/shared/types/git';
 
 export interface DiffLine {
   type: 'add' | 'del' | 'ctx' | 'collapse';
@@ -7,6 +8,8 @@ export interface DiffLine {
   code: string;
   /** How many unchanged lines a `collapse` row replaces. */
   count?: number;
+  /** Set in git's diff if no line break follows, which is only possible at the end of a text. */
+  isUnended?: true;
 }
 
 export interface LineStats {
@@ -23,6 +26,8 @@ export interface FileDiffModel extends LineStats {
   notes?: string[];
   /** An untracked file that has no lines to count. */
   binary?: boolean;
+  /** The lines are not the whole change, for example because git only reports that a binary file differs. */
+  isIncomplete?: true;
 }
 
 /** Text with more lines is treated as completely replaced, because a comparison takes time for each pair of lines. */
@@ -97,6 +102,26 @@ function compareLines(oldLines: string[], newLines: string[]): (i: number, j: nu
     }
   });
   return (i, j) => (table[i * words + ((j - 1) >>> 5)]! & (1 << ((j - 1) & 31))) !== 0;
+}
+
+/**
+ * Returns the new text. If the diff belongs to another text, or git's output could not be decoded, the result is null.
+ */
+export function applyFileDiff(text: string, diff: readonly DiffLine[]): string | null {
+  const oldLines = text.match(/[^\n]*\n|[^\n]+/g) ?? [];
+  const newLines: string[] = [];
+  let at = 0;
+  for (const { type, ln, code, isUnended } of diff) {
+    if (code.includes(REPLACEMENT_CHARACTER)) return null;
+    while ((type === 'del' ? at : newLines.length) + 1 < Number(ln)) {
+      if (at === oldLines.length) return null;
+      newLines.push(oldLines[at++]!);
+    }
+    const line = isUnended ? code : `${code}\n`;
+    if (type !== 'add' && oldLines[at++] !== line) return null;
+    if (type !== 'del') newLines.push(line);
+  }
+  return newLines.concat(oldLines.slice(at)).join('');
 }
 
 export function countFileLineStats(lines: readonly DiffLine[]): LineStats {

@@ -1,4 +1,6 @@
+import { createTwoFilesPatch } from 'diff';
 import { expect, it } from 'vitest';
+import { applyFileDiff } from './lineDiff';
 import { parseUnifiedDiff } from './unifiedDiff';
 
 const OUTPUT = String.raw`* Unmerged path both.txt
@@ -50,7 +52,7 @@ it('parses the files of a diff with their names, counts and numbered rows', () =
       ...{ path: 'new name.txt', oldPath: 'old name.txt', additions: 0, deletions: 0 },
       notes: ['Renamed from old name.txt'],
     },
-    { path: 'logo.png', additions: 0, deletions: 0 },
+    { path: 'logo.png', additions: 0, deletions: 0, isIncomplete: true },
   ]);
   expect(files[0]!.lines.map(({ type, ln, code }) => `${type} ${ln} ${code}`)).toEqual([
     'del 1 -- old remark',
@@ -100,6 +102,20 @@ it.each<[header: string, lines: string[], notes: string[] | undefined]>([
 
 it.each([undefined, ' \n', '* Unmerged path both.txt\n'])('finds no file in %j', (raw) => {
   expect(parseUnifiedDiff(raw)).toEqual([]);
+});
+
+it('applies the changes of a file to its old text, but not to any other', () => {
+  const lines = Array.from({ length: 40 }, (_, index) => `${index}\n`);
+  const changed = lines.toSpliced(1, 1).toSpliced(20, 3, 'new\n', '\n').toSpliced(30, 0, 'more\r\n');
+  const texts = ['', 'a', 'a\n', '\na\r\n\n', lines.join(''), changed.join(''), `${changed.join('')}end`];
+  for (const old of texts) {
+    for (const text of texts) {
+      const files = parseUnifiedDiff(createTwoFilesPatch('a', 'a', old, text));
+      expect(applyFileDiff(old, files[0]!.lines)).toBe(text);
+      if (old && text !== old) expect(applyFileDiff(old.replace(/\d|a/g, 'x'), files[0]!.lines)).toBe(null);
+    }
+  }
+  expect(applyFileDiff('', [{ type: 'add', ln: 1, code: 'Gr\uFFFD\uFFFDe' }])).toBe(null);
 });
 
 it('returns only correct names and rows, wherever the output was truncated', () => {

@@ -1,6 +1,6 @@
 // Parses git's diff into line diffs. Load this file with `import()`, because startup doesn't need the parser's library.
 import { parsePatch, type StructuredPatch, type StructuredPatchHunk } from 'diff';
-import { GIT_OUTPUT_CUT_MARK } from '@/shared/types/git';
+import { GIT_OUTPUT_CUT_MARK, REPLACEMENT_CHARACTER } from '@/shared/types/git';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { countFileLineStats, type DiffLine, type FileDiffModel } from './lineDiff';
 
@@ -15,10 +15,12 @@ export function parseUnifiedDiff(raw: string | null | undefined): FileDiffModel[
     const last = files.at(-1);
     // If a file was replaced by a link or a link by a file, git reports a deleted and an added file.
     if (last && last.path === file.path)
-      files[files.length - 1] = { ...last, additions: file.additions, lines: [...last.lines, ...file.lines] };
+      files[files.length - 1] = { ...last, ...file, deletions: last.deletions, lines: [...last.lines, ...file.lines] };
     // Git's remarks between files, such as "* Unmerged path", may be parsed as a file with neither a name nor lines.
     else if (file.path !== '' || file.lines.length > 0) files.push(file);
   }
+  const last = files.at(-1);
+  if (last && raw.endsWith(GIT_OUTPUT_CUT_MARK)) last.isIncomplete = true;
   return files;
 }
 
@@ -37,6 +39,7 @@ function toFileModel(patch: StructuredPatch): FileDiffModel {
     ...countFileLineStats(lines),
     lines,
     ...(notes.length > 0 && { notes }),
+    ...(patch.isBinary && { isIncomplete: true }),
   };
 }
 
@@ -47,15 +50,12 @@ function headerNotes({ isRename, isCopy, oldMode, newMode }: StructuredPatch, ol
   return notes;
 }
 
-/** The decoder replaces every byte that is not valid UTF-8 with this character. */
-const REPLACEMENT = '\uFFFD';
-
 /** Whether `undecoded` contains a line that isn't valid UTF-8, and `decoded` contains the same line as valid UTF-8. */
 function isDecoded(undecoded: string[], decoded: string[]): boolean {
-  const spoiled = undecoded.filter((code) => code.includes(REPLACEMENT));
+  const spoiled = undecoded.filter((code) => code.includes(REPLACEMENT_CHARACTER));
   if (spoiled.length === 0) return false;
-  const others = decoded.filter((code) => !code.includes(REPLACEMENT));
-  const readable = new Set(others.map((code) => code.replace(/[\u0080-\uFFFF]/g, REPLACEMENT)));
+  const others = decoded.filter((code) => !code.includes(REPLACEMENT_CHARACTER));
+  const readable = new Set(others.map((code) => code.replace(/[\u0080-\uFFFF]/g, REPLACEMENT_CHARACTER)));
   return spoiled.some((code) => readable.has(code));
 }
 
@@ -93,15 +93,15 @@ function repositoryPath(name: string | undefined, prefix: string): string | unde
 function hunkRows({ oldStart, newStart, lines }: StructuredPatchHunk): DiffLine[] {
   let oldLine = oldStart;
   let newLine = newStart;
-  return lines
-    .filter((line) => !line.startsWith('\\'))
-    .map((line): DiffLine => {
-      const code = line.slice(1);
-      if (line.startsWith('+')) return { type: 'add', ln: newLine++, code };
-      if (line.startsWith('-')) return { type: 'del', ln: oldLine++, code };
-      oldLine++;
-      return { type: 'ctx', ln: newLine++, code };
-    });
+  return lines.flatMap((line, index): DiffLine[] => {
+    // "\ No newline at end of file" describes the line before it.
+    if (line.startsWith('\\')) return [];
+    const text = { code: line.slice(1), ...(lines[index + 1]?.startsWith('\\') && { isUnended: true as const }) };
+    if (line.startsWith('+')) return [{ type: 'add', ln: newLine++, ...text }];
+    if (line.startsWith('-')) return [{ type: 'del', ln: oldLine++, ...text }];
+    oldLine++;
+    return [{ type: 'ctx', ln: newLine++, ...text }];
+  });
 }
 
 // ---- Output that was truncated at a limit

@@ -1,7 +1,7 @@
 // The changes in one file: its two versions side by side or in one column, or why they can't be shown.
 import { type RefObject, useMemo, useState } from 'react';
+import { MAX_TEXT_SIZE } from '@/shared/types/files';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
-import { useReadFile } from '@/ui/components/workspace/fileQueries';
 import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
@@ -9,7 +9,7 @@ import { TruncatedFileNotice } from '@/ui/previews/notices';
 import { CodeDiffViewer, type DiffViewerHandle } from '../editor/CodeDiffViewer';
 import { bodyHeightKey, cacheBodyHeight, cachedBodyHeight, clampBodyHeight, LOADING_BODY_HEIGHT } from './bodyHeights';
 import { isFolder } from './ChangesFileLabel';
-import { useDiffContents, workingTreeReadTarget } from './diffContents';
+import { useDiffContents } from './diffContents';
 
 interface ChangesDiffBodyProps {
   cwd: string;
@@ -36,16 +36,6 @@ export const ChangesDiffBody = (props: ChangesDiffBodyProps) => (
   </>
 );
 
-function FileDiff(props: ChangesDiffBodyProps) {
-  const { cwd, file, scope, isInView } = props;
-  const { truncated, size, failed, linkTarget } = useReadFile(cwd, workingTreeReadTarget(file), isInView);
-  // A deleted file also counts as truncated, but has no size. Its diff shows the whole text as removed.
-  if (truncated && size > 0 && linkTarget === undefined) return <TruncatedFileNotice size={size} />;
-  // Only uncommitted changes need the file on the disk. The other scopes compare versions that are stored in git.
-  if (file.binary || (failed && scope === 'uncommitted')) return <TruncatedFileNotice />;
-  return <TwoVersionsDiff {...props} />;
-}
-
 /** Uses the same rule as git. */
 const isBinary = (text: string): boolean => text.slice(0, 8000).includes('\0');
 
@@ -59,9 +49,9 @@ const isMissing = (text: string | null, { lines }: FileDiffModel, elsewhere: 'ad
 /** The text as the editor draws it. */
 const visibleText = (text: string): string => text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n');
 
-function TwoVersionsDiff({ cwd, file, scope, sideBySide, isInView, viewer }: ChangesDiffBodyProps) {
+function FileDiff({ cwd, file, scope, sideBySide, isInView, viewer }: ChangesDiffBodyProps) {
   const { path } = file;
-  const { original, modified } = useDiffContents(cwd, file, scope, isInView);
+  const { original, modified, unavailable } = useDiffContents(cwd, file, scope, isInView);
   const key = useMemo(
     () => (original === null || modified === null ? undefined : bodyHeightKey(path, sideBySide, original, modified)),
     [path, sideBySide, original, modified],
@@ -77,8 +67,10 @@ function TwoVersionsDiff({ cwd, file, scope, sideBySide, isInView, viewer }: Cha
     setBox({ key, height });
   }
 
+  if (unavailable) return <TruncatedFileNotice size={unavailable.size} />;
   if (original !== null && modified !== null && (isBinary(original) || isBinary(modified)))
     return <TruncatedFileNotice />;
+  if (modified && modified.length > MAX_TEXT_SIZE) return <TruncatedFileNotice />;
   if (isMissing(original, file, 'add') || (scope !== 'uncommitted' && isMissing(modified, file, 'del')))
     return <TruncatedFileNotice />;
   // The notes say what has changed. Two equal versions below them would suggest that nothing has.

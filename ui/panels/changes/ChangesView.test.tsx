@@ -40,7 +40,7 @@ afterEach(() => {
 });
 
 const change = (path: string) =>
-  `diff --git a/${path} b/${path}\n--- a/${path}\n+++ b/${path}\n@@ -1 +1,2 @@\n-old\n+new\n+${path}\n`;
+  `diff --git a/${path} b/${path}\n--- a/${path}\n+++ b/${path}\n@@ -1 +1 @@\n-old\n+text of ${path}\n`;
 const diffOf = (...paths: string[]): string => paths.map(change).join('');
 
 interface Folder {

@@ -1,8 +1,12 @@
+import { execFileSync } from 'node:child_process';
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, render } from '@testing-library/react';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, describe, expect, it } from 'vitest';
+import { FileService } from '@/main/workspace/fileService';
+import { GitService } from '@/main/workspace/git/gitService';
 import type { GitFileStatus, UntrackedLineCounts } from '@/shared/types/git';
-import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
+import { useGitRepository } from '@/test/support/gitRepository';
+import { diffTextsToFileModel, type FileDiffModel } from '@/ui/components/diff/lineDiff';
 import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { useChangesFiles } from './changedFiles';
@@ -39,15 +43,15 @@ const bridge = ({ diff = {}, untracked = {}, texts = {}, files = {}, links = {} 
   });
 
 /** The changes as a list of rows: path, counts, old text and new text. */
-function showChanges(first: ChangeScope) {
+function showChanges(first: ChangeScope, cwd = '/w') {
   type Row = [path: string, counts: string, original: string | null, modified: string | null];
   function File({ file, scope }: { file: FileDiffModel; scope: ChangeScope }) {
-    const { original, modified } = useDiffContents('/w', file, scope, true);
+    const { original, modified } = useDiffContents(cwd, file, scope, true);
     const row: Row = [file.path, `+${file.additions} -${file.deletions}`, original, modified];
     return <li>{JSON.stringify(row)}</li>;
   }
   function List({ scope }: { scope: ChangeScope }) {
-    const { fileTree, listedScope } = useChangesFiles('/w', scope, true);
+    const { fileTree, listedScope } = useChangesFiles(cwd, scope, true);
     return fileTree.map((file) => <File key={file.path} file={file} scope={listedScope} />);
   }
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
@@ -75,12 +79,6 @@ it.each<[what: string, scope: ChangeScope, repository: Repository, rows: unknown
     [['a.txt', '+1 -1', 'one', 'two']],
   ],
   [
-    'a completely staged file against the last commit',
-    'uncommitted',
-    { diff: { uncommitted: CHANGED }, texts: { ':a.txt': 'two', 'HEAD:a.txt': 'zero' }, files: { 'a.txt': 'two' } },
-    [['a.txt', '+1 -1', 'zero', 'two']],
-  ],
-  [
     'a link by the path of its target, whatever the target contains',
     'uncommitted',
     {
@@ -103,7 +101,7 @@ it.each<[what: string, scope: ChangeScope, repository: Repository, rows: unknown
       texts: { 'HEAD:a.txt': 'one' },
       files: { 'a.txt': 'two' },
     },
-    [['a.txt', '+1 -0', '', 'two']],
+    [['a.txt', '+1 -0', '', 'two\n']],
   ],
   [
     'a deleted file against nothing',
@@ -175,4 +173,79 @@ it('never compares the files of one scope with the versions of another', async (
   expect(rows()).toEqual(staged);
   answer(CHANGED);
   await expect.poll(rows).toEqual([['a.txt', '+1 -1', 'one', 'two']]);
+});
+
+describe('in a real repository', () => {
+  const { root, commit } = useGitRepository();
+  const run = (script: string) => execFileSync('sh', ['-ec', script], { cwd: root(), encoding: 'utf8' });
+
+  /** Shows the changes as the main process reports them. */
+  function showRealChanges(scope: ChangeScope) {
+    const git = new GitService();
+    const files = new FileService();
+    stubBridge({
+      gitStatus: (cwd: string) => git.status(cwd),
+      gitRepoInfo: (cwd: string) => git.repoInfo(cwd),
+      gitDiff: (asked: ChangeScope, file: undefined, cwd: string) => git.diff(cwd, asked, file),
+      gitUntrackedLineCounts: (cwd: string, paths: string[]) => git.untrackedLineCounts(cwd, paths),
+      gitShowFile: (cwd: string, ref: string, path: string) => git.showFile(cwd, ref, path),
+      gitMergeBase: (cwd: string) => git.resolveMergeBase(cwd),
+      fsReadFile: (path: string, cwd: string) => files.readFile(cwd, path),
+    });
+    const { rows } = showChanges(scope, root());
+    /** Each file with its counts, then the lines that the comparison of its two versions shows. */
+    return () =>
+      rows().flatMap(([path, counts, original, modified]) => [
+        `${path} ${counts}`,
+        ...diffTextsToFileModel('', original, modified).lines.flatMap(({ type, code }) =>
+          type === 'ctx' ? [] : `${type === 'add' ? '+' : '-'}${code}`,
+        ),
+      ]);
+  }
+
+  it.each<[what: string, attributes: string, before: string, after: string, lines: string[]]>([
+    ['a filter shortens', '* filter=count', 'seq 50 > a', 'seq 60 > a', ['a +1 -1', '-50', '+60']],
+    [
+      'contain the id of their version',
+      '* ident',
+      "echo '$Id$' > a; git add a; rm a; git checkout -q a",
+      'echo b >> a',
+      ['a +1 -0', '+b'],
+    ],
+    [
+      'are stored in another encoding',
+      '* working-tree-encoding=UTF-16LE',
+      String.raw`printf 'a\0\n\0' > a`,
+      String.raw`printf 'b\0\n\0' > a`,
+      ['a +1 -1', '-a', '+b'],
+    ],
+    [
+      'have a name in another encoding',
+      '',
+      String.raw`mkdir b; echo a > "$(printf 'b/gr\374n')"`,
+      'for file in b/*; do echo b > "$file"; done',
+      ['b/gr\uFFFDn +1 -1', '-a', '+b'],
+    ],
+    [
+      'become executable after they were staged',
+      '* filter=count',
+      'echo a > a',
+      'seq 2 > a; git add a; chmod +x a',
+      ['a +0 -0'],
+    ],
+    [
+      'do not end with a line break, or become a link',
+      '',
+      String.raw`printf 'a\nb' > a; echo b > b`,
+      String.raw`printf 'c\nb' > a; ln -sf a b`,
+      ['a +1 -1', '-a', '+c', 'b +1 -1', '-b', '+a'],
+    ],
+  ])('shows the same lines as git for files that %s', async (_what, attributes, before, after, lines) => {
+    run(`git config filter.count.clean 'wc -l'; echo '${attributes}' > .git/info/attributes; ${before}`);
+    await commit('first');
+    run(after);
+    const isLine = (line: string) => /^[+-](?![+-]{2} )/.test(line);
+    expect(run('git diff').split('\n').filter(isLine)).toEqual(lines.filter(isLine));
+    await expect.poll(showRealChanges('uncommitted')).toEqual(lines);
+  });
 });

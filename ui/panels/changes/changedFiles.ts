@@ -13,6 +13,7 @@ export const synthesizeUntrackedModel = (path: string, lineCount: number | null 
   additions: lineCount ?? 0,
   deletions: 0,
   lines: [],
+  isIncomplete: true,
   ...(isFolder(path) && { notes: ['Another git repository'] }),
   ...(lineCount === null && { binary: true }),
 });
