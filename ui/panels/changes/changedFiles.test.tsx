@@ -248,4 +248,20 @@ describe('in a real repository', () => {
     expect(run('git diff').split('\n').filter(isLine)).toEqual(lines.filter(isLine));
     await expect.poll(showRealChanges('uncommitted')).toEqual(lines);
   });
+
+  it('lists every file of an unfinished merge', async () => {
+    run('for name in both \'gone here\' \'gone there\' moved; do echo "$name" > "$name"; done');
+    await commit('base');
+    run("git switch -qc other; echo there > both; echo there > 'gone here'; rm 'gone there'; git mv moved there");
+    await commit('there');
+    run("git switch -q main; echo here > both; rm 'gone here'; echo here > 'gone there'; git mv moved here");
+    await commit('here');
+    run('! git merge -q other');
+    await expect
+      .poll(showRealChanges('uncommitted'))
+      .toEqual([
+        ...['both +4 -0', '+<<<<<<< HEAD', '+=======', '+there', '+>>>>>>> other'],
+        ...['gone here +1 -0', '+there', 'gone there +0 -0', 'here +0 -0', 'moved +0 -0', 'there +1 -0', '+moved'],
+      ]);
+  });
 });

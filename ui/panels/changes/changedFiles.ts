@@ -1,5 +1,6 @@
 // Determines the changed files, for the Changes tab and the list beside it.
 import { useMemo } from 'react';
+import type { GitFileStatus, UntrackedLineCounts } from '@/shared/types/git';
 import type { FileDiffModel } from '@/ui/components/diff/lineDiff';
 import { untrackedPaths, useGitDiff, useGitStatus, useUntrackedLineCounts } from '@/ui/components/workspace/gitQueries';
 import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
@@ -21,26 +22,60 @@ export const synthesizeUntrackedModel = (path: string, lineCount: number | null 
 /** Only an untracked file has a number of lines but no lines to show. */
 export const isUntrackedModel = ({ lines, additions }: FileDiffModel): boolean => lines.length === 0 && additions > 0;
 
+/** Git's words for the conflicts of a merge, by the letters of the file's status. */
+const CONFLICTS: Partial<Record<string, string>> = {
+  DD: 'both deleted',
+  AU: 'added by us',
+  UD: 'deleted by them',
+  UA: 'added by them',
+  DU: 'deleted by us',
+  AA: 'both added',
+  UU: 'both modified',
+};
+
+const statusLetters = ({ index, working }: GitFileStatus): string => index + working;
+
+/** Such a file has no version of ours, so it is compared with nothing, like an untracked one. */
+const isOnlyTheirs = (entry: GitFileStatus): boolean => ['UA', 'DU'].includes(statusLetters(entry));
+
+/** The files in conflict. Git's diff contains only those whose version in the folder differs from ours. */
+function conflictModels(files: readonly GitFileStatus[], counts: UntrackedLineCounts): FileDiffModel[] {
+  return files.flatMap((entry) => {
+    const conflict = CONFLICTS[statusLetters(entry)];
+    if (!conflict) return [];
+    const { path } = entry;
+    const model = isOnlyTheirs(entry)
+      ? synthesizeUntrackedModel(path, counts[path])
+      : { path, additions: 0, deletions: 0, lines: [] };
+    return [{ ...model, notes: [`Merge conflict: ${conflict}`] }];
+  });
+}
+
 /**
  * The component that uses this needs a new key for another folder. Otherwise it would show the previous folder's data
  * first.
  */
 export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean) {
   const { files, isRepo, problem, branch, isDetached, loading: isStatusLoading } = useGitStatus(cwd, active);
-  const { diff, diffScope, isCut, failure, loading: isDiffLoading } = useGitDiff(cwd, scope, undefined, active);
+  const gitDiff = useGitDiff(cwd, scope, undefined, active);
+  const { diff, diffScope, isCut, failure } = gitDiff;
   const untracked = useMemo(() => untrackedPaths(files), [files]);
-  const { counts } = useUntrackedLineCounts(cwd, untracked, active);
+  const uncompared = useMemo(
+    () => [...files.filter(isOnlyTheirs).map(({ path }) => path), ...untracked],
+    [files, untracked],
+  );
+  const { counts } = useUntrackedLineCounts(cwd, uncompared, active);
 
   // Memoised separately, so that these rows aren't rendered again whenever a tracked file changes.
-  const untrackedFiles = useMemo(
-    () => untracked.map((path) => synthesizeUntrackedModel(path, counts[path])),
-    [untracked, counts],
+  const unlisted = useMemo(
+    () => [...conflictModels(files, counts), ...untracked.map((path) => synthesizeUntrackedModel(path, counts[path]))],
+    [files, untracked, counts],
   );
   const fileTree = useMemo(() => {
     if (diffScope !== 'uncommitted') return diff;
     const listed = new Set(diff.map(({ path }) => path));
-    return [...diff, ...untrackedFiles.filter(({ path }) => !listed.has(path))];
-  }, [diffScope, diff, untrackedFiles]);
+    return [...diff, ...unlisted.filter(({ path }) => !listed.has(path))];
+  }, [diffScope, diff, unlisted]);
 
   return {
     fileTree,
@@ -52,6 +87,6 @@ export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean
     problem,
     branch,
     isDetached,
-    loading: isStatusLoading || isDiffLoading,
+    loading: isStatusLoading || gitDiff.loading,
   };
 }
