@@ -210,8 +210,8 @@ export interface Operations {
 
   // Git. If git can't answer, the result is empty. Only `gitDiff` fails if git could not compare every file.
   gitStatus(cwd?: string): GitFileStatus[];
-  /** Git's raw output, to be parsed with `parseUnifiedDiff`. */
-  gitDiff(scope: GitDiffScope, file?: string, cwd?: string): string;
+  /** Git's raw output, to be parsed with `parseUnifiedDiff`. `baseRef` is the session's base. */
+  gitDiff(scope: GitDiffScope, file?: string, cwd?: string, baseRef?: string): string;
   gitUntrackedLineCounts(cwd: string | undefined, paths: string[]): UntrackedLineCounts;
   gitLog(limit?: number, cwd?: string): GitLogEntry[];
   gitIsRepo(cwd?: string): boolean;
@@ -220,7 +220,7 @@ export interface Operations {
   gitRemote(cwd?: string): string | null;
   /** The file's content at a ref. An empty ref means the index. */
   gitShowFile(cwd: string | undefined, ref: string, filePath: string): string;
-  gitMergeBase(cwd?: string): string;
+  gitMergeBase(cwd?: string, baseRef?: string): string;
   gitCommitsAhead(cwd: string | undefined, baseRef: string): number;
   gitBranches(repoPath: string): BranchesInfo;
   gitFetch(repoPath: string): GitMutationResult;
@@ -504,14 +504,14 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   stopWatchFiles: named('cwd'),
 
   gitStatus: named('cwd'),
-  gitDiff: named('scope', 'file', 'cwd'),
+  gitDiff: named('scope', 'file', 'cwd', 'baseRef'),
   gitUntrackedLineCounts: named('cwd', 'paths'),
   gitLog: named('limit', 'cwd'),
   gitIsRepo: named('cwd'),
   gitRepoInfo: named('cwd'),
   gitRemote: named('cwd'),
   gitShowFile: named('cwd', 'ref', 'filePath'),
-  gitMergeBase: named('cwd'),
+  gitMergeBase: named('cwd', 'baseRef'),
   gitCommitsAhead: named('cwd', 'baseRef'),
   gitBranches: named('repoPath'),
   gitFetch: named('repoPath'),

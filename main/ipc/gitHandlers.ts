@@ -9,7 +9,8 @@ const cwd = z.string().optional();
 const folderSchema = z.object({ cwd });
 const givenFolderSchema = z.object({ cwd: z.string() });
 const repoSchema = z.object({ repoPath: z.string() });
-const diffSchema = z.object({ cwd, scope: z.enum(GIT_DIFF_SCOPES), file: z.string().optional() });
+const mergeBaseSchema = z.object({ cwd, baseRef: z.string().optional() });
+const diffSchema = mergeBaseSchema.extend({ scope: z.enum(GIT_DIFF_SCOPES), file: z.string().optional() });
 const countsSchema = z.object({ cwd, paths: z.array(z.string()).max(MAX_UNTRACKED_PATHS) });
 const logSchema = z.object({ cwd, limit: z.number().int().positive().optional() });
 const showFileSchema = z.object({ cwd, ref: z.string(), filePath: z.string().min(1) });
@@ -26,7 +27,7 @@ export function registerGitHandlers(services: GitServices): OperationName[] {
     ),
     registerHandler(channels, 'gitDiff', (payload) => {
       const request = validate('gitDiff', diffSchema, payload);
-      return gitService.diff(rootOf(request), request.scope, request.file);
+      return gitService.diff(rootOf(request), request.scope, request.file, request.baseRef);
     }),
     registerHandler(channels, 'gitUntrackedLineCounts', (payload) => {
       const request = validate('gitUntrackedLineCounts', countsSchema, payload);
@@ -52,9 +53,10 @@ export function registerGitHandlers(services: GitServices): OperationName[] {
       const request = validate('gitShowFile', showFileSchema, payload);
       return gitService.showFile(rootOf(request), request.ref, request.filePath);
     }),
-    registerHandler(channels, 'gitMergeBase', (payload) =>
-      gitService.resolveMergeBase(rootOf(validate('gitMergeBase', folderSchema, payload ?? {}))),
-    ),
+    registerHandler(channels, 'gitMergeBase', (payload) => {
+      const request = validate('gitMergeBase', mergeBaseSchema, payload ?? {});
+      return gitService.resolveMergeBase(rootOf(request), request.baseRef);
+    }),
     registerHandler(channels, 'gitCommitsAhead', (payload) => {
       const request = validate('gitCommitsAhead', commitsAheadSchema, payload);
       return gitService.commitsAhead(rootOf(request), request.baseRef);

@@ -357,6 +357,27 @@ it('lists the branches, their upstreams and how far they have diverged, and fast
   expect(await service.branches(clone)).toMatchObject({ current: 'HEAD', detached: true });
 });
 
+it("finds where a branch began: at the remote's default branch, the session's base or the upstream", async () => {
+  await git('commit', '--quiet', '--allow-empty', '--message=base');
+  const clone = path.join(dir(), 'clone');
+  await git('clone', '--quiet', root(), clone);
+  const inClone = (...args: string[]) => runGitStrict(clone, args);
+  const head = async () => (await inClone('rev-parse', 'HEAD')).trim();
+  const bases = () =>
+    Promise.all(['', 'main', 'origin/main', 'gone', '--all'].map((ref) => service.resolveMergeBase(clone, ref)));
+
+  const pushed = await head();
+  await inClone('commit', '--quiet', '--allow-empty', '--message=mine');
+  expect(await bases()).toEqual(Array(5).fill(pushed));
+  await inClone('remote', 'set-head', 'origin', '--delete');
+  expect(await bases()).toEqual([pushed, pushed, pushed, 'HEAD~', 'HEAD~']);
+
+  const main = await head();
+  await inClone('checkout', '--quiet', '--detach');
+  await inClone('commit', '--quiet', '--allow-empty', '--message=more');
+  expect(await bases()).toEqual(['HEAD~', main, pushed, 'HEAD~', 'HEAD~']);
+});
+
 it('checks out a branch that has the same name as a tag, and keeps an unfinished merge', async () => {
   write('a.txt', 'one\n');
   await commit('first');

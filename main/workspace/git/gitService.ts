@@ -100,12 +100,13 @@ export class GitService {
     return parsePorcelain(output.stdout, folder.replace(/\n$/, ''));
   }
 
-  diff(cwd: string, scope: GitDiffScope, file?: string): Promise<string> {
-    return this.diffs.join([cwd, scope, file].join('\0'), () => this.readDiff(cwd, scope, file));
+  /** `baseRef` is the session's base, as for `resolveMergeBase`. */
+  diff(cwd: string, scope: GitDiffScope, file?: string, baseRef?: string): Promise<string> {
+    return this.diffs.join([cwd, scope, file, baseRef].join('\0'), () => this.readDiff(cwd, scope, file, baseRef));
   }
 
-  private async readDiff(cwd: string, scope: GitDiffScope, file?: string): Promise<string> {
-    const target = (await this.isRepo(cwd)) && (await this.diffTarget(cwd, scope));
+  private async readDiff(cwd: string, scope: GitDiffScope, file?: string, baseRef?: string): Promise<string> {
+    const target = (await this.isRepo(cwd)) && (await this.diffTarget(cwd, scope, baseRef));
     if (!target) return '';
     const result = await this.compareFiles(cwd, [...DIFF, target], ...(file ? [file] : []));
     // Git stops at the first file that it can't compare.
@@ -132,12 +133,12 @@ export class GitService {
    * Returns git's argument for the scope, or null if there is nothing to compare with, for example on a branch with a
    * single commit.
    */
-  private async diffTarget(cwd: string, scope: GitDiffScope): Promise<string | null> {
+  private async diffTarget(cwd: string, scope: GitDiffScope, baseRef?: string): Promise<string | null> {
     // A file in conflict has several versions in the index. Without this option, git prints a combined format that
     // isn't meant for programs.
     if (scope === 'uncommitted') return '--ours';
     if (scope === 'staged') return '--cached';
-    const base = await askLine(cwd, 'rev-parse', '--verify', '--quiet', await this.resolveMergeBase(cwd));
+    const base = await askLine(cwd, 'rev-parse', '--verify', '--quiet', await this.resolveMergeBase(cwd, baseRef));
     return base && scope === 'branch' ? `${base}...HEAD` : base;
   }
 
@@ -155,9 +156,16 @@ export class GitService {
     return texts[0] || texts[1];
   }
 
-  /** Returns the commit where the branch left the origin's default branch. */
-  async resolveMergeBase(cwd: string): Promise<string> {
-    return (await askLine(cwd, 'merge-base', 'HEAD', 'origin/HEAD')) ?? FALLBACK_MERGE_BASE;
+  /**
+   * Returns the commit where the branch left the origin's default branch. If git doesn't know which branch that is, the
+   * session's base takes its place, or the upstream branch if the session works on its base itself.
+   */
+  async resolveMergeBase(cwd: string, baseRef = ''): Promise<string> {
+    const find = (ref: string) => askLine(cwd, 'merge-base', 'HEAD', ref);
+    const origin = await find('origin/HEAD');
+    if (origin || isOption(baseRef)) return origin ?? FALLBACK_MERGE_BASE;
+    const isCheckedOut = ['', 'HEAD', await this.currentBranch(cwd)].includes(baseRef);
+    return (await find(isCheckedOut ? '@{upstream}' : baseRef)) ?? FALLBACK_MERGE_BASE;
   }
 
   async commitsAhead(cwd: string, baseRef: string): Promise<number> {

@@ -89,14 +89,20 @@ async function parseDiff<Scope>(scope: Scope, raw: string, last?: GitDiff<Scope>
 
 /**
  * While a scope is being read for the first time, this returns the previous result. `diffScope` says which scope that
- * is.
+ * is. `baseRef` is the session's base.
  */
-export function useGitDiff<Scope extends GitDiffScope>(cwd: Folder, scope: Scope, file?: string, enabled = true) {
-  const key = gitKeys.diff(cwd, scope, file);
+export function useGitDiff<Scope extends GitDiffScope>(
+  cwd: Folder,
+  scope: Scope,
+  file?: string,
+  enabled = true,
+  baseRef?: string,
+) {
+  const key = gitKeys.diff(cwd, scope, file, baseRef);
   const { data, error, isPending } = useQuery({
     queryKey: key,
     queryFn: async ({ client }) =>
-      parseDiff(scope, await ipc.gitDiff(scope, file, cwd!), client.getQueryData<GitDiff<Scope>>(key)),
+      parseDiff(scope, await ipc.gitDiff(scope, file, cwd!, baseRef), client.getQueryData<GitDiff<Scope>>(key)),
     enabled: !!cwd && enabled,
     placeholderData: keepPreviousData,
   });
@@ -143,11 +149,11 @@ export function useGitShowFile(cwd: Folder, ref: string, filePath: string | null
   return useMemo(() => ({ content, loading, reload }), [content, loading, reload]);
 }
 
-export function useGitMergeBase(cwd: Folder) {
-  const key = gitKeys.mergeBase(cwd);
+export function useGitMergeBase(cwd: Folder, baseRef?: string) {
+  const key = gitKeys.mergeBase(cwd, baseRef);
   const { data, isError, isPending } = useQuery({
     queryKey: key,
-    queryFn: () => ipc.gitMergeBase(cwd!),
+    queryFn: () => ipc.gitMergeBase(cwd!, baseRef),
     enabled: !!cwd,
   });
   const reload = useReload(key);

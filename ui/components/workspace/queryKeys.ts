@@ -16,11 +16,11 @@ export const gitKeys = {
   status: inArea('git', 'status'),
   repoInfo: inArea('git', 'repoInfo'),
   /** An empty path means all files. */
-  diff: (cwd: Folder, scope: GitDiffScope, file = '') => inArea('git', 'diff')(cwd, scope, file),
+  diff: (cwd: Folder, scope: GitDiffScope, file = '', baseRef = '') => inArea('git', 'diff')(cwd, scope, file, baseRef),
   untrackedLineCounts: (cwd: Folder, paths: readonly string[]) =>
     inArea('git', 'untrackedLineCounts')(cwd, paths.join('\0')),
   showFile: (cwd: Folder, ref: string, path: string) => inArea('git', 'showFile')(cwd, ref, path),
-  mergeBase: inArea('git', 'mergeBase'),
+  mergeBase: (cwd: Folder, baseRef = '') => inArea('git', 'mergeBase')(cwd, baseRef),
   branches: inArea('git', 'branches'),
   commitsAhead: (cwd: Folder, baseRef: string) => inArea('git', 'commitsAhead')(cwd, baseRef),
 };

@@ -13,6 +13,7 @@ import { useDiffContents } from './diffContents';
 
 interface ChangesDiffBodyProps {
   cwd: string;
+  baseRef: string;
   file: FileDiffModel;
   scope: ChangeScope;
   sideBySide: boolean;
@@ -49,9 +50,9 @@ const isMissing = (text: string | null, { lines }: FileDiffModel, elsewhere: 'ad
 /** The text as the editor draws it. */
 const visibleText = (text: string): string => text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n');
 
-function FileDiff({ cwd, file, scope, sideBySide, isInView, viewer }: ChangesDiffBodyProps) {
+function FileDiff({ cwd, baseRef, file, scope, sideBySide, isInView, viewer }: ChangesDiffBodyProps) {
   const { path } = file;
-  const { original, modified, unavailable } = useDiffContents(cwd, file, scope, isInView);
+  const { original, modified, unavailable } = useDiffContents(cwd, file, scope, isInView, baseRef);
   const key = useMemo(
     () => (original === null || modified === null ? undefined : bodyHeightKey(path, sideBySide, original, modified)),
     [path, sideBySide, original, modified],

@@ -15,6 +15,7 @@ const HEADER_HEIGHT = 37;
 
 interface ListProps {
   cwd: string;
+  baseRef: string;
   sessionId: string;
   scope: ChangeScope;
   sideBySide: boolean;
@@ -72,6 +73,7 @@ interface ChangesDiffItemProps extends ListProps {
 
 const ChangesDiffItem = memo(function ChangesDiffItem({
   cwd,
+  baseRef,
   sessionId,
   file,
   scope,
@@ -112,6 +114,7 @@ const ChangesDiffItem = memo(function ChangesDiffItem({
         <div className={cn(!expanded && 'h-0 overflow-hidden [content-visibility:hidden]')}>
           <ChangesDiffBody
             cwd={cwd}
+            baseRef={baseRef}
             file={file}
             scope={scope}
             sideBySide={isSplit}

@@ -12,6 +12,7 @@ import { GapNotice, NoRepositoryNotice } from './notices';
 export interface ChangesPanelListProps {
   sessionId: string;
   cwd: string;
+  baseRef: string;
 }
 
 /** The message to show instead of the files, or null if there are any. */
@@ -22,10 +23,10 @@ export function resolveChangesPanelState(loading: boolean, isRepo: boolean | nul
 
 export const ChangesPanelList = (props: ChangesPanelListProps) => <FolderChanges key={props.cwd} {...props} />;
 
-function FolderChanges({ sessionId, cwd }: ChangesPanelListProps) {
+function FolderChanges({ sessionId, cwd, baseRef }: ChangesPanelListProps) {
   const scope = useWorkPanelExplorerStore((state) => selectChangeScope(state, sessionId));
   const navigateToChange = useWorkPanelExplorerStore((state) => state.navigateToChange);
-  const { fileTree, gap, isRepo, problem, loading } = useChangesFiles(cwd, scope, true);
+  const { fileTree, gap, isRepo, problem, loading } = useChangesFiles(cwd, scope, true, baseRef);
   const files = useMemo(() => fileTree.toSorted((a, b) => a.path.localeCompare(b.path)), [fileTree]);
   const { rendered, end } = useGrowingList(files.length);
   const paths = useMemo(() => files.slice(0, rendered).map(({ path }) => path), [files, rendered]);

@@ -81,7 +81,7 @@ function show(given: Partial<Folder>) {
     <QueryClientProvider client={client}>
       <ChangesView session={session} sessionId="s" />
       <nav>
-        <ChangesPanelList sessionId="s" cwd="/w" />
+        <ChangesPanelList sessionId="s" cwd="/w" baseRef="" />
       </nav>
     </QueryClientProvider>,
   );

@@ -42,6 +42,7 @@ function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewPr
     cwd,
     scope,
     active,
+    session.baseRef,
   );
   const commits = useCommitCount(session, cwd, isRepo);
   const { sideBySide, toggleSideBySide } = useDiffSideBySide(sessionId);
@@ -84,6 +85,7 @@ function FolderChanges({ session, sessionId, active = true, cwd }: ChangesViewPr
       {paths.length > 0 ? (
         <ChangesDiffList
           cwd={cwd}
+          baseRef={session.baseRef}
           sessionId={sessionId}
           files={fileTree}
           scope={listedScope}

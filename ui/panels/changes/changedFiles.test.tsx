@@ -43,15 +43,15 @@ const bridge = ({ diff = {}, untracked = {}, texts = {}, files = {}, links = {} 
   });
 
 /** The changes as a list of rows: path, counts, old text and new text. */
-function showChanges(first: ChangeScope, cwd = '/w') {
+function showChanges(first: ChangeScope, cwd = '/w', baseRef = '') {
   type Row = [path: string, counts: string, original: string | null, modified: string | null];
   function File({ file, scope }: { file: FileDiffModel; scope: ChangeScope }) {
-    const { original, modified } = useDiffContents(cwd, file, scope, true);
+    const { original, modified } = useDiffContents(cwd, file, scope, true, baseRef);
     const row: Row = [file.path, `+${file.additions} -${file.deletions}`, original, modified];
     return <li>{JSON.stringify(row)}</li>;
   }
   function List({ scope }: { scope: ChangeScope }) {
-    const { fileTree, listedScope } = useChangesFiles(cwd, scope, true);
+    const { fileTree, listedScope } = useChangesFiles(cwd, scope, true, baseRef);
     return fileTree.map((file) => <File key={file.path} file={file} scope={listedScope} />);
   }
   const client = new QueryClient({ defaultOptions: { queries: { retry: false } } });
@@ -180,19 +180,19 @@ describe('in a real repository', () => {
   const run = (script: string) => execFileSync('sh', ['-ec', script], { cwd: root(), encoding: 'utf8' });
 
   /** Shows the changes as the main process reports them. */
-  function showRealChanges(scope: ChangeScope) {
+  function showRealChanges(scope: ChangeScope, baseRef?: string) {
     const git = new GitService();
     const files = new FileService();
     stubBridge({
       gitStatus: (cwd: string) => git.status(cwd),
       gitRepoInfo: (cwd: string) => git.repoInfo(cwd),
-      gitDiff: (asked: ChangeScope, file: undefined, cwd: string) => git.diff(cwd, asked, file),
+      gitDiff: (asked: ChangeScope, file: undefined, cwd: string, base: string) => git.diff(cwd, asked, file, base),
       gitUntrackedLineCounts: (cwd: string, paths: string[]) => git.untrackedLineCounts(cwd, paths),
       gitShowFile: (cwd: string, ref: string, path: string) => git.showFile(cwd, ref, path),
-      gitMergeBase: (cwd: string) => git.resolveMergeBase(cwd),
+      gitMergeBase: (cwd: string, base: string) => git.resolveMergeBase(cwd, base),
       fsReadFile: (path: string, cwd: string) => files.readFile(cwd, path),
     });
-    const { rows } = showChanges(scope, root());
+    const { rows } = showChanges(scope, root(), baseRef);
     /** Each file with its counts, then the lines that the comparison of its two versions shows. */
     return () =>
       rows().flatMap(([path, counts, original, modified]) => [
@@ -263,5 +263,12 @@ describe('in a real repository', () => {
         ...['both +4 -0', '+<<<<<<< HEAD', '+=======', '+there', '+>>>>>>> other'],
         ...['gone here +1 -0', '+there', 'gone there +0 -0', 'here +0 -0', 'moved +0 -0', 'there +1 -0', '+moved'],
       ]);
+  });
+
+  it('compares a branch with the base of its session if the remote has no default branch', async () => {
+    run('echo 0 > 0');
+    await commit('base');
+    run('git switch -q --detach; for name in 1 2 3; do echo $name > $name; git add .; git commit -qm $name; done');
+    await expect.poll(showRealChanges('branch', 'main')).toEqual(['1 +1 -0', '+1', '2 +1 -0', '+2', '3 +1 -0', '+3']);
   });
 });

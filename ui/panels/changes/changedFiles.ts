@@ -55,9 +55,9 @@ function conflictModels(files: readonly GitFileStatus[], counts: UntrackedLineCo
  * The component that uses this needs a new key for another folder. Otherwise it would show the previous folder's data
  * first.
  */
-export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean) {
+export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean, baseRef: string) {
   const { files, isRepo, problem, branch, isDetached, loading: isStatusLoading } = useGitStatus(cwd, active);
-  const gitDiff = useGitDiff(cwd, scope, undefined, active);
+  const gitDiff = useGitDiff(cwd, scope, undefined, active, baseRef);
   const { diff, diffScope, isCut, failure } = gitDiff;
   const untracked = useMemo(() => untrackedPaths(files), [files]);
   const uncompared = useMemo(

@@ -20,8 +20,17 @@ interface DiffContents {
 export const workingTreeReadTarget = ({ binary, path }: FileDiffModel): string | null =>
   binary ? null : markRelative(path);
 
-/** Only reads the versions that the comparison needs, and nothing while `enabled` is false. */
-export function useDiffContents(cwd: string, entry: FileDiffModel, scope: ChangeScope, enabled: boolean): DiffContents {
+/**
+ * Only reads the versions that the comparison needs, and nothing while `enabled` is false. `baseRef` is the session's
+ * base.
+ */
+export function useDiffContents(
+  cwd: string,
+  entry: FileDiffModel,
+  scope: ChangeScope,
+  enabled: boolean,
+  baseRef: string,
+): DiffContents {
   const { path, oldPath = path, lines, isIncomplete } = entry;
   const isUncommitted = scope === 'uncommitted';
   const isBranch = scope === 'branch';
@@ -31,7 +40,7 @@ export function useDiffContents(cwd: string, entry: FileDiffModel, scope: Change
   const indexPath = isUncommitted ? oldPath : path;
   const index = useGitShowFile(cwd, '', isBranch || isUntracked ? null : indexPath, enabled).content;
   const head = useGitShowFile(cwd, 'HEAD', isUncommitted ? null : isBranch ? path : oldPath, enabled).content;
-  const { mergeBase } = useGitMergeBase(isBranch ? cwd : null);
+  const { mergeBase } = useGitMergeBase(isBranch ? cwd : null, baseRef);
   const base = useGitShowFile(cwd, mergeBase ?? '', mergeBase && oldPath, enabled).content;
   // Git compares files as it would store them. After a filter, that can be very different from the file in the folder.
   // So the new text is the version in the index with git's changes.

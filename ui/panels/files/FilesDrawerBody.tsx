@@ -10,7 +10,7 @@ import { swapToggle } from '@/ui/foundation/kit/swapToggle';
 import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
 import { openAsTab } from '@/ui/foundation/panel/openInWorkPanel';
 import { useWorkPanelStore, useWorkPanelStoreApi } from '@/ui/foundation/panel/workPanelStores';
-import { ChangesPanelList } from '../changes/ChangesPanelList';
+import { ChangesPanelList, type ChangesPanelListProps } from '../changes/ChangesPanelList';
 import { FileTreeView } from './FileTreeView';
 
 function FilesPinButton({ sessionId, dockFits }: Pick<FilesDrawerBodyProps, 'sessionId' | 'dockFits'>) {
@@ -37,7 +37,7 @@ export interface FilesDrawerBodyProps {
   dockFits: boolean;
 }
 
-function FilesOrChanges({ sessionId, cwd }: { sessionId: string; cwd: string }) {
+function FilesOrChanges({ sessionId, cwd, baseRef }: ChangesPanelListProps) {
   const activeTab = useWorkPanelStore((state) => {
     const { instances, activeTabId } = state.getTabs(sessionId);
     return instances.find(({ id }) => id === activeTabId);
@@ -55,7 +55,8 @@ function FilesOrChanges({ sessionId, cwd }: { sessionId: string; cwd: string }) 
     [panel, sessionId],
   );
 
-  if (activeTab?.kind === 'changes' && !isDirSelected) return <ChangesPanelList sessionId={sessionId} cwd={cwd} />;
+  if (activeTab?.kind === 'changes' && !isDirSelected)
+    return <ChangesPanelList sessionId={sessionId} cwd={cwd} baseRef={baseRef} />;
   return (
     <FileTreeView
       key={`${sessionId}:${cwd}`}
@@ -76,7 +77,7 @@ export function FilesDrawerBody({ session, sessionId, dockFits }: FilesDrawerBod
         <FilesPinButton sessionId={sessionId} dockFits={dockFits} />
       </div>
       {cwd ? (
-        <FilesOrChanges sessionId={sessionId} cwd={cwd} />
+        <FilesOrChanges sessionId={sessionId} cwd={cwd} baseRef={session.baseRef} />
       ) : (
         <PaneNotice isDelayed={loading}>
           {loading ? 'Loading…' : 'No repo root — start a conversation in this session first'}
