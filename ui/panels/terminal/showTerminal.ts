@@ -87,6 +87,7 @@ export async function showTerminal(view: TerminalView, signal: AbortSignal): Pro
 function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSignal): void {
   const { container, sessionId, ptyKey, lifecycle, onError } = view;
   const { clear, applyEvent } = usePtyStore.getState();
+  const hasEnded = () => ptyKey in usePtyStore.getState().sessions;
 
   let drawn = 0;
   let waiting = 0;
@@ -107,7 +108,10 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
    */
   const replay = (text: string): void => {
     terminal.write('', () => (terminal.options.disableStdin = true));
-    terminal.write(RESET + text, () => (terminal.options.disableStdin = false));
+    terminal.write(RESET + text, () => {
+      terminal.options.disableStdin = false;
+      if (hasEnded()) terminal.write(MOUSE_AND_FOCUS_REPORTS_OFF);
+    });
   };
 
   const start = async (how: 'connect' | 'reconnect'): Promise<void> => {
@@ -128,7 +132,7 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
   };
 
   const writeToPty = (data: string): void => {
-    if (ptyKey in usePtyStore.getState().sessions) {
+    if (hasEnded()) {
       terminal.write(RESET);
       void start('reconnect');
     }

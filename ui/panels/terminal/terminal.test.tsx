@@ -123,11 +123,13 @@ it('says that the program has ended, after its last output, and starts a new one
   answers.ptyList = () => [AGENT];
   answers.ptyGetBuffer = () => {
     emit({ type: 'ptyExit', ptyKey: AGENT, exitCode: 0 });
-    return 'Bye';
+    return '\x1b[?1003;1004hBye';
   };
   await show({ ptyKey: AGENT, defaultModel: 'auto' });
   await screen.findByText('process exited — type to restart');
   await waitFor(() => expect(drawnText()).toBe('Bye'));
+  // Otherwise, a movement of the mouse would start the program again.
+  await waitFor(() => expect(terminal.modes).toMatchObject({ mouseTrackingMode: 'none', sendFocusMode: false }));
   act(() => terminal.input('x'));
   await waitFor(() => expect(screen.queryByTestId('terminal-exited-badge')).toBeNull());
   expect([called('ptyCreateCli'), typed()]).toEqual([[[SESSION, { ...SIZE, model: 'auto' }]], ['x']]);
