@@ -146,7 +146,7 @@ interface MainEvents {
   // The user's terminals, by key (shared/utils/ptyKeys.ts)
   /** Output of an agent that runs in its own terminal interface. */
   ptyData: { ptyKey: string; data: string };
-  /** Output of a shell. With `replay`, `data` is the terminal's whole buffer and replaces what the view shows. */
+  /** Output of a shell. With `replay`, `data` reproduces the whole terminal and replaces what the view shows. */
   terminalData: { ptyKey: string; data: string; replay?: true };
   /** Only sent if the program ended by itself. */
   ptyExit: { ptyKey: string; exitCode?: number; signal?: number };

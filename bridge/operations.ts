@@ -231,7 +231,7 @@ export interface Operations {
   // Terminals, by key (shared/utils/ptyKeys.ts)
   /** Starts the agent's own interface in the session's terminal, or continues with the one that is running. */
   ptyCreateCli(sessionId: string, opts: CliTerminalOptions): void;
-  /** The part of the terminal's output that is still in its buffer. */
+  /** Output that reproduces what the terminal shows. */
   ptyGetBuffer(ptyKey: string): string;
   /** Includes terminals whose program has ended. */
   ptyList(): string[];

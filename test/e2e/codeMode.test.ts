@@ -10,6 +10,7 @@ import { gateIn } from '@/test/doubles/harness/gate';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
 import { canMount } from './deadFolder';
 import { button, messages, promptField, replyTo, send, turnEnded, useChats } from './conversation';
+import { openTerminal, terminalLines } from './workPanel';
 
 const { dir, start } = useChats();
 
@@ -76,6 +77,53 @@ it('finishes a turn while a chat is on the screen, and shows all of it afterward
   ({ page } = await start());
   await switchMode(page, 'Code');
   await expect.poll(() => lastMessage(page)).toContain('Begun, gone on, ended.');
+});
+
+/** Draws its title only once, prints more than the application keeps, and then shows each input that it receives. */
+const FULL_SCREEN_PROGRAM = `
+  process.stdin.setRawMode(true);
+  process.stdout.write('\\x1b[?1049h\\x1b[?1h\\x1b[?2004h\\x1b[HInputs');
+  for (let count = 0; count <= 100_000; count++) process.stdout.write('\\x1b[2;1H' + count);
+  process.stdin.on('data', (input) => process.stdout.write('\\x1b[3;1H\\x1b[K' + JSON.stringify(String(input))));
+`;
+
+it('shows a full-screen program again after another session and after a reload, with the same keys', async () => {
+  await storeSessions(['One', 'Two']);
+  writeFileSync(path.join(dir(), 'program.cjs'), FULL_SCREEN_PROGRAM);
+  const { page } = await start();
+  await switchMode(page, 'Code');
+  await row(page, 'One').click();
+  await page.getByText('About One').waitFor();
+  await openTerminal(page);
+  await page.keyboard.type(`'${process.execPath}' program.cjs\n`);
+  const firstLines = async () => (await terminalLines(page)).slice(0, 3);
+  await expect.poll(firstLines).toEqual(['Inputs', '100000', '']);
+
+  const lookElsewhere = async () => {
+    await row(page, 'Two').click();
+    await page.getByText('About Two').waitFor();
+    await row(page, 'One').click();
+  };
+  const reload = async () => {
+    await page.reload();
+    await switchMode(page, 'Code');
+  };
+  const input = page.getByRole('textbox', { name: 'Terminal input' });
+  const paste = (text: string) =>
+    input.evaluate((field, pasted) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', pasted);
+      field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+    }, text);
+  for (const leaveAndReturn of [lookElsewhere, reload]) {
+    await leaveAndReturn();
+    await input.waitFor();
+    await expect.poll(firstLines).toMatchObject(['Inputs', '100000', expect.anything()]);
+    await input.press('ArrowUp');
+    await expect.poll(firstLines).toContain(String.raw`"\u001bOA"`);
+    await paste('one\ntwo');
+    await expect.poll(firstLines).toContain(String.raw`"\u001b[200~one\rtwo\u001b[201~"`);
+  }
 });
 
 it('keeps names, pins, the archive and collapsed projects after a restart', async () => {

@@ -78,7 +78,7 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     const program = { ...(command ?? shellCommand(shell)), cwd, cols, rows, env };
     await checkProgram(program);
     options.signal.throwIfAborted();
-    const buffer = new ReplayBuffer();
+    const buffer = new ReplayBuffer(cols, rows);
     const isCurrent = () => this.sessions.get(ptyKey) === record;
     const pty = spawnPty(program, {
       data: (data) => {
@@ -106,6 +106,7 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
 
   resize(ptyKey: string, cols: number, rows: number): void {
     this.live(ptyKey)?.resize(cols, rows);
+    this.sessions.get(ptyKey)?.buffer.resize(cols, rows);
   }
 
   /** The program blocks as soon as the system's buffer for its output is full. */
@@ -117,7 +118,7 @@ export class PtyManager extends EventEmitter<{ output: [PtyOutput] }> {
     this.live(ptyKey)?.resume();
   }
 
-  /** Returns the newest 256 KiB of output, or an empty text for an unknown key. */
+  /** Returns text that reproduces the terminal, or an empty text for an unknown key. */
   getBuffer(ptyKey: string): string {
     return this.sessions.get(ptyKey)?.buffer.read() ?? '';
   }

@@ -26,12 +26,19 @@ export class RemotePtyBackend implements PtyBackend<RemoteTerminal> {
     const { workspaceId, cwd } = target;
     const { cols, rows, signal } = attempt;
     const onClose = () => listener.close({});
-    const buffer = new ReplayBuffer();
+    const buffer = new ReplayBuffer(cols, rows);
     const onData = (text: string) => {
       buffer.add(text);
       listener.data(text);
     };
     const pty = await this.shell.openPty(workspaceId, { cols, rows }, { cwd, signal, onData, onClose });
-    return { ...pty, replay: () => buffer.read() };
+    return {
+      ...pty,
+      resize: (...size) => {
+        buffer.resize(...size);
+        pty.resize(...size);
+      },
+      replay: () => buffer.read(),
+    };
   }
 }

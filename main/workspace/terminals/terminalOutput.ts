@@ -10,7 +10,7 @@ const MAX_OUTSTANDING = 128 * 1024;
 export class TerminalOutput {
   /**
    * By terminal key, how many characters the view has yet to draw. A terminal without a view isn't paused, and its
-   * output isn't sent: the next view receives the newest part, and sending everything would keep the page too busy.
+   * output isn't sent: the next view starts with a replay, and sending everything would keep the page too busy.
    */
   private readonly outstanding = new Map<string, number>();
 

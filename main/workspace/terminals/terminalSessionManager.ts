@@ -24,7 +24,7 @@ export interface PtyConnection {
   /** The program blocks as soon as the buffers on the way are full. */
   pause(): void;
   resume(): void;
-  /** Returns the newest output. */
+  /** Returns text that reproduces what the terminal shows. */
   replay(): string;
   /** Ends the program, which then reports nothing more. Resolves when it has ended, if that can be known. */
   close(): void | Promise<void>;

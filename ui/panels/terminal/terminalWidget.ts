@@ -5,6 +5,7 @@ import './terminal.css';
 import { FitAddon } from '@xterm/addon-fit';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { type ITheme, Terminal } from '@xterm/xterm';
+import { EMULATOR_OPTIONS } from '@/shared/utils/terminalEmulator';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { onScreenReader } from '../screenReader';
 import { LEAVE_HINT } from './terminalKeys';
@@ -92,10 +93,8 @@ export function createTerminalWidget(
       '"Geist Mono Variable", "Geist Mono", Menlo, Monaco, Consolas, "Liberation Mono", "Courier New", monospace',
     fontSize: 13,
     cursorBlink: true,
-    scrollback: 5000,
+    ...EMULATOR_OPTIONS,
     theme,
-    // Otherwise the library logs a line for each byte of a binary file that it can't interpret.
-    logLevel: 'off',
     // By default, the library asks with a browser dialog before it opens a program's links.
     linkHandler: { activate: openLink },
   });
