@@ -2,7 +2,7 @@
 // terminal needs it.
 import { SerializeAddon } from '@xterm/addon-serialize';
 import { Terminal } from '@xterm/headless';
-import { EMULATOR_OPTIONS } from '@/shared/utils/terminalEmulator';
+import { EMULATOR_OPTIONS, widenEmoji } from '@/shared/utils/terminalEmulator';
 
 /** The serializer leaves these out: a blinking cursor, a visible cursor, and two formats of mouse reports. */
 const OTHER_MODES = [12, 25, 1006, 1016];
@@ -18,6 +18,7 @@ export class ScreenCopy {
   constructor(cols: number, rows: number) {
     this.terminal = new Terminal({ ...EMULATOR_OPTIONS, cols, rows });
     this.terminal.loadAddon(this.serializer);
+    widenEmoji(this.terminal.unicode);
     this.followSettings();
   }
 

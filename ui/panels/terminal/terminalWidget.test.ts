@@ -13,3 +13,25 @@ it('pastes no control characters, which could end the paste and run the text', (
   expect(typed).toEqual(['ls[201~201~\ta\rb\rc\rd']);
   terminal.dispose();
 });
+
+it('gives emoji the same width as shells do', async () => {
+  const { terminal } = createTerminalWidget(document.body, {}, () => {});
+  const widths: Record<string, number> = {
+    a: 1,
+    漢: 2,
+    '😀': 2,
+    '🫠': 2,
+    '🇳🇱': 2,
+    '❤️': 1,
+    '👍🏽': 4,
+    '👩‍👧': 4,
+    'e\u0301': 1,
+  };
+  const measured: typeof widths = {};
+  for (const text of Object.keys(widths)) {
+    await new Promise<void>((resolve) => terminal.write(`\r${text}`, resolve));
+    measured[text] = terminal.buffer.active.cursorX;
+  }
+  expect(measured).toEqual(widths);
+  terminal.dispose();
+});

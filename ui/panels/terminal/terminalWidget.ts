@@ -5,7 +5,7 @@ import './terminal.css';
 import { FitAddon } from '@xterm/addon-fit';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { type ITheme, Terminal } from '@xterm/xterm';
-import { EMULATOR_OPTIONS } from '@/shared/utils/terminalEmulator';
+import { EMULATOR_OPTIONS, widenEmoji } from '@/shared/utils/terminalEmulator';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { onScreenReader } from '../screenReader';
 import { LEAVE_HINT } from './terminalKeys';
@@ -100,6 +100,7 @@ export function createTerminalWidget(
   });
   const fitting = new FitAddon();
   terminal.loadAddon(fitting);
+  widenEmoji(terminal.unicode);
   terminal.loadAddon(new WebLinksAddon(openLink));
   terminal.open(container);
   blinkCursor(terminal);
