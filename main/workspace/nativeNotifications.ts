@@ -4,6 +4,7 @@ import { createLogger } from '@/main/core/logging';
 import type { NotificationSettings } from '@/shared/constants/preferences';
 import { resolveToolName } from '@/shared/tools/toolNames';
 import type { AgentStatus } from '@/shared/types/agentStatus';
+import { beginningOf } from '@/shared/utils/truncate';
 import type { Dock, Notifications } from '@/shell/contract';
 
 const log = createLogger('notifications');
@@ -112,13 +113,13 @@ export function buildNotification(event: NotifiableMessage, conversationTitle?: 
     case 'agentDone':
       return event.aborted
         ? { title: 'Agent stopped', body: 'Turn was cancelled', subtitle }
-        : { title: 'Agent finished', body: subtitle?.slice(0, BODY_MAX) ?? 'Session complete', subtitle };
+        : { title: 'Agent finished', body: beginningOf(subtitle ?? 'Session complete', BODY_MAX), subtitle };
     case 'error':
-      return { title: 'Agent error', body: event.text.slice(0, BODY_MAX), subtitle };
+      return { title: 'Agent error', body: beginningOf(event.text, BODY_MAX), subtitle };
     case 'requestApproval':
       return { title: 'Approval needed', body: `Tool: ${event.name ?? 'other'}`, subtitle };
     case 'elicitationRequest':
-      return { title: 'Input needed', body: event.title.slice(0, BODY_MAX), subtitle };
+      return { title: 'Input needed', body: beginningOf(event.title, BODY_MAX), subtitle };
   }
 }
 

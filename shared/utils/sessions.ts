@@ -1,6 +1,7 @@
 // Titles, ids and properties of sessions that both sides determine in the same way.
 import { isRemoteSession, type Session } from '../types/session';
 import { imageReferenceWireText } from './imageReferences';
+import { truncate } from './truncate';
 
 const MAX_TITLE_CHARS = 80;
 export const DEFAULT_SESSION_TITLE = 'New session';
@@ -12,7 +13,7 @@ export function deriveSessionTitle(description: string): string {
       .split('\n')
       .map((text) => text.trim())
       .find(Boolean) ?? DEFAULT_SESSION_TITLE;
-  return line.length > MAX_TITLE_CHARS ? `${line.slice(0, MAX_TITLE_CHARS)}…` : line;
+  return truncate(line, MAX_TITLE_CHARS);
 }
 
 /** The title of a conversation in the agent's records. Some of its logs contain JSON instead of a title. */

@@ -42,6 +42,7 @@ it.each([
   [' \n\n ', 'New session'],
   ['x'.repeat(80), 'x'.repeat(80)],
   ['x'.repeat(81), `${'x'.repeat(80)}…`],
+  [`${'x'.repeat(78)}👩‍👧 and more`, `${'x'.repeat(78)}…`],
   ['\n  Fix the import \r\nand more', 'Fix the import'],
   ['What is ⟦Image 1⟧?', 'What is Image #1?'],
 ])('derives a session title from %j', (text, title) => expect(deriveSessionTitle(text)).toBe(title));

@@ -5,6 +5,7 @@ import { createLogger } from '@/main/core/logging';
 import { settledWithin } from '@/main/core/withDeadline';
 import type { ProbeMcpServerResult } from '@/shared/acp/results';
 import { SECRET_MAP_KEYS, type StoredMcpServer } from '@/shared/mcp/servers';
+import { beginningOf, truncate } from '@/shared/utils/truncate';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { LocalSessionProvider } from '../types';
 import type { RestartGate } from './restartGate';
@@ -47,8 +48,9 @@ export function probeMcpServer(
   const elapsed = () => `${Math.round(performance.now() - startedAt)}ms`;
 
   const secrets = secretsOf(server);
-  const shown = (text: string) => shorten(hideSecrets(text, secrets));
-  const logged = (text: string) => shorten(hideSecrets(text, [...secrets, ...addressSecretsOf(server)]));
+  const shown = (text: string) => truncate(hideSecrets(text, secrets), MAX_REASON_LENGTH);
+  const logged = (text: string) =>
+    truncate(hideSecrets(text, [...secrets, ...addressSecretsOf(server)]), MAX_REASON_LENGTH);
 
   async function probe(provider: LocalSessionProvider): Promise<ProbeMcpServerResult> {
     try {
@@ -74,14 +76,11 @@ export function probeMcpServer(
   });
 }
 
-const shorten = (text: string): string =>
-  text.length > MAX_REASON_LENGTH ? `${text.slice(0, MAX_REASON_LENGTH)}…` : text;
-
 /** Omits the schema and shortens the description: a result of many megabytes would freeze the window. */
 const presentTool = ({ name, title, description }: ProbedTool): ProbedTool => ({
   name,
   ...(typeof title === 'string' && { title }),
-  ...(typeof description === 'string' && { description: description.slice(0, MAX_DESCRIPTION_LENGTH) }),
+  ...(typeof description === 'string' && { description: beginningOf(description, MAX_DESCRIPTION_LENGTH) }),
 });
 
 function secretsOf(server: StoredMcpServer): string[] {

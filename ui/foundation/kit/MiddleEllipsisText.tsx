@@ -1,4 +1,5 @@
 // A single line that is shortened in the middle, because the ends of names and paths say the most.
+import { beginningOf } from '@/shared/utils/truncate';
 import { USER_CONTENT } from '../telemetry/capture/testIds';
 
 const TAIL_CHARS = 20;
@@ -12,10 +13,11 @@ export function MiddleEllipsisText({ text }: { text: string }) {
       </span>
     );
   }
+  const head = beginningOf(text, text.length - TAIL_CHARS);
   return (
     <span {...USER_CONTENT} className="flex min-w-0">
-      <span className="truncate">{text.slice(0, -TAIL_CHARS)}</span>
-      <span className="shrink-0 whitespace-pre">{text.slice(-TAIL_CHARS)}</span>
+      <span className="truncate">{head}</span>
+      <span className="shrink-0 whitespace-pre">{text.slice(head.length)}</span>
     </span>
   );
 }

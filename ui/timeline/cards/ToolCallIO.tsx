@@ -1,6 +1,7 @@
 // The input and the output of a tool call as plain text, each in a small box that scrolls.
 import type { ReactNode, RefCallback } from 'react';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
+import { truncate } from '@/shared/utils/truncate';
 import { cn } from '@/ui/foundation/kit/cn';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 import { LongText } from './LongText';
@@ -100,12 +101,7 @@ export function ToolCallIO({
   );
 }
 
-export function truncate(text: string, max: number): string {
-  const trimmed = text.trim();
-  return trimmed.length > max ? `${trimmed.slice(0, max)}…` : trimmed;
-}
-
 /** The beginning of a failed call's output. */
 export const ToolCallError = ({ content, maxChars = 240 }: { content: string; maxChars?: number }) => (
-  <ToolCallIO output={truncate(content, maxChars)} showInput={false} showLabels={false} isError />
+  <ToolCallIO output={truncate(content.trim(), maxChars)} showInput={false} showLabels={false} isError />
 );

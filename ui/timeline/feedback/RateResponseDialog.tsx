@@ -1,6 +1,7 @@
 // Asks why a reply was good or bad. The dialog is open while it is mounted, and keeps the user's input until the rating
 // is saved or the user cancels.
 import { useEffect, useRef, useState } from 'react';
+import { beginningOf } from '@/shared/utils/truncate';
 import { Button } from '@/ui/foundation/kit/Button';
 import { cn } from '@/ui/foundation/kit/cn';
 import {
@@ -77,7 +78,7 @@ export function RateResponseDialog({ sentiment, isAutoModel, onSubmit, onCancel 
               aria-label="Tell us more"
               placeholder="Tell us more"
               value={details}
-              onChange={({ target }) => setDetails(target.value.slice(0, REASON_MAX_LENGTH))}
+              onChange={({ target }) => setDetails(beginningOf(target.value, REASON_MAX_LENGTH))}
               className={cn(FIELD, 'mt-1.5 block h-auto resize-none py-1.5')}
             />
           )}

@@ -1,5 +1,6 @@
 // The two ratings for a reply, and the reasons to choose from.
 import { ThumbsDown, ThumbsUp, type LucideIcon } from 'lucide-react';
+import { beginningOf } from '@/shared/utils/truncate';
 import type { Sentiment } from '@/ui/foundation/session/types';
 
 export const FEEDBACK_SENTIMENTS = ['positive', 'negative'] as const;
@@ -30,5 +31,5 @@ export const buildReasonOptions = (sentiment: Sentiment, isAuto: boolean): strin
 /** Returns the reason to send, which is never empty. */
 export function resolveFeedbackReason(selection: string | undefined, details: string): string | undefined {
   if (selection !== SOMETHING_ELSE) return selection;
-  return details.trim().slice(0, REASON_MAX_LENGTH) || undefined;
+  return beginningOf(details.trim(), REASON_MAX_LENGTH) || undefined;
 }

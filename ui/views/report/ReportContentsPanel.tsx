@@ -2,6 +2,7 @@
 import { ChevronDown } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { UserProfile } from '@/shared/types/account';
+import { beginningOf } from '@/shared/utils/truncate';
 import { ipc } from '@/ui/foundation/ipc';
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '@/ui/foundation/kit/Collapsible';
 import { loadRedactedSessionLogs, type TextAttachment } from './submitBugReport';
@@ -69,9 +70,9 @@ function SessionLogs() {
 }
 
 function previewOf(text: string): string {
-  const remaining = text.length - MAX_PREVIEW_CHARS;
-  if (remaining <= 0) return text;
-  return `${text.slice(0, MAX_PREVIEW_CHARS)}\n… ${remaining.toLocaleString()} more characters`;
+  const beginning = beginningOf(text, MAX_PREVIEW_CHARS);
+  if (beginning === text) return text;
+  return `${beginning}\n… ${(text.length - beginning.length).toLocaleString()} more characters`;
 }
 
 const SessionFile = ({ file, title }: { file: TextAttachment; title: string }) => (
