@@ -5,6 +5,7 @@ import { lazy, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
 import { isDevBuild } from './foundation/devBuild';
 import { fetchParts } from './foundation/kit/afterFirstScreen';
+import { ignoreStrayPresses } from './foundation/kit/strayPresses';
 import { hydrateWorkPanelTabs } from './foundation/panel/workPanelStores';
 import { queryClient } from './foundation/queryClient';
 import { initAnalyticsClient } from './foundation/telemetry/analytics';
@@ -21,6 +22,8 @@ initRendererAnalytics();
 initAnalyticsClient();
 
 void hydrateWorkPanelTabs();
+
+ignoreStrayPresses();
 
 const element = document.getElementById('root');
 if (!element) throw new Error('Root element #root not found');

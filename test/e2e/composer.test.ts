@@ -1,7 +1,7 @@
 // Tests the composer in the real window: the keyboard focus, commands and files in a prompt, and the toolbar.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import {
@@ -16,6 +16,7 @@ import {
   turnEnded,
   useChats,
 } from './conversation';
+import { activate } from './keyboard';
 
 const { dir, startShared } = useChats();
 
@@ -28,7 +29,7 @@ async function typeOn(page: Page, text: string): Promise<string | null> {
   return promptField(page).textContent();
 }
 
-it('returns the focus to the composer after a model or a chat was selected with the mouse', async () => {
+it('returns the focus to the composer after the user has clicked something else', async () => {
   const { page } = await startShared();
   await send(page, 'First');
   await messages(page).nth(1).waitFor();
@@ -38,17 +39,49 @@ it('returns the focus to the composer after a model or a chat was selected with 
   await page.getByTitle(/^Model: /).click();
   await page.getByRole('menuitem').last().click();
   expect(await typeOn(page, ' two')).toBe('one two three');
+  await button(page, 'Open settings').click();
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await typeOn(page, ' and')).toBe('one two and three');
+  await page.getByRole('tab', { name: 'First' }).click();
+  expect(await typeOn(page, ' a')).toBe('one two and a three');
 
   await button(page, 'New chat').dblclick();
   expect(await typeOn(page, 'Second')).toBe('Second');
   await page.getByRole('tab', { name: 'First' }).click();
-  expect(await typeOn(page, ' four')).toBe('one two three four');
+  expect(await typeOn(page, ' four')).toBe('one two and a three four');
 
   await button(page, 'New chat').click();
   await button(page, 'Saved sessions').click();
   await button(page, 'Open First').click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
-  expect(await typeOn(page, ' five')).toBe('one two three four five');
+  expect(await typeOn(page, ' five')).toBe('one two and a three four five');
+});
+
+it('returns the focus to a button that was used with the keyboard, unless the user continues with a prompt', async () => {
+  const { page } = await startShared();
+  const focused = (target: Locator) => target.and(page.locator(':focus')).waitFor();
+  await activate(button(page, 'Open settings'));
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Escape');
+  await focused(button(page, 'Open settings'));
+
+  await page.getByRole('tab', { name: 'Code', exact: true }).click();
+  await activate(button(page, 'New project'));
+  await focused(page.getByRole('textbox', { name: 'Project name' }));
+  await page.keyboard.type('Shop');
+  await page.keyboard.press('Enter');
+  await typeOn(page, 'Please fix the tests');
+  await page.keyboard.press('Enter');
+  await replyTo(page, 'Please fix the tests').waitFor();
+  await turnEnded(page);
+
+  await activate(button(page, 'Switch to TUI'));
+  await focused(page.getByRole('textbox', { name: 'Terminal input' }));
+  await button(page, 'Switch to UI').press('Enter');
+  await focused(page.getByRole('dialog').getByRole('button', { name: 'Switch to UI' }));
+  await page.keyboard.press('Enter');
+  expect(await typeOn(page, 'Thank you')).toBe('Thank you');
 });
 
 it('keeps what is typed after the first prompt, even if the code that draws the conversation is still loading', async () => {

@@ -114,6 +114,32 @@ it('never lets a click hit a request that has just appeared or moved, and keeps 
   await page.getByText('Done.').waitFor();
 });
 
+it('moves from one request to the next with the keyboard, and never sends the draft with a key that is held down', async () => {
+  const asking = (command: string) => ({
+    tool: { name: 'bash', kind: 'execute' as const, input: { command }, ask: 'always' as const },
+  });
+  const together = ['ls docs', 'ls src'].map((command) => ({ subagent: command, steps: [asking(command)] }));
+  const { page, prompts } = await startShared({ prompts: [[{ together }, { say: 'Done.' }]] });
+  const answers = page.getByRole('group', { name: 'Permission options' });
+  await send(page, 'Work');
+  await expect.poll(() => answers.count()).toBe(2);
+  await promptField(page).fill('Half');
+  await page.keyboard.press('Shift+Tab');
+  for (const next of [answers, promptField(page)]) {
+    await page.keyboard.down('Enter');
+    await next.and(page.locator(':focus')).waitFor();
+    await page.keyboard.down('Enter');
+    await page.keyboard.up('Enter');
+    // To the first answer of the remaining request.
+    if (next === answers) await page.keyboard.press('Tab');
+  }
+  await page.getByText('Done.').waitFor();
+  await stopButton(page).waitFor({ state: 'detached' });
+  await page.keyboard.type(' a draft');
+  await page.keyboard.press('Enter');
+  await expect.poll(prompts).toEqual(['Work', 'Half a draft']);
+});
+
 it('asks questions one after the other, and repeats them after a reload', async () => {
   const { page } = await startShared();
   await send(page, '/script question select; question input');

@@ -1,6 +1,7 @@
 // Closes a dialog and moves the focus to a conversation that opens behind it.
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { ipc } from './ipc';
+import { focusConversation } from './kit/returnFocus';
 
 const dialogs = new Set<() => void>();
 
@@ -9,10 +10,6 @@ const dialogs = new Set<() => void>();
  * something above the dialogs, such as the search.
  */
 export const closeDialogs = (): void => dialogs.forEach((close) => close());
-
-/** Focuses the composer or terminal of the conversation on screen. */
-export const focusConversation = (): void =>
-  document.querySelector<HTMLElement>('main :is([contenteditable="true"], .xterm-helper-textarea)')?.focus();
 
 /** For a list that disappears with its last row: if the focus was in the list, it moves to the conversation. */
 export function useFocusAfterList(isShown: boolean): void {
@@ -25,18 +22,33 @@ export function useFocusAfterList(isShown: boolean): void {
 }
 
 /**
- * For a dialog behind which a conversation can open. `close` is called when the user clicks a notification,
- * when something calls `closeDialogs`, or when the dialog itself calls `goToConversation`. Pass `onCloseAutoFocus` to
- * the dialog's content, so that the conversation receives the focus.
+ * For a dialog that ends in the conversation behind it. Pass `onCloseAutoFocus` to the dialog's content, so that the
+ * conversation receives the focus after `goToConversation`.
+ */
+export function useGoToConversation(close: () => void) {
+  const isExiting = useRef(false);
+  return {
+    goToConversation(): void {
+      isExiting.current = true;
+      close();
+    },
+    onCloseAutoFocus(event: Event): void {
+      if (!isExiting.current) return;
+      isExiting.current = false;
+      event.preventDefault();
+      focusConversation();
+    },
+  };
+}
+
+/**
+ * For a dialog behind which a conversation can open. It also closes when the user clicks a notification, and when
+ * something calls `closeDialogs`.
  */
 export function useExitToConversation(open: boolean, close: () => void) {
-  const isExiting = useRef(false);
-  function goToConversation(): void {
-    isExiting.current = true;
-    close();
-  }
+  const exit = useGoToConversation(close);
   const onExit = useEffectEvent(() => {
-    if (open) goToConversation();
+    if (open) exit.goToConversation();
   });
   useEffect(() => {
     const exitDialog = () => onExit();
@@ -47,11 +59,5 @@ export function useExitToConversation(open: boolean, close: () => void) {
       dialogs.delete(exitDialog);
     };
   }, []);
-  function onCloseAutoFocus(event: Event): void {
-    if (!isExiting.current) return;
-    isExiting.current = false;
-    event.preventDefault();
-    focusConversation();
-  }
-  return { goToConversation, onCloseAutoFocus };
+  return exit;
 }

@@ -3,7 +3,6 @@ import { ChevronDown } from 'lucide-react';
 import { useEffect, useState, type ReactNode } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '@/ui/foundation/kit/DropdownMenu';
-import { useReturnFocus } from '@/ui/foundation/kit/keepNewFocus';
 import { WINDOW_MARGIN } from '@/ui/foundation/kit/menuClasses';
 import { SEARCHED_SURFACE } from '@/ui/foundation/kit/MenuSearchField';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
@@ -68,7 +67,6 @@ interface SelectorFrameProps extends TriggerProps {
 export function SelectorFrame(props: SelectorFrameProps) {
   const { icon, label, title, pendingHint, disabled, className, isOpen, setOpen, isSearched, menuClassName, children } =
     props;
-  const { remember, returnFocus } = useReturnFocus();
 
   return (
     // Not modal, so that the page stays usable: a click in the text closes the menu and places the caret.
@@ -79,7 +77,6 @@ export function SelectorFrame(props: SelectorFrameProps) {
           disabled={disabled}
           aria-label={props['aria-label']}
           title={pendingHint ? undefined : title}
-          onPointerDown={remember}
           className={cn(SELECTOR_TRIGGER, className)}
         >
           {icon}
@@ -91,7 +88,6 @@ export function SelectorFrame(props: SelectorFrameProps) {
         {...(isSearched && SEARCHED_SURFACE)}
         align="start"
         collisionPadding={WINDOW_MARGIN}
-        onCloseAutoFocus={returnFocus}
         onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
         className={cn(
           'max-h-[min(240px,var(--radix-dropdown-menu-content-available-height))] max-w-[min(24rem,calc(100vw-2rem))]',

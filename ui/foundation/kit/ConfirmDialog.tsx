@@ -81,7 +81,12 @@ export const ConfirmContent = ({
   </>
 );
 
-export function ConfirmDialog({ open, onConfirm, onCancel, ...question }: QuestionProps & { open: boolean }) {
+interface ConfirmDialogProps extends QuestionProps {
+  open: boolean;
+  onCloseAutoFocus?: (event: Event) => void;
+}
+
+export function ConfirmDialog({ open, onConfirm, onCancel, onCloseAutoFocus, ...question }: ConfirmDialogProps) {
   const confirmButton = useRef<HTMLButtonElement>(null);
   // The buttons stay on screen while the dialog fades out, but a second click must not count.
   const answer = (act: () => void) => () => open && act();
@@ -94,6 +99,7 @@ export function ConfirmDialog({ open, onConfirm, onCancel, ...question }: Questi
           event.preventDefault();
           confirmButton.current?.focus();
         }}
+        onCloseAutoFocus={onCloseAutoFocus}
       >
         <ConfirmContent
           {...question}

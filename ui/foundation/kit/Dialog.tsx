@@ -3,8 +3,8 @@ import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
 import { useRef, type ComponentProps } from 'react';
 import { cn } from './cn';
-import { keepNewFocus } from './keepNewFocus';
 import { BrowserOverlayGuard } from './overlayGuard';
+import { useReturnFocus } from './returnFocus';
 
 export const Dialog = (props: ComponentProps<typeof Primitive.Root>) => (
   <Primitive.Root data-slot="dialog" {...props} />
@@ -49,8 +49,6 @@ function keepFocusInDialog(): void {
   open[open.length - 1]?.focus({ preventScroll: true });
 }
 
-const COMPOSER = '[contenteditable="true"]';
-
 /** If the first press of a double click opened the dialog, the second press follows within this time. */
 const DOUBLE_CLICK_MS = 500;
 
@@ -68,6 +66,7 @@ export function DialogContent({
   const openedFrom = useRef<Element>(null);
   const listAround = useRef<Element>(null);
   const openedAt = useRef(0);
+  const { remember, returnFocus } = useReturnFocus();
   return (
     <DialogPortal>
       <DialogOverlay className={overlayClassName} />
@@ -97,26 +96,17 @@ export function DialogContent({
         }}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event);
+          if (!event.defaultPrevented) returnFocus(event);
           const opener = openedFrom.current;
           // If the opener was deleted with its row, the focus moves to the first button of the list.
-          let target = opener?.isConnected ? opener : listAround.current?.querySelector('button');
-          // The dialog opened together with the page, before anything had the focus. Or it was opened from a composer
-          // that has been replaced since, for example by that of a new session.
-          const isComposerNew = opener === document.body || (!opener?.isConnected && opener?.matches(COMPOSER));
-          if (isComposerNew) target = document.querySelector(COMPOSER);
-          // If the user has moved the focus, leave it there. The exception is a dialog beneath that has the focus
-          // itself: nothing inside it could take the focus, so the opener receives it.
-          if (!document.activeElement?.matches('[role="dialog"]')) keepNewFocus(event);
-          if (!event.defaultPrevented && target instanceof HTMLElement) {
-            target.focus({ preventScroll: true });
-            if (isComposerNew) document.getSelection()?.collapse(target, target.childNodes.length);
-          }
+          const target = opener?.isConnected ? opener : listAround.current?.querySelector('button');
+          if (!event.defaultPrevented && target instanceof HTMLElement) target.focus({ preventScroll: true });
           // The dialog beneath only traps the focus again after this event.
           queueMicrotask(keepFocusInDialog);
         }}
         {...props}
       >
-        <BrowserOverlayGuard />
+        <BrowserOverlayGuard onOpen={remember} />
         {children}
       </Primitive.Content>
     </DialogPortal>

@@ -3,9 +3,9 @@ import { Check, ChevronRight } from 'lucide-react';
 import { DropdownMenu as Primitive } from 'radix-ui';
 import type { ComponentProps } from 'react';
 import { cn } from './cn';
-import { keepNewFocus } from './keepNewFocus';
 import { MENU_ITEM, MENU_SURFACE } from './menuClasses';
 import { BrowserOverlayGuard } from './overlayGuard';
+import { useReturnFocus } from './returnFocus';
 
 interface Inset {
   /** Aligns the entry with checkbox entries. */
@@ -22,30 +22,37 @@ export const DropdownMenuTrigger = (props: ComponentProps<typeof Primitive.Trigg
 
 export const DropdownMenuPortal = Primitive.Portal;
 
-export const DropdownMenuContent = ({
+export function DropdownMenuContent({
   className,
   children,
   sideOffset = 4,
+  onCloseAutoFocus,
   ...props
-}: ComponentProps<typeof Primitive.Content>) => (
-  <Primitive.Portal>
-    <Primitive.Content
-      data-slot="dropdown-menu-content"
-      sideOffset={sideOffset}
-      collisionPadding={8}
-      onCloseAutoFocus={keepNewFocus}
-      className={cn(
-        MENU_SURFACE,
-        'max-h-(--radix-dropdown-menu-content-available-height) origin-(--radix-dropdown-menu-content-transform-origin)',
-        className,
-      )}
-      {...props}
-    >
-      <BrowserOverlayGuard />
-      {children}
-    </Primitive.Content>
-  </Primitive.Portal>
-);
+}: ComponentProps<typeof Primitive.Content>) {
+  const { remember, returnFocus } = useReturnFocus();
+  return (
+    <Primitive.Portal>
+      <Primitive.Content
+        data-slot="dropdown-menu-content"
+        sideOffset={sideOffset}
+        collisionPadding={8}
+        onCloseAutoFocus={(event) => {
+          returnFocus(event);
+          onCloseAutoFocus?.(event);
+        }}
+        className={cn(
+          MENU_SURFACE,
+          'max-h-(--radix-dropdown-menu-content-available-height) origin-(--radix-dropdown-menu-content-transform-origin)',
+          className,
+        )}
+        {...props}
+      >
+        <BrowserOverlayGuard onOpen={remember} />
+        {children}
+      </Primitive.Content>
+    </Primitive.Portal>
+  );
+}
 
 export const DropdownMenuItem = ({ className, inset, ...props }: ComponentProps<typeof Primitive.Item> & Inset) => (
   <Primitive.Item data-slot="dropdown-menu-item" className={cn(MENU_ITEM, inset && 'pl-8', className)} {...props} />

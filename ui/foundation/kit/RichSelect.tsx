@@ -3,8 +3,8 @@ import { Check, ChevronDown } from 'lucide-react';
 import { Popover } from 'radix-ui';
 import { useState, type ReactElement, type SyntheticEvent } from 'react';
 import { cn } from './cn';
-import { FIELD, MENU_SURFACE } from './menuClasses';
-import { BrowserOverlayGuard } from './overlayGuard';
+import { FIELD } from './menuClasses';
+import { PopoverContent } from './PopoverContent';
 
 export interface RichSelectOption {
   /** Unique within one picker. */
@@ -82,34 +82,28 @@ export function RichSelect(props: RichSelectProps) {
           className="size-3.5 text-muted-foreground transition-transform group-data-[state=open]:rotate-180"
         />
       </Popover.Trigger>
-      <Popover.Portal>
-        <Popover.Content
-          align="start"
-          sideOffset={4}
-          collisionPadding={8}
-          onWheel={stopPropagation}
-          onPointerDown={stopPropagation}
-          className={cn(MENU_SURFACE, 'max-h-70 w-(--radix-popover-trigger-width) min-w-48')}
+      <PopoverContent
+        onWheel={stopPropagation}
+        onPointerDown={stopPropagation}
+        className="max-h-70 w-(--radix-popover-trigger-width) min-w-48"
+      >
+        <div
+          role="listbox"
+          aria-label={ariaLabel}
+          aria-multiselectable={props.mode === 'multi' || undefined}
+          className="flex flex-col gap-px"
         >
-          <BrowserOverlayGuard />
-          <div
-            role="listbox"
-            aria-label={ariaLabel}
-            aria-multiselectable={props.mode === 'multi' || undefined}
-            className="flex flex-col gap-px"
-          >
-            {options.map((option) => (
-              <RichSelectOptionRow
-                key={option.id}
-                option={option}
-                mode={props.mode}
-                selected={isSelected(option.id)}
-                onSelect={pick}
-              />
-            ))}
-          </div>
-        </Popover.Content>
-      </Popover.Portal>
+          {options.map((option) => (
+            <RichSelectOptionRow
+              key={option.id}
+              option={option}
+              mode={props.mode}
+              selected={isSelected(option.id)}
+              onSelect={pick}
+            />
+          ))}
+        </div>
+      </PopoverContent>
     </Popover.Root>
   );
 }

@@ -3,7 +3,6 @@ import { ChevronDown } from 'lucide-react';
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { cn } from './cn';
 import { ChoiceMark, DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from './DropdownMenu';
-import { useReturnFocus } from './keepNewFocus';
 import { FIELD, WINDOW_MARGIN } from './menuClasses';
 import { MenuSearchField, SEARCHED_SURFACE } from './MenuSearchField';
 
@@ -48,12 +47,11 @@ export interface SearchableSelectProps<T extends SearchableOption> extends Optio
 export function SearchableSelect<T extends SearchableOption>(props: SearchableSelectProps<T>) {
   const { placeholder = '', disabled, ariaLabel, renderTrigger, menuClassName, ...list } = props;
   const [open, setOpen] = useState(false);
-  const { remember, returnFocus } = useReturnFocus();
   const chosen = list.options.find(({ id }) => id === list.value);
   const display = chosen?.label ?? (list.value || placeholder);
   return (
     <DropdownMenu modal={false} open={open && !disabled} onOpenChange={setOpen}>
-      <DropdownMenuTrigger asChild disabled={disabled} aria-label={ariaLabel} onPointerDown={remember}>
+      <DropdownMenuTrigger asChild disabled={disabled} aria-label={ariaLabel}>
         {renderTrigger?.(open, display) ?? (
           <button type="button" aria-description={display} className={cn(FIELD, 'group')}>
             <span className={cn('min-w-0 flex-1 truncate', !chosen && 'text-muted-foreground')}>{display}</span>
@@ -68,7 +66,6 @@ export function SearchableSelect<T extends SearchableOption>(props: SearchableSe
         {...SEARCHED_SURFACE}
         align="start"
         collisionPadding={WINDOW_MARGIN}
-        onCloseAutoFocus={returnFocus}
         onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
         onKeyDownCapture={moveFocus}
         className={cn(

@@ -161,7 +161,7 @@ it.each([false, true])(
 
 it('moves the focus to the new composer if another one was replaced while the dialog was open', async () => {
   const view = (composer: string, open: boolean) => (
-    <>
+    <main>
       <div key={composer} contentEditable suppressContentEditableWarning tabIndex={0}>
         {composer}
       </div>
@@ -171,7 +171,7 @@ it('moves the focus to the new composer if another one was replaced while the di
           <button>Inside</button>
         </DialogContent>
       </Dialog>
-    </>
+    </main>
   );
   const { rerender } = render(view('Old', false));
   screen.getByText('Old').focus();

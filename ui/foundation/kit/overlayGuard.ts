@@ -1,6 +1,6 @@
 // Counts the open menus, dialogs and drawers. Embedded views are drawn above the page, so they are hidden while any of
 // these is open.
-import { useLayoutEffect } from 'react';
+import { useEffectEvent, useLayoutEffect } from 'react';
 
 let count = 0;
 const listeners = new Set<() => void>();
@@ -41,10 +41,13 @@ export function subscribe(listener: () => void): () => void {
 export const getSnapshot = (): boolean => count > 0;
 
 /**
- * Render this in every surface that may cover the work panel. It counts the surface as an overlay while it is mounted.
+ * Render this in every surface that may cover the work panel, as its first child. It counts the surface as an overlay
+ * while it is mounted. `onOpen` is called before anything in the surface takes the focus.
  */
-export function BrowserOverlayGuard(): null {
+export function BrowserOverlayGuard({ onOpen }: { onOpen?(): void }): null {
+  const open = useEffectEvent(() => onOpen?.());
   useLayoutEffect(() => {
+    open();
     const overlay = trackOverlay();
     return () => overlay.close();
   }, []);

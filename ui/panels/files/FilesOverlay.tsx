@@ -5,6 +5,7 @@ import { useEffect, useRef } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
+import { useReturnFocus } from '@/ui/foundation/kit/returnFocus';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { DRAWER_WIDTH, useFilesDrawer } from './useFilesDrawer';
 import { FilesDrawerBody, type FilesDrawerBodyProps } from './FilesDrawerBody';
@@ -20,6 +21,7 @@ export function FilesOverlay({ session, sessionId, container, dockFits }: FilesO
   const setFilesDrawerOpen = useWorkPanelStore((state) => state.setFilesDrawerOpen);
   const buttonRef = useRef<HTMLButtonElement>(null);
   const drawerRef = useRef<HTMLDivElement>(null);
+  const { remember, returnFocus } = useReturnFocus();
 
   const floats = isOpen && !isPinned;
   useEffect(() => {
@@ -53,6 +55,7 @@ export function FilesOverlay({ session, sessionId, container, dockFits }: FilesO
               aria-describedby={undefined}
               onInteractOutside={(event) => event.preventDefault()}
               onCloseAutoFocus={(event) => {
+                returnFocus(event);
                 event.preventDefault();
                 if (document.activeElement === document.body) buttonRef.current?.focus({ preventScroll: true });
               }}
@@ -63,7 +66,7 @@ export function FilesOverlay({ session, sessionId, container, dockFits }: FilesO
                 hasSlid && 'data-[state=open]:animate-drawer-in',
               )}
             >
-              <BrowserOverlayGuard />
+              <BrowserOverlayGuard onOpen={remember} />
               <Dialog.Title className="sr-only">Files</Dialog.Title>
               <FilesDrawerBody session={session} sessionId={sessionId} dockFits={dockFits} />
             </Dialog.Content>

@@ -14,6 +14,7 @@ import type { RichEditorHandle } from '@/ui/composer/editor/RichEditor';
 import { type ModeDefaults, resolveComposerGesture, resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
+import { expectStrayPress } from '@/ui/foundation/kit/strayPresses';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { useSessionScope, useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
@@ -21,6 +22,7 @@ import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
+import { isNextRequestAwaited } from '../controls/RequestCard';
 import { makeAttachHandler } from './attachFile';
 import { useRunningBackgroundTasks } from './BackgroundTasks';
 import { useCompactionControl } from './compactionControl';
@@ -144,7 +146,9 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
   }, [focusEditor]);
   useEffect(() => {
     // The focused element has disappeared: an answered request, the stop button, a dismissed error or a subagent's tab.
-    if (document.activeElement === document.body && document.getSelection()?.isCollapsed !== false) focusEditor();
+    const isLost = document.activeElement === document.body && document.getSelection()?.isCollapsed !== false;
+    if (isLost && !isNextRequestAwaited()) focusEditor();
+    expectStrayPress();
   }, [focusEditor, session.isLive, session.approval, session.question, subagentRequests, session.error, agentTabs]);
 
   return (

@@ -3,18 +3,48 @@
 import { useCallback, useEffect, useId, useState, type ComponentProps, type ReactNode } from 'react';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { cn } from '@/ui/foundation/kit/cn';
+import { focusConversation } from '@/ui/foundation/kit/returnFocus';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
+import { wasPressedIn } from '@/ui/foundation/kit/strayPresses';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
 import { AnimatedCollapse } from './AnimatedCollapse';
 import { FoldChevron } from './FoldChevron';
 
 let arrivals = 0;
 
+let isFocusPassedOn = false;
+/** Whether the user has just answered a request with the keyboard. The focus is then about to move to the next one. */
+export const isNextRequestAwaited = (): boolean => isFocusPassedOn;
+
+/**
+ * Focuses the answers of the request that has waited longest, but not a single one of them: if the user is about to type
+ * a message, its first space must not allow anything.
+ */
+function focusNextRequest(): void {
+  isFocusPassedOn = false;
+  const cards = [...document.querySelectorAll<HTMLElement>('[data-request]')];
+  if (cards.some((card) => card.contains(document.activeElement))) return;
+  const next = cards.sort((a, b) => Number(a.style.order) - Number(b.style.order))[0];
+  const answers = next?.querySelector<HTMLElement>('[role="group"]');
+  if (!answers) return focusConversation();
+  answers.tabIndex = -1;
+  answers.focus();
+}
+
+/** React calls the returned function just before the card disappears, and shows the next one immediately after that. */
+const passFocusOn = (card: HTMLElement) => () => {
+  if (!wasPressedIn(card)) return;
+  isFocusPassedOn = true;
+  queueMicrotask(focusNextRequest);
+};
+
 /** The cards are arranged in the order in which they appeared, whichever agent they are from. */
 export function RequestCard({ className, ...props }: ComponentProps<'section'>) {
   const [order] = useState(() => (arrivals += 1));
   return (
     <section
+      ref={passFocusOn}
+      data-request
       style={{ order }}
       className={cn('shrink-0 animate-rise-in rounded-xl border bg-surface shadow-md', className)}
       {...props}

@@ -6,9 +6,7 @@ import type { SessionMeta } from '@/shared/types/session';
 import { sortSessionsByRecency } from '@/shared/utils/sessionOrder';
 import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
-import { keepNewFocus } from '@/ui/foundation/kit/keepNewFocus';
-import { MENU_SURFACE } from '@/ui/foundation/kit/menuClasses';
-import { BrowserOverlayGuard } from '@/ui/foundation/kit/overlayGuard';
+import { PopoverContent } from '@/ui/foundation/kit/PopoverContent';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
@@ -32,25 +30,15 @@ export function SessionList() {
         <History />
         History
       </Popover.Trigger>
-      <Popover.Portal>
-        <Popover.Content
-          side="top"
-          align="start"
-          sideOffset={4}
-          collisionPadding={8}
-          aria-label="Saved sessions"
-          // If the chat on screen is deleted, the next chat's composer takes the focus. Keep the list open then.
-          onFocusOutside={(event) => event.preventDefault()}
-          onCloseAutoFocus={keepNewFocus}
-          className={cn(
-            MENU_SURFACE,
-            'flex max-h-80 w-(--radix-popover-trigger-width) min-w-60 flex-col overflow-hidden p-0',
-          )}
-        >
-          <BrowserOverlayGuard />
-          <SavedSessions onOpened={() => setOpen(false)} />
-        </Popover.Content>
-      </Popover.Portal>
+      <PopoverContent
+        side="top"
+        aria-label="Saved sessions"
+        // If the chat on screen is deleted, the next chat's composer takes the focus. Keep the list open then.
+        onFocusOutside={(event) => event.preventDefault()}
+        className="flex max-h-80 w-(--radix-popover-trigger-width) min-w-60 flex-col overflow-hidden p-0"
+      >
+        <SavedSessions onOpened={() => setOpen(false)} />
+      </PopoverContent>
     </Popover.Root>
   );
 }

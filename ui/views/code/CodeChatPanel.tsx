@@ -1,9 +1,10 @@
 // The conversation of a code session in its current interface: the chat, or the agent's own terminal interface.
 // The user can switch between them at any time.
 import { CircleAlert, Sparkles, SquareTerminal } from 'lucide-react';
-import { lazy, Suspense, useState } from 'react';
+import { lazy, Suspense } from 'react';
 import type { CodeMode, SessionMeta } from '@/shared/types/session';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
+import { useGoToConversation } from '@/ui/foundation/exitToConversation';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Button } from '@/ui/foundation/kit/Button';
 import { ConfirmDialog } from '@/ui/foundation/kit/ConfirmDialog';
@@ -11,7 +12,6 @@ import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { useWorkPanelStore } from '@/ui/foundation/panel/workPanelStores';
 import { WorkPanelExpandButton } from '@/ui/panels/collapseButtons';
-import type { TerminalTabProps } from '@/ui/panels/terminal/TerminalTab';
 import { StartingConversationPlaceholder, useIsStartingConversation } from '@/ui/timeline/StartingConversation';
 import { AgentTabs } from '@/ui/timeline/subagents/AgentTabs';
 import { AgentPane, AgentTimelineView } from '../sessions/conversation';
@@ -46,28 +46,21 @@ interface PanelProps {
 export function CodeChatPanel({ session }: PanelProps) {
   const { codeMode } = session;
   const change = useInterfaceSwitch(session);
-  const [picked, setPicked] = useState<object>();
+  const { goToConversation, onCloseAutoFocus } = useGoToConversation(change.confirm);
   return (
     <main className="flex h-full min-w-0 flex-col">
       <CodeModeHeader session={session} isBusy={change.isBusy} onSwitch={change.request} />
       <AgentPane sessionId={session.id}>
         {!change.isWaiting && codeMode === 'chat' && <Chat session={session} />}
-        {!change.isWaiting && codeMode === 'cli' && <AgentTerminal session={session} picked={picked} />}
+        {!change.isWaiting && codeMode === 'cli' && <AgentTerminal session={session} />}
         {change.isWaiting && (change.error ? <ChatHandoffError {...change} /> : <LoadingScreen codeMode={codeMode} />)}
       </AgentPane>
       <ConfirmDialog
         open={change.unconfirmed !== undefined}
         {...COPY[change.unconfirmed ?? (codeMode === 'cli' ? 'chat' : 'cli')]}
-        onConfirm={() => {
-          if (change.unconfirmed === 'cli') setPicked({});
-          change.confirm();
-        }}
-        onCancel={() => {
-          // Focus the terminal. If the switch button kept the focus, the next space that the user types would reopen
-          // this dialog, and another one would confirm it.
-          if (codeMode === 'cli') setPicked({});
-          change.cancel();
-        }}
+        onConfirm={goToConversation}
+        onCancel={change.cancel}
+        onCloseAutoFocus={onCloseAutoFocus}
       />
     </main>
   );
@@ -123,19 +116,10 @@ function Chat({ session }: PanelProps) {
   );
 }
 
-const AgentTerminal = ({
-  session: { id, model, permissionMode },
-  picked,
-}: PanelProps & Pick<TerminalTabProps, 'picked'>) => (
+const AgentTerminal = ({ session: { id, model, permissionMode } }: PanelProps) => (
   <Suspense fallback={<LoadingScreen codeMode="cli" />}>
     <div className="flex min-h-0 flex-1">
-      <TerminalTab
-        sessionId={id}
-        ptyKey={cliPtyKey(id)}
-        defaultModel={model}
-        defaultPermissionMode={permissionMode}
-        picked={picked}
-      />
+      <TerminalTab sessionId={id} ptyKey={cliPtyKey(id)} defaultModel={model} defaultPermissionMode={permissionMode} />
     </div>
   </Suspense>
 );

@@ -1,7 +1,7 @@
 // The actions of a project, at the end of its section header in the sidebar.
 import { Plus } from 'lucide-react';
-import { focusConversation } from '@/ui/foundation/exitToConversation';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
+import { focusConversation } from '@/ui/foundation/kit/returnFocus';
 import { ProjectOptions } from '../projects/ProjectOptions';
 import { WITH_SECTION } from '../sessions/SessionSidebar';
 import type { CodeProjectGroup } from './projectGroups';

@@ -2,6 +2,7 @@
 import { Folder } from 'lucide-react';
 import { useEffect, useId, useRef, useState, type FormEvent } from 'react';
 import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
+import { useGoToConversation } from '@/ui/foundation/exitToConversation';
 import { ipc } from '@/ui/foundation/ipc';
 import { Button } from '@/ui/foundation/kit/Button';
 import {
@@ -23,21 +24,32 @@ interface CreateProjectModalProps {
   onCreated?(projectId: string): void;
 }
 
-export const CreateProjectModal = ({ open, onOpenChange, onCreated }: CreateProjectModalProps) => (
-  <Dialog open={open} onOpenChange={onOpenChange}>
-    <DialogContent className="max-w-104" aria-describedby={undefined}>
-      <DialogHeader>
-        <DialogTitle>New project</DialogTitle>
-      </DialogHeader>
-      <CreateProjectForm onClose={() => onOpenChange(false)} onCreated={onCreated} />
-      <DialogCloseButton onClose={() => onOpenChange(false)} />
-    </DialogContent>
-  </Dialog>
-);
+export function CreateProjectModal({ open, onOpenChange, onCreated }: CreateProjectModalProps) {
+  const close = () => onOpenChange(false);
+  // The user continues with the project's first prompt.
+  const { goToConversation, onCloseAutoFocus } = useGoToConversation(close);
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent className="max-w-104" aria-describedby={undefined} onCloseAutoFocus={onCloseAutoFocus}>
+        <DialogHeader>
+          <DialogTitle>New project</DialogTitle>
+        </DialogHeader>
+        <CreateProjectForm
+          onClose={close}
+          onCreated={(projectId) => {
+            onCreated?.(projectId);
+            goToConversation();
+          }}
+        />
+        <DialogCloseButton onClose={close} />
+      </DialogContent>
+    </Dialog>
+  );
+}
 
 interface CreateProjectFormProps {
   onClose(): void;
-  onCreated?(projectId: string): void;
+  onCreated(projectId: string): void;
 }
 
 /** Mounted for one opening of the dialog, so it always starts empty. */
@@ -61,9 +73,7 @@ function CreateProjectForm({ onClose, onCreated }: CreateProjectFormProps) {
     try {
       const { id } = await useProjectStore.getState().createProject({ name: name.trim(), repository, folderPath });
       // If the user has closed the dialog in the meantime, they are busy with something else.
-      if (!isOpen.current) return;
-      onCreated?.(id);
-      onClose();
+      if (isOpen.current) onCreated(id);
     } catch (failure) {
       setError(errorMessage(failure));
       setSubmitting(false);

@@ -2,8 +2,9 @@
 import type { SessionScope } from '@/shared/types/session';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
+import { focusConversation } from '@/ui/foundation/kit/returnFocus';
 import { whileOpening } from '@/ui/foundation/session/openRequests';
-import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
+import { openCommittedSession, streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { showToast } from '@/ui/foundation/toast';
 
 function showOpenError(error: unknown): void {
@@ -17,6 +18,9 @@ export async function openSession(
   sessionId: string,
   operation: 'switchTab' | 'openSession' = 'openSession',
 ): Promise<void> {
+  // A conversation that opens takes the focus from the clicked row. One that is already open has to be given it.
+  const isOpen = streamStoreForScope(scope).getState().activeSessionId === sessionId;
+  if (isOpen && !document.activeElement?.matches(':focus-visible')) focusConversation();
   await openCommittedSession(scope, sessionId, () => ipc[operation](sessionId), showOpenError);
 }
 

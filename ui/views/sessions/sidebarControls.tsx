@@ -1,11 +1,11 @@
 // Buttons and row styles shared by the sidebars of all modes.
 import { PanelLeft, Plus, Search } from 'lucide-react';
 import type { MouseEvent, ReactElement, ReactNode } from 'react';
-import { focusConversation } from '@/ui/foundation/exitToConversation';
 import { cn } from '@/ui/foundation/kit/cn';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { swapToggle } from '@/ui/foundation/kit/swapToggle';
+import { focusConversation } from '@/ui/foundation/kit/returnFocus';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
 
 /** Keeps the focus in the composer on a click, so that the user can continue typing. */
@@ -41,7 +41,6 @@ export const SidebarSearchButton = () => (
   <IconButton
     icon={<Search />}
     label="Search sessions"
-    onMouseDown={keepComposerFocus}
     onClick={() => useUiStore.getState().setSearchOpen(true)}
     className="size-7 p-0"
   />

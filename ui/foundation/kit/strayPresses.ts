@@ -1,0 +1,40 @@
+// A button may disappear when the user presses it with a key, and the focus then moves elsewhere, often to the composer.
+// If the user still holds the key down, or presses it again because nothing seems to happen, that isn't meant for what
+// has the focus now. Above all, it must not send a half-written prompt.
+
+/** A press that follows another within this time is meant for the same element. */
+const SAME_TARGET_MS = 700;
+
+/** The last key press, if the user hasn't done anything else since. */
+let last: { target: Element; time: number } | undefined;
+
+function forget(): void {
+  last = undefined;
+}
+
+function onKeyDown(event: KeyboardEvent): void {
+  const { key, target, repeat, isComposing, timeStamp: time } = event;
+  if (!(target instanceof Element) || isComposing) return forget();
+  if (key !== 'Enter' && !(key === ' ' && target.matches('button'))) return forget();
+  const isSoon = last && !last.target.isConnected && time - last.time < SAME_TARGET_MS;
+  if (last && last.target !== target && (repeat || (isSoon && target.matches('[contenteditable]')))) {
+    last.time = time;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  } else last = { target, time };
+}
+
+/** Ignores such presses in the whole page. */
+export function ignoreStrayPresses(): void {
+  document.addEventListener('keydown', onKeyDown, true);
+  document.addEventListener('pointerdown', forget, true);
+  // Text can also arrive without keys, for example from dictation.
+  document.addEventListener('beforeinput', forget, true);
+}
+
+/** Call this when a press has only had its effect now, because the user may be about to repeat it. */
+export function expectStrayPress(): void {
+  if (last) last.time = performance.now();
+}
+
+export const wasPressedIn = (element: Element): boolean => last !== undefined && element.contains(last.target);
