@@ -133,31 +133,35 @@ it('reports a chosen chip, but nothing while disabled', () => {
   expect(onChange).toHaveBeenCalledExactlyOnceWith('inline');
 });
 
-it.each([false, true])(
-  'returns the focus to where a dialog was opened, unless the user has moved it: %s',
-  async (movesOn) => {
-    const view = (open: boolean) => (
-      <>
-        <button>Opener</button>
-        <button>Elsewhere</button>
-        <Dialog open={open}>
-          <DialogContent aria-describedby={undefined}>
-            <DialogTitle>Title</DialogTitle>
-            <button>Inside</button>
-          </DialogContent>
-        </Dialog>
-      </>
-    );
-    const { rerender } = render(view(false));
-    screen.getByText('Opener').focus();
-    rerender(view(true));
-    expect(document.activeElement?.textContent).toBe('Inside');
-    rerender(view(false));
-    if (movesOn) screen.getByText('Elsewhere').focus();
-    await new Promise((resolve) => setTimeout(resolve, 5));
-    expect(document.activeElement?.textContent).toBe(movesOn ? 'Elsewhere' : 'Opener');
-  },
-);
+it.each([
+  { user: 'has pressed a button', expected: 'Opener' },
+  { user: 'was writing when they clicked the button', wasWriting: true, expected: 'Text' },
+  { user: 'has moved the focus elsewhere since', movesOn: true, expected: 'Elsewhere' },
+])('moves the focus to “$expected” after a dialog if the user $user', async ({ wasWriting, movesOn, expected }) => {
+  const view = (open: boolean) => (
+    <>
+      <textarea defaultValue="Text" />
+      <button>Opener</button>
+      <button>Elsewhere</button>
+      <Dialog open={open}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Title</DialogTitle>
+          <button>Inside</button>
+        </DialogContent>
+      </Dialog>
+    </>
+  );
+  const { rerender } = render(view(false));
+  if (wasWriting) screen.getByText('Text').focus();
+  fireEvent.pointerDown(screen.getByText('Opener'));
+  screen.getByText('Opener').focus();
+  rerender(view(true));
+  expect(document.activeElement?.textContent).toBe('Inside');
+  rerender(view(false));
+  if (movesOn) screen.getByText('Elsewhere').focus();
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  expect(document.activeElement?.textContent).toBe(expected);
+});
 
 it('moves the focus to the new composer if another one was replaced while the dialog was open', async () => {
   const view = (composer: string, open: boolean) => (

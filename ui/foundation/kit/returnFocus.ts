@@ -1,13 +1,13 @@
 // Where the focus goes after a dialog, a menu or a popover has closed.
 //
 // Usually it returns to the button that opened it. But a click moves the focus to the clicked button even if the user is
-// writing to the agent. If the focus stayed there, the next space would press the button again. So if the pointer took
-// the focus from the composer, the composer gets it back.
+// in the middle of a text. If the focus stayed there, the next space would press the button again. So if the pointer took
+// the focus from a text, the text gets it back.
 import { useRef } from 'react';
 
 const COMPOSER = '[contenteditable="true"]';
-/** Where the user writes to the agent: the composer, or the agent's own terminal interface. */
-const CONVERSATION_FIELD = `:is(${COMPOSER}, .xterm-helper-textarea)`;
+/** Fields for longer text: a composer, an answer to the agent, the input of a terminal. */
+const TEXT = `:is(${COMPOSER}, textarea)`;
 
 interface Place {
   element: HTMLElement;
@@ -37,7 +37,7 @@ function focusField(field: HTMLElement, caret = caretIn(field)): void {
 
 /** Focuses the composer or terminal of the conversation on screen. */
 export function focusConversation(): void {
-  const field = document.querySelector<HTMLElement>(`main ${CONVERSATION_FIELD}`);
+  const field = document.querySelector<HTMLElement>(`main :is(${COMPOSER}, .xterm-helper-textarea)`);
   if (field) focusField(field);
 }
 
@@ -48,7 +48,7 @@ document.addEventListener(
   'pointerdown',
   () => {
     const place = focusedPlace();
-    if (place.element.matches(CONVERSATION_FIELD)) left = place;
+    if (place.element.matches(TEXT)) left = place;
   },
   true,
 );
@@ -64,8 +64,9 @@ export function useReturnFocus() {
     /** Call this before anything in the surface takes the focus. */
     remember(): void {
       const focused = focusedPlace();
-      const isTyping = focused.element.matches('input, textarea, [data-view]');
-      place.current = isTyping ? focused : (left ?? focused);
+      // The user may be typing in one of these already. `[data-view]` is a page in a browser tab.
+      const isField = focused.element.matches(`input, [data-view], ${TEXT}`);
+      place.current = isField ? focused : (left ?? focused);
       left = undefined;
     },
     /**
@@ -75,9 +76,9 @@ export function useReturnFocus() {
     returnFocus(event: Event): void {
       const { element, caret } = place.current ?? focusedPlace();
       if (isFocusLost()) {
-        if (element.matches(CONVERSATION_FIELD) && element.isConnected) focusField(element, caret);
+        if (element.matches(TEXT) && element.isConnected) focusField(element, caret);
         // Nothing had the focus, or the composer has been replaced since, for example by that of a new session.
-        else if (element.matches(`body, ${CONVERSATION_FIELD}`)) focusConversation();
+        else if (element.matches(`body, ${TEXT}`)) focusConversation();
       }
       if (!isFocusLost()) event.preventDefault();
     },
