@@ -294,8 +294,7 @@ const isWaiting = (session: SessionViewState): boolean =>
   !!session.authRequired ||
   session.needsInput ||
   session.pendingApprovals.length > 0 ||
-  session.pendingElicitations.length > 0 ||
-  session.pendingSteerSubmissions.length > 0;
+  session.pendingElicitations.length > 0;
 
 /**
  * Drops the conversations of all other sessions in which nothing is happening; opening such a session loads it again.

@@ -21,9 +21,6 @@ export const emptySession = (id: string): SessionViewState => ({
   draft: '',
   attachments: [],
   queuedMessages: [],
-  pendingSteerSubmissions: [],
-  pendingSteerAcks: [],
-  droppedSteerSubmissions: [],
   todosCollapsed: true,
 });
 

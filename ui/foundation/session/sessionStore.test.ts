@@ -73,7 +73,6 @@ it('returns the same state if nothing changes', () => {
   actions.dismissError(id);
   actions.setRatedSentiment(id, 'x', 'positive');
   actions.dropUndeliverableMessage(id, 'x');
-  actions.dropSteerSubmit(id, 'x');
   actions.setDraft('unknown', 'x');
   actions.authReReadAuthenticated();
   emit(

@@ -11,7 +11,7 @@ import { queueDrainActions } from './queueDrain';
 import { rowSubscriptions, type SubscribeToRow } from './rowSubscriptions';
 import { withAttachment } from './sessionEvents';
 import { hasDraft, updateKnownSession, updateSession, withSession } from './sessionRecord';
-import { withBouncedDraft, withMovedDraft, withoutSteerSubmission, withUserMessage } from './steering';
+import { withBouncedDraft, withMovedDraft, withUserMessage } from './steering';
 import { withoutMessages } from './timelineRows';
 import { withCompactionFailure } from './turnProblems';
 import type { SessionStoreState, SessionViewState } from './types';
@@ -89,14 +89,6 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
             : session,
         ),
       recoverBouncedDraft: (sessionId, bounced) => change(sessionId, (session) => withBouncedDraft(session, bounced)),
-      trackSteerSubmit: (sessionId, text) =>
-        setState((state) =>
-          updateSession(state, sessionId, (session) => ({
-            ...session,
-            pendingSteerSubmissions: [...session.pendingSteerSubmissions, text],
-          })),
-        ),
-      dropSteerSubmit: (sessionId, text) => change(sessionId, (session) => withoutSteerSubmission(session, text)),
 
       clearApproval: (sessionId, key) =>
         change(sessionId, (session) =>

@@ -1,7 +1,6 @@
 // Steers and returned prompts: whatever the order of their events, each message ends up in exactly one place.
 import { expect, it } from 'vitest';
 import type { FileAttachment } from '@/shared/types/attachment';
-import { sameSteerText } from '@/shared/utils/imageReferences';
 import { restoreDraft } from '@/shared/utils/restoreDraft';
 import { latestDraft } from './drafts';
 import { testSession } from './testing/testSession';
@@ -10,52 +9,32 @@ import { lastTimelineMessageId } from './timelineRows';
 const STEER = 'use the\nother file';
 const FILE: FileAttachment = { path: '/tmp/a.txt' };
 
-type Test = ReturnType<typeof testSession>;
-
-const steps = {
-  /** The reply to the steer request: the composer then shows the steer as a bubble, or leaves the text where it is. */
-  reply({ id, actions, session }: Test) {
-    const { streamPhase, droppedSteerSubmissions } = session();
-    if (streamPhase === 'cancelling' || droppedSteerSubmissions.some((text) => sameSteerText(text, STEER))) {
-      return actions.dropSteerSubmit(id, STEER);
-    }
-    actions.addUserMessage(id, STEER, { steerPending: true, attachments: [FILE] });
-    actions.removeAttachment(id, FILE.path);
-    if (session().draft === STEER) actions.setDraft(id, '');
-  },
-  echo: ({ emit }: Test) => emit({ type: 'steerAcknowledged', text: STEER }),
-  drop: ({ emit }: Test) => emit({ type: 'steerQueueDropped', steering: [STEER] }),
-  cancel: ({ emit }: Test) =>
-    emit({ type: 'streamCancelling', steerPrompt: STEER, steerPrompts: [STEER], attachments: [FILE] }),
+const EVENTS: Record<string, Parameters<ReturnType<typeof testSession>['emit']>[0]> = {
+  echo: { type: 'steerAcknowledged', text: STEER },
+  drop: { type: 'steerQueueDropped', steering: [STEER] },
+  cancel: { type: 'streamCancelling', steerPrompt: STEER, steerPrompts: [STEER], attachments: [FILE] },
   /** A stop doesn't return steers that the agent has already picked up. */
-  stop: ({ emit }: Test) => emit({ type: 'streamCancelling' }),
-  done: ({ emit }: Test) => emit({ type: 'agentDone', aborted: true }),
+  stop: { type: 'streamCancelling' },
+  done: { type: 'agentDone', aborted: true },
 };
 
 it.each([
-  [['reply', 'echo'], 'bubble'],
-  [['echo', 'reply'], 'bubble'],
-  [['reply', 'echo', 'stop'], 'bubble'],
-  [['reply', 'drop'], 'composer'],
-  [['drop', 'reply'], 'composer'],
-  [['reply', 'cancel', 'done'], 'composer'],
-  [['cancel', 'reply', 'done'], 'composer'],
-  [['cancel', 'done', 'reply'], 'composer'],
-  [['cancel', 'drop', 'reply'], 'composer'],
+  [['echo'], 'bubble'],
+  [['echo', 'stop'], 'bubble'],
+  [['drop'], 'composer'],
+  [['cancel', 'done'], 'composer'],
+  [['cancel', 'drop'], 'composer'],
+  [['stop', 'done', 'cancel'], 'composer'],
 ] as const)('after %j the steer is in one place: %s', (order, place) => {
-  const test = testSession();
-  const { id, actions, emit, session } = test;
+  const { id, actions, emit, session } = testSession();
   actions.setActiveSession(id);
   emit({ type: 'streamStart' });
-  actions.setDraft(id, STEER);
-  actions.addAttachment(id, FILE);
-  actions.trackSteerSubmit(id, STEER);
-  for (const name of order) steps[name](test);
+  actions.addUserMessage(id, STEER, { steerPending: true, attachments: [FILE] });
+  emit(...order.map((name) => EVENTS[name]!));
   const bubbles = [...session().messages.values()].map(({ text }) => text);
   expect([bubbles, session().draft, session().attachments]).toEqual(
     place === 'bubble' ? [[STEER], '', []] : [[], STEER, [FILE]],
   );
-  expect(session()).toMatchObject({ pendingSteerSubmissions: [], droppedSteerSubmissions: [], pendingSteerAcks: [] });
   expect(session().timeline).toEqual(bubbles.map(() => expect.objectContaining({ steerPending: false })));
 });
 
@@ -63,10 +42,8 @@ it('returns two steers in order, before any text typed since', () => {
   const { id, actions, emit, session, rows } = testSession();
   actions.addUserMessage(id, 'Go');
   emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'm', token: 'So' });
-  for (const steer of ['A', 'B']) {
-    actions.trackSteerSubmit(id, steer);
+  for (const steer of ['A', 'B'])
     actions.addUserMessage(id, steer, { steerPending: true, attachments: [{ path: steer }] });
-  }
   actions.setDraft(id, 'C');
   actions.addAttachment(id, { path: 'C' });
   emit({ type: 'steerQueueDropped', steering: ['A', 'B'] });

@@ -31,7 +31,6 @@ export const streamStart = (session: SessionViewState): SessionViewState => ({
   startupProgress: undefined,
   startupFailed: undefined,
   ratableMessageId: undefined,
-  pendingSteerAcks: [],
 });
 
 /**

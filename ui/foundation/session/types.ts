@@ -166,14 +166,6 @@ export interface SessionViewState {
   /** The queue position of a prompt that was taken out for editing. */
   queueEditIndex?: number;
 
-  // Steers that are neither confirmed nor back in the composer yet
-  /** Sent, but not answered. */
-  pendingSteerSubmissions: readonly string[];
-  /** Echoed by the agent before they had a bubble. */
-  pendingSteerAcks: readonly string[];
-  /** Returned by the agent before they had a bubble. */
-  droppedSteerSubmissions: readonly string[];
-
   // Compaction and background work
   pendingCompaction?: { startedAt: number };
   compactionAbortRequested?: true;
@@ -264,10 +256,6 @@ export interface SessionStoreActions {
   addUserMessage(sessionId: string, text: string, options?: AddUserMessageOptions): void;
   dropUndeliverableMessage(sessionId: string, messageId?: string): void;
   recoverBouncedDraft(sessionId: string, bounced: BouncedDraft): void;
-  /** Creates the record if it is missing. */
-  trackSteerSubmit(sessionId: string, text: string): void;
-  /** The request ended without a bubble. */
-  dropSteerSubmit(sessionId: string, text: string): void;
 
   /** Removes an answered request, by default the one on screen. */
   clearApproval(sessionId: string, approvalKey?: string): void;

@@ -15,6 +15,9 @@ beforeEach(() => {
   useSessionConfigStore.setState({ ...INITIAL_SESSION_CONFIG_STORE_STATE, steeringSupported: true });
 });
 
+/** Waits until the page has processed the replies of the main process. */
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
 const image = { path: 'a.png', mimeType: 'image/png', blobId: 'blob' };
 
 /** A session with a draft. The test decides when the main process answers the calls in `calledLater`. */
@@ -84,16 +87,26 @@ it('stops waiting but keeps the message if the connection is lost after the turn
   expect(state()).toEqual({ draft: '', rows: ['hello'], queue: [] });
 });
 
-it('steers a running turn only once, and keeps the draft until the agent has accepted it', async () => {
-  const { submit, state, made, settle, id, actions, session, emit } = compose('go on');
+it('steers a running turn only once, and never adds what is typed next', async () => {
+  const { submit, state, made, settle, id, actions, emit } = compose('Look right');
   emit({ type: 'streamStart' });
   submit('steer');
   submit('steer');
-  expect([state().draft, made('steer')]).toEqual(['go on', [[id, 'go on', []]]]);
-  actions.addAttachment(id, image);
+  expect([state(), made('steer')]).toEqual([{ draft: '', rows: ['Look right'], queue: [] }, [[id, 'Look right', []]]]);
+  actions.setDraft(id, 'Next');
   settle.steer!.resolve({ status: 'injected' });
-  await expect.poll(state).toEqual({ draft: '', rows: ['go on'], queue: [] });
-  expect([session().attachments, made('send')]).toEqual([[image], []]);
+  emit({ type: 'steerAcknowledged', text: 'Look right' });
+  submit();
+  expect(state()).toEqual({ draft: '', rows: ['Look right'], queue: ['Next'] });
+});
+
+it('returns a steer that the agent refuses to the composer, before any text typed since', async () => {
+  const { submit, state, settle, id, actions, emit } = compose('go on');
+  emit({ type: 'streamStart' });
+  submit('steer');
+  actions.setDraft(id, 'Next');
+  settle.steer!.reject(new Error('No agent'));
+  await expect.poll(state).toEqual({ draft: 'go on\nNext', rows: [], queue: [] });
 });
 
 it('queues a draft with attachments instead of steering it, and does not steer it from the queue', () => {
@@ -108,7 +121,7 @@ it('queues a draft with attachments instead of steering it, and does not steer i
 });
 
 it('restores a steer only once if it is returned before its reply arrives', async () => {
-  const { submit, state, settle, emit, session } = compose('go on');
+  const { submit, state, settle, emit } = compose('go on');
   emit({ type: 'streamStart' });
   submit('steer');
   emit(
@@ -116,7 +129,7 @@ it('restores a steer only once if it is returned before its reply arrives', asyn
     { type: 'agentDone', aborted: true },
   );
   settle.steer!.resolve({ status: 'injected' });
-  await expect.poll(() => session().pendingSteerSubmissions).toEqual([]);
+  await settled();
   expect(state()).toEqual({ draft: 'go on', rows: [], queue: [] });
 });
 
@@ -153,23 +166,28 @@ it.each([
     drop: { type: 'steerQueueDropped', steering: ['steer'] as string[] },
   } as const;
   emit({ type: 'streamStart' });
-  actions.enqueueMessage(id, makeQueuedMessage('q', 'steer', [], { modelId: 'm', permissionMode: 'default' }));
+  actions.enqueueMessage(
+    id,
+    makeQueuedMessage({ id: 'q', prompt: 'steer', attachments: [] }, { modelId: 'm', permissionMode: 'default' }),
+  );
   steerQueued(store, id, session().queuedMessages[0]!);
   emit(...order.map((name) => events[name]));
   settle.steer!.resolve({ status: 'injected' });
-  await expect.poll(() => session().pendingSteerSubmissions).toEqual([]);
+  await settled();
   expect(state()).toEqual({ ...place, queue: [] });
-  expect(session().awaitingResponse).toBe(false);
 });
 
 it('restores queued prompts after a reload if the agent has not confirmed their steers', async () => {
   const { id, store, actions, emit, settle, session } = compose('');
   emit({ type: 'streamStart' });
   for (const prompt of ['answered', 'open']) {
-    actions.enqueueMessage(id, makeQueuedMessage(prompt, prompt, [], { modelId: 'm', permissionMode: 'default' }));
+    actions.enqueueMessage(
+      id,
+      makeQueuedMessage({ id: prompt, prompt, attachments: [] }, { modelId: 'm', permissionMode: 'default' }),
+    );
     steerQueued(store, id, session().queuedMessages[0]!);
     if (prompt === 'answered') settle.steer!.resolve({ status: 'injected' });
-    await expect.poll(() => session().pendingSteerSubmissions).toEqual(prompt === 'answered' ? [] : [prompt]);
+    await settled();
   }
   vi.resetModules();
   const newPage = await import('@/ui/foundation/session/testing/testSession');

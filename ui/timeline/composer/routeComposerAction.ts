@@ -2,7 +2,7 @@
 import type { ComposerAction } from '@/shared/constants/preferences';
 import type { QueuedMessage } from '@/shared/types/session';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
-import { keepSubmitted, takePromptId } from '@/ui/foundation/session/drafts';
+import { keepSubmitted, type SubmittedPrompt, takePromptId } from '@/ui/foundation/session/drafts';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import type { SessionViewState } from '@/ui/foundation/session/types';
@@ -22,9 +22,7 @@ export const hasCompactionActivity = (session: SessionViewState | undefined): bo
   session?.turnActivity?.compaction !== undefined || session?.pendingCompaction !== undefined;
 
 export const makeQueuedMessage = (
-  id: string,
-  prompt: string,
-  attachments: SessionViewState['attachments'],
+  { id, prompt, attachments }: SubmittedPrompt,
   { modelId, permissionMode }: Pick<QueuedMessage, 'modelId' | 'permissionMode'>,
 ): QueuedMessage => ({
   id,
@@ -43,31 +41,18 @@ export function routeComposerAction(route: ComposerRoute, action: ComposerAction
   if (!session || session.draft.trim() === '' || session.streamPhase === 'cancelling') return;
   const { draft, attachments, streamPhase } = session;
   const config = useSessionConfigStore.getState();
+  const prompt = { id: takePromptId(sessionId), prompt: draft, attachments };
+  const { permissionMode, modelId, thinkingLevel } = selectNextTurn(config, route);
 
   const steers = action === 'steer' && streamPhase === 'streaming' && config.steeringSupported;
-  if (steers && attachments.length > 0) {
+  if (steers && attachments.length > 0)
     showToast('info', "Attachments can't join a running turn, so this message was queued.");
-  } else if (steers) {
-    // The draft stays until the agent has accepted it, so the user may press the key a second time.
-    if (session.pendingSteerSubmissions.includes(draft)) return;
-    void submitSteer({
-      store,
-      sessionId,
-      prompt: draft,
-      onInjected() {
-        if (store.getState().sessions[sessionId]?.draft === draft) actions.setDraft(sessionId, '');
-        actions.consumeQueueEditIndex(sessionId);
-      },
-    });
-    return;
-  }
-
-  const { permissionMode, modelId, thinkingLevel } = selectNextTurn(config, route);
-  const promptId = takePromptId(sessionId);
-  if (isTurnLive(session) || hasCompactionActivity(session)) {
-    const message = makeQueuedMessage(promptId, draft, attachments, { modelId, permissionMode });
-    keepSubmitted(sessionId, message);
-    actions.enqueueMessage(sessionId, message);
+  if (steers && attachments.length === 0) {
+    void submitSteer(store, sessionId, prompt);
+    actions.consumeQueueEditIndex(sessionId);
+  } else if (isTurnLive(session) || hasCompactionActivity(session)) {
+    keepSubmitted(sessionId, prompt);
+    actions.enqueueMessage(sessionId, makeQueuedMessage(prompt, { modelId, permissionMode }));
     announce('Queued');
   } else {
     const { activeProject } = useSessionUiStore.getState();
@@ -78,7 +63,7 @@ export function routeComposerAction(route: ComposerRoute, action: ComposerAction
       text: draft,
       attachments,
       context: { scope, permissionMode, modelId, cwd: '', ...(projectId && { projectId }) },
-      promptId,
+      promptId: prompt.id,
       modelTurnPair: { modelId, thinkingLevel },
     });
     actions.consumeQueueEditIndex(sessionId);

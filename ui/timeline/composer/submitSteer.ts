@@ -1,27 +1,28 @@
 // Sends a prompt into the running turn. Only text can be sent, because the agent's request has no field for
 // attachments.
 import type { QueuedMessage } from '@/shared/types/session';
-import { sameSteerText } from '@/shared/utils/imageReferences';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import { forgetSubmitted, keepSubmitted } from '@/ui/foundation/session/drafts';
+import { forgetSubmitted, keepSubmitted, type SubmittedPrompt } from '@/ui/foundation/session/drafts';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
+import { lastTimelineMessageId } from '@/ui/foundation/session/timelineRows';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 
-interface Steer {
-  store: ModeSessionStore;
-  sessionId: string;
-  prompt: string;
-  /** Called when the agent has accepted the prompt and the conversation shows it. */
-  onInjected?(): void;
-  /** Called if the agent has not accepted the prompt. Nothing has changed then. */
-  onFailure?(): void;
-}
-
-/** Never rejects. */
-export async function submitSteer({ store, sessionId, prompt, onInjected, onFailure }: Steer): Promise<void> {
-  const { trackSteerSubmit, dropSteerSubmit, addUserMessage } = store.getState();
-  trackSteerSubmit(sessionId, prompt);
+/**
+ * Shows the prompt in the conversation immediately. Never rejects. If the agent doesn't accept the prompt, it returns to
+ * the composer, or to where `giveBack` puts it.
+ */
+export async function submitSteer(
+  store: ModeSessionStore,
+  sessionId: string,
+  submitted: SubmittedPrompt,
+  giveBack?: () => void,
+): Promise<void> {
+  const { addUserMessage, dropUndeliverableMessage, applyEvent } = store.getState();
+  const { id, prompt } = submitted;
+  keepSubmitted(sessionId, submitted);
+  addUserMessage(sessionId, prompt, { steerPending: true });
+  const bubbleId = lastTimelineMessageId(store.getState().sessions[sessionId]);
   let status: string | undefined;
   try {
     ({ status } = await ipc.steer(sessionId, prompt, []));
@@ -29,20 +30,12 @@ export async function submitSteer({ store, sessionId, prompt, onInjected, onFail
     console.error('[steerSubmit] steer failed:', loggableError(error));
   }
   if (status !== 'injected') {
-    dropSteerSubmit(sessionId, prompt);
-    onFailure?.();
-    return;
+    dropUndeliverableMessage(sessionId, bubbleId);
+    if (giveBack) giveBack();
+    else applyEvent({ type: 'steerQueueDropped', sessionId, steering: [prompt] });
   }
-  const session = store.getState().sessions[sessionId];
-  const isThis = (text: string) => sameSteerText(text, prompt);
-  const wasStopped = session?.streamPhase === 'cancelling' && !session.pendingSteerAcks.some(isThis);
-  // The steer was withdrawn during the request. Its text returns to the composer by itself.
-  if (wasStopped || session?.droppedSteerSubmissions.some(isThis)) {
-    dropSteerSubmit(sessionId, prompt);
-    return;
-  }
-  addUserMessage(sessionId, prompt, { steerPending: true });
-  onInjected?.();
+  const queue = store.getState().sessions[sessionId]?.queuedMessages;
+  if (!queue?.some((message) => message.id === id)) forgetSubmitted(sessionId, id);
 }
 
 /**
@@ -56,14 +49,5 @@ export function steerQueued(store: ModeSessionStore, sessionId: string, message:
   const index = session.queuedMessages.findIndex(({ id }) => id === message.id);
   const shiftsEditSlot = session.queueEditIndex !== undefined && index < session.queueEditIndex;
   if (!promoteQueuedMessage(sessionId, message.id)) return;
-  keepSubmitted(sessionId, message);
-  void submitSteer({
-    store,
-    sessionId,
-    prompt: message.prompt,
-    onFailure: () => restoreQueuedMessage(sessionId, message, index, shiftsEditSlot),
-  }).then(() => {
-    const queue = store.getState().sessions[sessionId]?.queuedMessages;
-    if (!queue?.some(({ id }) => id === message.id)) forgetSubmitted(sessionId, message.id);
-  });
+  void submitSteer(store, sessionId, message, () => restoreQueuedMessage(sessionId, message, index, shiftsEditSlot));
 }
