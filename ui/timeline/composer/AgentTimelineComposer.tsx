@@ -26,7 +26,7 @@ import { isNextRequestAwaited } from '../controls/RequestCard';
 import { makeAttachHandler } from './attachFile';
 import { useRunningBackgroundTasks } from './BackgroundTasks';
 import { useCompactionControl } from './compactionControl';
-import { runAfterModelSync } from './modelSync';
+import { stopWaitingForModel } from './modelSync';
 import { changeModel, changePermissionMode, changeThinkingLevel, selectNextTurn } from './nextTurn';
 import { ReadOnlyAgentTimelineComposer, type ReadOnlyComposerProps } from './ReadOnlyAgentTimelineComposer';
 import { routeComposerAction, type ComposerRoute } from './routeComposerAction';
@@ -118,9 +118,12 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
   const handlers = useMemo(
     () => ({
       onChange: (text: string) => store.getState().setDraft(sessionId, text),
-      onSubmit: () => runAfterModelSync(sessionId, () => routeComposerAction(route, 'queue')),
-      onSteer: () => runAfterModelSync(sessionId, () => routeComposerAction(route, 'steer')),
-      onAbort: () => void ipc.abort(sessionId).catch((error: unknown) => showToast('error', errorMessage(error))),
+      onSubmit: () => routeComposerAction(route, 'queue'),
+      onSteer: () => routeComposerAction(route, 'steer'),
+      onAbort() {
+        stopWaitingForModel(sessionId);
+        ipc.abort(sessionId).catch((error: unknown) => showToast('error', errorMessage(error)));
+      },
       onModelChange: (id: string) => changeModel(route, id),
       onModelThinkingChange: (id: string, level: string) => changeThinkingLevel(route, id, level),
       onPermissionModeChange: (mode: string) => changePermissionMode(route, mode as PermissionMode),

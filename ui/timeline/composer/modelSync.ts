@@ -27,27 +27,43 @@ export function createModelSyncQueue() {
   };
 }
 
+/** The agent may first have to start and load the conversation. */
+const CHANGE_TIMEOUT_MS = 30_000;
+
+const TOO_LATE = 'The agent did not confirm the change of the model in time. Try again, or choose another model.';
+
 /** Kept outside the composer, because the user may leave the session and come back while a change is under way. */
 const queues = new Map<string, ReturnType<typeof createModelSyncQueue>>();
-const waitingSubmits = new Set<string>();
+const stops = new Map<string, () => void>();
 
+/** If the agent doesn't answer, the change fails, so that it can't hold back prompts forever. */
 export function queueModelSync(sessionId: string, operation: () => Promise<unknown>): void {
   const queue = queues.get(sessionId) ?? createModelSyncQueue();
   queues.set(sessionId, queue);
-  queue.enqueue(operation, (error) => showToast('error', errorMessage(error))).catch(() => {});
+  const inTime = () =>
+    new Promise((resolve, reject) => {
+      setTimeout(() => reject(new Error(TOO_LATE)), CHANGE_TIMEOUT_MS);
+      operation().then(resolve, reject);
+    });
+  queue.enqueue(inTime, (error) => showToast('error', errorMessage(error))).catch(() => {});
 }
 
 /**
- * Submits immediately if no change is under way. If several submits would have to wait, only the first one does. If a
- * change fails, nothing is submitted: the user has seen the error, and the text is still in the composer.
+ * Submits immediately if no change is under way. Returns undefined without submitting anything if the change fails,
+ * which the user has been told, or if the user stops the prompt during the wait.
  */
-export function runAfterModelSync(sessionId: string, submit: () => void): void {
+export async function runAfterModelSync<T>(sessionId: string, submit: () => Promise<T>): Promise<T | undefined> {
   const queue = queues.get(sessionId);
-  if (!queue?.hasPending()) return submit();
-  if (waitingSubmits.has(sessionId)) return;
-  waitingSubmits.add(sessionId);
-  queue
-    .wait()
-    .then(submit, () => {})
-    .finally(() => waitingSubmits.delete(sessionId));
+  if (queue?.hasPending()) {
+    const isStopped = new Promise<false>((resolve) => stops.set(sessionId, () => resolve(false)));
+    const isChanged = queue.wait().then(
+      () => true,
+      () => false,
+    );
+    if (!(await Promise.race([isChanged, isStopped]))) return undefined;
+  }
+  return submit();
 }
+
+/** Call this when the user stops the session. */
+export const stopWaitingForModel = (sessionId: string): void => stops.get(sessionId)?.();

@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import type { ModelThinking } from '@/shared/types/capabilities';
 import { stubBridge, testSession } from '@/ui/foundation/session/testing/testSession';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
-import { runAfterModelSync } from './modelSync';
+import { stopWaitingForModel } from './modelSync';
 import { changeModel, changeThinkingLevel, selectNextTurn } from './nextTurn';
 import { makeQueuedMessage, routeComposerAction } from './routeComposerAction';
 import { steerQueued } from './submitSteer';
@@ -197,19 +197,20 @@ it('restores queued prompts after a reload if the agent has not confirmed their 
   expect(next.session().draft).toBe('open');
 });
 
-it('waits for a change of the model, then sends once, in the session where the prompt was submitted', async () => {
-  const { route, submit, settle, made, id, actions, emit } = compose('hello', ['setModel', 'send']);
+it('sends the submitted prompt after a change of the model, but nothing that is typed or attached since', async () => {
+  const { route, submit, settle, made, id, actions, state, session, emit } = compose('hello', ['setModel', 'send']);
   changeModel(route, 'b');
   const chosen = () => selectNextTurn(useSessionConfigStore.getState(), route);
   expect(chosen()).toMatchObject({ modelId: 'b', isPending: true });
-  runAfterModelSync(id, submit);
-  runAfterModelSync(id, submit);
+  submit();
+  actions.setDraft(id, 'half a sen');
+  actions.addAttachment(id, image);
   actions.setActiveSession('another');
   await expect.poll(() => made('setModel')).toEqual([['b', id]]);
-  expect(made('send')).toEqual([]);
+  expect([state(), made('send')]).toEqual([{ draft: 'half a sen', rows: ['hello'], queue: [] }, []]);
   settle.setModel!.resolve();
-  await expect.poll(() => made('send')).toHaveLength(1);
-  expect(made('send')[0]).toMatchObject([{ text: 'hello' }, { modelId: 'b' }, id]);
+  await expect.poll(() => made('send')).toMatchObject([[{ text: 'hello' }, { modelId: 'b' }, id]]);
+  expect([state().draft, session().attachments]).toEqual(['half a sen', [image]]);
   emit({ type: 'streamStart' });
   expect(chosen()).toMatchObject({ modelId: 'b', isPending: false });
 });
@@ -242,14 +243,19 @@ it('knows the level of a turn that started before the agent reported any, and wh
   expect(next()).toEqual(['m', 'low', false]);
 });
 
-it('keeps the draft if the change of the model before it fails', async () => {
-  const { route, submit, settle, made, id, state } = compose('hello', ['setModel', 'send']);
+it.each([
+  ['fails', (test: ReturnType<typeof compose>) => test.settle.setModel!.reject(new Error('Unknown model'))],
+  ['is never answered', () => vi.advanceTimersByTime(60_000)],
+  ['takes long and the user stops', ({ id }: ReturnType<typeof compose>) => stopWaitingForModel(id)],
+])('returns the prompt to the composer if the change of the model before it %s', async (_, end) => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const test = compose('hello', ['setModel', 'send']);
+  const { route, submit, made, state } = test;
   changeModel(route, 'b');
-  runAfterModelSync(id, submit);
+  submit();
   await expect.poll(() => made('setModel')).toHaveLength(1);
-  settle.setModel!.reject(new Error('Unknown model'));
-  await new Promise((resolve) => setTimeout(resolve));
-  expect([state().draft, made('send')]).toEqual(['hello', []]);
-  runAfterModelSync(id, submit);
-  expect(made('send')).toHaveLength(1);
+  end(test);
+  await expect.poll(state).toEqual({ draft: 'hello', rows: [], queue: [] });
+  vi.useRealTimers();
+  expect(made('send')).toEqual([]);
 });

@@ -9,6 +9,7 @@ import { buildMessageInput } from '@/ui/foundation/session/messageInput';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { lastTimelineMessageId } from '@/ui/foundation/session/timelineRows';
 import { useSessionConfigStore, type ModelTurnPair } from '@/ui/foundation/stores/sessionConfigStore';
+import { runAfterModelSync } from './modelSync';
 
 export interface PromptToSend {
   store: ModeSessionStore;
@@ -53,7 +54,8 @@ export async function sendPrompt({
   let outcome: SendOutcome | undefined;
   let failure: unknown;
   try {
-    outcome = await ipc.send(buildMessageInput(text, attachments), context, sessionId);
+    const send = () => ipc.send(buildMessageInput(text, attachments), context, sessionId);
+    outcome = (await runAfterModelSync(sessionId, send)) ?? 'refused';
   } catch (error) {
     failure = error;
   }
