@@ -186,7 +186,7 @@ interface MainEvents {
     /** Tool calls that run in the background. After a reload, the page can't know this otherwise. */
     backgroundCallIds?: string[];
   };
-  restoreDraft: { text: string; scope: SessionScope; sessionId: string };
+  restoreDraft: { promptId: string; text: string; scope: SessionScope; sessionId: string };
   sessionMetasChanged: { sessions: SessionMeta[] };
   sessionsChanged: { projectId: string };
   projectsChanged: object;

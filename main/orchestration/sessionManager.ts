@@ -81,10 +81,6 @@ export class SessionManager {
     this.persistTabState();
   }
 
-  getDraft(id: string): string | undefined {
-    return this.unsentPrompts.find(id)?.text;
-  }
-
   /** For callers without a composer. The page reports its drafts itself. */
   setDraft(id: string, text: string): void {
     const draft = this.unsentPrompts.find(id) ?? { id: randomUUID(), composer: id, attachments: [] };

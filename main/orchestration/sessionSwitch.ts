@@ -214,8 +214,8 @@ export class SessionSwitchService {
     if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
-    const draft = sessionManager.getDraft(id);
-    if (draft) emit({ type: 'restoreDraft', text: draft, scope, sessionId: id });
+    const draft = sessionManager.unsentPrompts.find(id);
+    if (draft?.text) emit({ type: 'restoreDraft', promptId: draft.id, text: draft.text, scope, sessionId: id });
     if (unsent) emit(unsent);
     // The application exited during the turn for which these steers were meant.
     if (session.waitingSteers && !isRunning()) {

@@ -12,14 +12,14 @@ import { fetchParts } from '@/ui/foundation/kit/afterFirstScreen';
 import { Spinner } from '@/ui/foundation/kit/Spinner';
 import { announceWhenSeen } from '@/ui/foundation/kit/StatusRegion';
 import { queryClient } from '@/ui/foundation/queryClient';
-import { firstPromptId, newSessionDraftId } from '@/ui/foundation/session/drafts';
+import { newSessionDraftId } from '@/ui/foundation/session/drafts';
 import { useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { showToast } from '@/ui/foundation/toast';
 import { useConfig } from '@/ui/foundation/useConfig';
 import { useAutoModelTooltipOverlay } from './autoModelCard';
 import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
-import { useShownDraft, projectIdsWithDraft } from './composeDraft';
+import { projectIdsWithDraft, promptOnItsWay, useShownDraft } from './composeDraft';
 import { Composer } from './Composer';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
@@ -60,10 +60,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   useShownDraft(store, draftId);
   const draft = useSessionStore(({ sessions }) => sessions[draftId]);
   const text = draft?.draft ?? '';
-  // The first prompt while its session is being created.
-  const sentId = firstPromptId(draftId);
-  const sentText = useSessionStore(({ sessions }) => sessions[sentId]?.draft) ?? '';
-  const isSubmitting = sentText !== '';
+  const sentText = useSessionStore((state) => promptOnItsWay(state, draftId)?.prompt);
+  const isSubmitting = sentText !== undefined;
   const unsent = useSessionStore(useShallow(projectIdsWithDraft));
   const areProjectsKnown = useProjectStore((state) => state.loaded);
   const orphan = project && areProjectsKnown && unsent.find((id) => !isLaunchProject(project.projects, id));
@@ -119,9 +117,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
 
   async function submit() {
     if (isSubmitting || text.trim() === '') return;
-    const { moveDraft, discardDraft } = store.getState();
-    moveDraft(draftId, sentId);
-    const sent = store.getState().sessions[sentId]!;
+    const { submitFirstPrompt, settleFirstPrompt } = store.getState();
+    const sent = submitFirstPrompt(draftId);
     // If git can't open the repository, the controls have said that the session works in the folder as it is.
     const repoFolder = repoProblem === undefined ? codeFolder : undefined;
     // In the user's own checkout, the branch must stay unless the user has picked another one. This page may not know
@@ -131,7 +128,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       // The session's own composer replaces this one. If its code were still loading, typed text would be lost.
       await fetchParts();
       const successor = await onSubmit({
-        firstPrompt: sent.draft.trim(),
+        promptId: sent.id,
+        firstPrompt: sent.prompt.trim(),
         permissionMode,
         model,
         attachments: sent.attachments,
@@ -143,14 +141,13 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
         baseRef: repoFolder && (draft?.choices?.branch ?? shownRef ?? CHECKED_OUT),
       });
       if (successor) successors.current.set(draftId, successor);
+      settleFirstPrompt(sent, true);
     } catch (error) {
       console.error('Failed to submit', loggableError(error));
-      moveDraft(sentId, draftId);
+      settleFirstPrompt(sent, false);
       showToast('error', errorMessage(error));
       // The controls may have offered something that git can't do any more.
       if (codeFolder) invalidateRepoCache(queryClient, codeFolder);
-    } finally {
-      discardDraft(sentId);
     }
   }
 

@@ -9,5 +9,6 @@ export type NewSessionInput = Required<
   Pick<CreateSessionInput, 'isWorktree' | 'baseRef'> & {
     /** A project's id, or `HOME_PROJECT_ID`. Chats have none. */
     projectId?: string;
+    promptId: string;
     attachments: readonly FileAttachment[];
   };

@@ -8,16 +8,14 @@ import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { type ActiveProjectView, isSameProjectState, useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { keepStored, readStored } from '@/ui/foundation/storedRecord';
-import { projectIdsWithDraft, projectIdsWithFirstPrompt } from '../composeDraft';
+import { projectIdsWithDraft } from '../composeDraft';
 
 const STORAGE_KEY = 'vexel-launch-projects';
 const lastPicks = readStored(STORAGE_KEY, z.record(z.string(), z.string())) ?? {};
 
 /** After a restart, the composer opens a project with an unsent draft, which would otherwise stay hidden. */
 function firstPick(scope: SessionScope): string | undefined {
-  const state = streamStoreForScope(scope).getState();
-  // A first prompt whose session was never created becomes the draft of its project again.
-  const unsent = [...projectIdsWithFirstPrompt(state), ...projectIdsWithDraft(state)];
+  const unsent = projectIdsWithDraft(streamStoreForScope(scope).getState());
   return unsent.find((id) => id === lastPicks[scope]) ?? unsent[0];
 }
 

@@ -42,13 +42,12 @@ it('restores drafts for new sessions after a reload, with their attachments and 
 
 it('gives a prompt an id that it keeps when it moves, and that the next one does not get', async () => {
   const { useChatStore, newSessionDraft } = await newStores();
-  const { firstPromptId } = await import('./drafts');
   const ids = () => [...unsentPrompts.values()].map(({ id, text, state }) => [id, text, state]);
   const { id: composer, write } = newSessionDraft(useChatStore);
   write('L');
   const [[id]] = ids() as [[string]];
   write('Look');
-  useChatStore.getState().moveDraft(composer, firstPromptId(composer));
+  useChatStore.getState().submitFirstPrompt(composer);
   write('Next');
   expect(ids()).toEqual([
     [id, 'Look', 'submitted'],

@@ -9,11 +9,6 @@ import { takeStoredDrafts } from './storedDrafts';
 
 export { newSessionDraftId, type LaunchChoices };
 
-const SUBMITTED = 'sent-';
-
-/** The id under which a first prompt is kept while its session is being created. */
-export const firstPromptId = (draftId: string): string => SUBMITTED + draftId;
-
 export interface Draft {
   draft: string;
   attachments: readonly FileAttachment[];
@@ -58,15 +53,7 @@ export function keepDraft(sessionId: string, { draft, attachments, choices }: Dr
   drafts.set(sessionId, { draft, attachments, choices });
   const id = promptIds.get(sessionId) ?? crypto.randomUUID();
   promptIds.set(sessionId, id);
-  const isSubmitted = sessionId.startsWith(SUBMITTED);
-  ipc.keepUnsent({
-    id,
-    composer: isSubmitted ? sessionId.slice(SUBMITTED.length) : sessionId,
-    ...(isSubmitted && { state: 'submitted' }),
-    text: draft,
-    attachments: [...attachments],
-    choices,
-  });
+  ipc.keepUnsent({ id, composer: sessionId, text: draft, attachments: [...attachments], choices });
 }
 
 /** Call this when a prompt leaves its composer, before the composer is emptied. Returns the prompt's id. */
@@ -83,14 +70,16 @@ export interface SubmittedPrompt {
   id: string;
   prompt: string;
   attachments: readonly FileAttachment[];
+  /** Only those for a new session. */
+  choices?: LaunchChoices;
 }
 
 /** Keeps a prompt that has left its composer until it is in the session's record, or until `forgetSubmitted`. */
 export const keepSubmitted = (
   sessionId: string,
-  { id, prompt, attachments }: SubmittedPrompt,
+  { id, prompt, attachments, choices }: SubmittedPrompt,
   state: UnsentPrompt['state'] = 'submitted',
-): void => ipc.keepUnsent({ id, composer: sessionId, state, text: prompt, attachments: [...attachments] });
+): void => ipc.keepUnsent({ id, composer: sessionId, state, text: prompt, attachments: [...attachments], choices });
 
 export const forgetSubmitted = (sessionId: string, id: string): void =>
   keepSubmitted(sessionId, { id, prompt: '', attachments: [] });

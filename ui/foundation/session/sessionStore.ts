@@ -5,6 +5,7 @@ import type { SessionScope } from '@/shared/types/session';
 import { applySessionEvent } from './applyEvent';
 import { rememberDismissal } from './dismissedErrors';
 import { keepDraft, latestDraft, movePromptId, newSessionDraftId, unsentDraftIds } from './drafts';
+import { firstPromptActions } from './firstPrompts';
 import { messageQueueActions } from './messageQueue';
 import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
 import { queueDrainActions } from './queueDrain';
@@ -32,7 +33,9 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
       openIds: [],
       streamingSessionIds: [],
       isComposingNew: false,
+      firstPrompts: [],
 
+      ...firstPromptActions(access),
       ...messageQueueActions(access),
       ...queueDrainActions(access),
 
@@ -48,8 +51,6 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
               }
             : { activeSessionId: undefined, fallbackSessionId: undefined },
         ),
-      startComposingNew: () =>
-        setState({ activeSessionId: undefined, fallbackSessionId: undefined, isComposingNew: true }),
 
       setDraft: (sessionId, text) => {
         // The text may arrive before the session does. Its record is then created with this draft.

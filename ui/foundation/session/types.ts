@@ -7,7 +7,7 @@ import type { QueuedMessage, SessionScope, SessionUsage } from '@/shared/types/s
 import type { ToolCall } from '@/shared/types/toolCall';
 import type { MessageFeedback, LoggedStopReason, SubagentRecord, TodoItem } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
-import type { LaunchChoices } from './drafts';
+import type { LaunchChoices, SubmittedPrompt } from './drafts';
 import type { RowMap } from './rowMap';
 
 export type Sentiment = MessageFeedback['sentiment'];
@@ -203,6 +203,17 @@ export interface SessionStoreValues {
   streamingSessionIds: readonly string[];
   /** The composer for a new session is shown instead of a session. */
   isComposingNew: boolean;
+  /** The prompts whose sessions are being created. */
+  firstPrompts: readonly FirstPrompt[];
+}
+
+/** Doesn't change after the user has sent it, whatever happens in its composer. */
+export interface FirstPrompt extends SubmittedPrompt {
+  draftId: string;
+  /** The session will replace the composer. False once the user has begun another new session. */
+  ownsComposer: boolean;
+  /** The message that shows the prompt in its unfinished session, which the user may have opened. */
+  bubble?: { sessionId: string; id: string };
 }
 
 export interface AddUserMessageOptions {
@@ -233,7 +244,16 @@ export interface SessionStoreActions {
   restartQueueDrain(sessionId: string): void;
 
   setActiveSession(sessionId?: string | null, options?: { fallback?: boolean }): void;
+  /** What the user types and chooses from now on belongs to another session than those that are being created. */
   startComposingNew(): void;
+  /** Takes the prompt out of the composer for a new session, which must contain one. */
+  submitFirstPrompt(draftId: string): FirstPrompt;
+  /** Shows the prompt as a message in its unfinished session. */
+  showFirstPrompt(promptId: string, sessionId: string): void;
+  /** Call this before the prompt is sent to its session, which then shows it as any other message. */
+  hideFirstPrompt(promptId: string): void;
+  /** Call this when the session exists or can't be created. In the second case, the prompt returns to its composer. */
+  settleFirstPrompt(prompt: FirstPrompt, isCreated: boolean): void;
 
   setDraft(sessionId: string, text: string): void;
   addAttachment(sessionId: string, attachment: FileAttachment): void;

@@ -35,38 +35,40 @@ export const makeQueuedMessage = (
 
 /** Submits the current draft of the session that the route names, even if another session is on screen. */
 export function routeComposerAction(route: ComposerRoute, action: ComposerAction): void {
-  const { store, sessionId, scope } = route;
-  const actions = store.getState();
-  const session = actions.sessions[sessionId];
+  const { store, sessionId } = route;
+  const { sessions, consumeQueueEditIndex, discardDraft } = store.getState();
+  const session = sessions[sessionId];
   if (!session || session.draft.trim() === '' || session.streamPhase === 'cancelling') return;
   const { draft, attachments, streamPhase } = session;
-  const config = useSessionConfigStore.getState();
   const prompt = { id: takePromptId(sessionId), prompt: draft, attachments };
-  const { permissionMode, modelId, thinkingLevel } = selectNextTurn(config, route);
 
-  const steers = action === 'steer' && streamPhase === 'streaming' && config.steeringSupported;
-  if (steers && attachments.length > 0)
-    showToast('info', "Attachments can't join a running turn, so this message was queued.");
+  const steers =
+    action === 'steer' && streamPhase === 'streaming' && useSessionConfigStore.getState().steeringSupported;
   if (steers && attachments.length === 0) {
     void submitSteer(store, sessionId, prompt);
-    actions.consumeQueueEditIndex(sessionId);
-  } else if (isTurnLive(session) || hasCompactionActivity(session)) {
-    keepSubmitted(sessionId, prompt);
-    actions.enqueueMessage(sessionId, makeQueuedMessage(prompt, { modelId, permissionMode }));
-    announce('Queued');
+    consumeQueueEditIndex(sessionId);
   } else {
-    const { activeProject } = useSessionUiStore.getState();
-    const projectId = activeProject.view === 'project' ? activeProject.projectId : undefined;
-    void sendPrompt({
-      store,
-      sessionId,
-      text: draft,
-      attachments,
-      context: { scope, permissionMode, modelId, cwd: '', ...(projectId && { projectId }) },
-      promptId: prompt.id,
-      modelTurnPair: { modelId, thinkingLevel },
-    });
-    actions.consumeQueueEditIndex(sessionId);
+    if (steers) showToast('info', "Attachments can't join a running turn, so this message was queued.");
+    submitPrompt(route, prompt);
   }
-  actions.discardDraft(sessionId);
+  discardDraft(sessionId);
+}
+
+/** Sends the prompt, or queues it if the session is busy. */
+export function submitPrompt(route: ComposerRoute, prompt: SubmittedPrompt): void {
+  const { store, sessionId, scope } = route;
+  const { sessions, enqueueMessage, consumeQueueEditIndex } = store.getState();
+  const session = sessions[sessionId];
+  const { permissionMode, modelId, thinkingLevel } = selectNextTurn(useSessionConfigStore.getState(), route);
+  if (session && (isTurnLive(session) || hasCompactionActivity(session))) {
+    keepSubmitted(sessionId, prompt);
+    enqueueMessage(sessionId, makeQueuedMessage(prompt, { modelId, permissionMode }));
+    announce('Queued');
+    return;
+  }
+  const { activeProject } = useSessionUiStore.getState();
+  const projectId = activeProject.view === 'project' ? activeProject.projectId : undefined;
+  const context = { scope, permissionMode, modelId, cwd: '', ...(projectId && { projectId }) };
+  void sendPrompt(store, sessionId, prompt, context, { modelId, thinkingLevel });
+  consumeQueueEditIndex(sessionId);
 }

@@ -219,6 +219,11 @@ const PROMPT = {
   environment: { kind: 'local' },
   isWorktree: false,
 } as const;
+const sendFirst = () => {
+  const draft = newSessionDraft(store);
+  draft.write(PROMPT.firstPrompt);
+  return handleNewChat({ ...PROMPT, promptId: store.getState().submitFirstPrompt(draft.id).id });
+};
 const words = (id: string) =>
   store.getState().sessions[id]?.timeline.map((row) => store.getState().sessions[id]!.messages.get(row.id)?.text);
 
@@ -227,7 +232,7 @@ it('sends the first prompt to a new chat, and moves text typed in the meantime t
   answers.newSession = made.answer;
   const turn = held<string>();
   answers.send = turn.answer;
-  const sent = handleNewChat(PROMPT);
+  const sent = sendFirst();
   // This event arrives before the reply, when the chat has nothing to show yet.
   emit(tabState([chat('new')], 'new'));
   expect(store.getState().activeSessionId).toBeUndefined();
@@ -250,7 +255,7 @@ it('sends the first prompt to a new chat, and moves text typed in the meantime t
 it('stays in another chat that was opened while the new one was being created', async () => {
   const made = held<{ sessionId: string }>();
   answers.newSession = made.answer;
-  const sent = handleNewChat(PROMPT);
+  const sent = sendFirst();
   store.getState().setActiveSession('other');
   const draft = newSessionDraft(store);
   draft.write('for later');
@@ -261,7 +266,7 @@ it('stays in another chat that was opened while the new one was being created', 
   expect(words('new')).toEqual(['Hello']);
 });
 
-it('uses the chat on screen if it is still empty, and never shows the prompt as its draft', async () => {
+it('uses the chat on screen if it is still empty', async () => {
   const empty: RoutedEvent = {
     type: 'loadMessages',
     sessionId: 'a',
@@ -269,8 +274,7 @@ it('uses the chat on screen if it is still empty, and never shows the prompt as 
     context: { permissionMode: 'default', modelHistory: [] },
   };
   emit(tabState([chat('a')], 'a'), empty);
-  answers.switchTab = () => emit({ type: 'restoreDraft', sessionId: 'a', scope: 'chat', text: 'Hello' });
-  await act(() => handleNewChat(PROMPT));
+  await act(sendFirst);
   expect(callsOf('newSession')).toEqual([]);
   expect(words('a')).toEqual(['Hello']);
   expect(store.getState().sessions.a!.draft).toBe('');

@@ -4,7 +4,7 @@ import type { NewSessionInput } from '@/ui/composer/newSession';
 import { ipc } from '@/ui/foundation/ipc';
 import { activeSession } from '@/ui/foundation/session/sessionRecord';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
-import { seedPromptOnCreate } from '../sessions/composeSubmit';
+import { replaceComposer, seedPromptOnCreate } from '../sessions/composeSubmit';
 
 const store = useChatStore;
 
@@ -15,8 +15,6 @@ async function openTarget(firstPrompt: string): Promise<string> {
     await ipc.switchTab(open.sessionId);
     return open.sessionId;
   }
-  // Keep the composer until the new chat can show the prompt, even if events about the tabs arrive in the meantime.
-  store.getState().startComposingNew();
   const { sessionId } = await ipc.newSession(firstPrompt, 'chat', {
     isWorktree: false,
     environment: LOCAL_SESSION_ENVIRONMENT,
@@ -24,7 +22,10 @@ async function openTarget(firstPrompt: string): Promise<string> {
   return sessionId;
 }
 
-/** Resolves like `seedPromptOnCreate`. Rejects without changing anything if the chat could not be created. */
+/** Resolves like `replaceComposer`. Rejects without changing anything if the chat could not be created. */
 export async function handleNewChat(input: NewSessionInput): Promise<string | undefined> {
-  return seedPromptOnCreate(store, await openTarget(input.firstPrompt), input);
+  const id = await openTarget(input.firstPrompt);
+  const chat = { id, scope: 'chat', codeMode: 'chat', projectId: '' } as const;
+  seedPromptOnCreate(store, chat, input);
+  return replaceComposer(store, chat, input);
 }

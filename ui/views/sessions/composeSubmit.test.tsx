@@ -1,7 +1,7 @@
 // Starting a code session. The tests control when the main process answers.
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { $getRoot, getNearestEditorFromDOMNode } from 'lexical';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
 import type { SessionMeta } from '@/shared/types/session';
@@ -14,6 +14,7 @@ import { useProjectStore } from '@/ui/foundation/stores/projectStore';
 import { INITIAL_SESSION_CONFIG_STORE_STATE, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useSessionUiStore, type ActiveProjectView } from '@/ui/foundation/stores/sessionUiStore';
 import { showToast } from '@/ui/foundation/toast';
+import { routeComposerAction } from '@/ui/timeline/composer/routeComposerAction';
 import { useComposeSubmit } from './composeSubmit';
 
 vi.mock('@/ui/foundation/toast');
@@ -132,7 +133,11 @@ it('creates one session for a prompt, and keeps the composer until the session c
     ],
   ]);
   expect(callsOf('send')).toEqual([
-    [{ text: 'Fix it \nnow' }, { scope: 'code', permissionMode: 'default', modelId: 'vexel-dev/auto', cwd: '' }, 'new'],
+    [
+      { text: 'Fix it \nnow' },
+      expect.objectContaining({ permissionMode: 'default', modelId: 'vexel-dev/auto' }),
+      'new',
+    ],
   ]);
   expect(store.getState()).toMatchObject({ activeSessionId: 'new', isComposingNew: false });
   expect(drafts()).toEqual(['', '']);
@@ -141,34 +146,45 @@ it('creates one session for a prompt, and keeps the composer until the session c
   expect(useSessionUiStore.getState().activeProject).toEqual({ view: 'project', projectId: 'a' });
 });
 
-it.each([
-  [
-    'in the composer',
-    () => store.getState().choose(newSessionDraft(store, 'a').id, LATER_CHOICES),
-    // The session was created with the earlier model.
-    [['heron', 'new']],
-  ],
-  [
-    'in the unfinished session',
-    () => {
-      store.getState().setActiveSession('new');
-      useSessionConfigStore.getState().hydrateSession('new', { ...LATER_CHOICES, modelId: LATER_CHOICES.model });
-    },
-    [],
-  ],
-])('applies what the user chooses %s during its creation', async (_, chooseLater, changedModels) => {
+it('applies what the user chooses after the prompt as in any other session: from then on', async () => {
   show();
   await choose(/^A/);
   write('Fix it');
   await pressSend();
-  act(chooseLater);
+  act(() => store.getState().choose(newSessionDraft(store, 'a').id, LATER_CHOICES));
   await creation.resolve(created);
-  expect(callsOf('send')).toEqual([
-    [{ text: 'Fix it' }, expect.objectContaining({ permissionMode: 'plan', modelId: 'heron' }), 'new'],
+  expect(calls.filter(([name]) => ['send', 'setModel', 'setPermissionMode'].includes(name))).toEqual([
+    [
+      'send',
+      { text: 'Fix it' },
+      expect.objectContaining({ permissionMode: 'default', modelId: 'vexel-dev/auto' }),
+      'new',
+    ],
+    ['setPermissionMode', 'plan', 'new'],
+    ['setModel', 'heron', 'new'],
   ]);
-  expect(callsOf('setModel')).toEqual(changedModels);
   const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
   expect([modelBySession.new, permissionModeBySession.new]).toEqual(['heron', 'plan']);
+});
+
+it('keeps the next prompt and its settings out of the session that is still being created', async () => {
+  show();
+  await choose(/^A/);
+  write('First');
+  await pressSend();
+  act(() => store.getState().startComposingNew());
+  expect(screen.queryByText('Preparing your session…')).toBeNull();
+  write('Second');
+  act(() => store.getState().choose(newSessionDraft(store, 'a').id, { permissionMode: 'yolo' }));
+  await creation.resolve(created);
+  expect(words()).toEqual(['First']);
+  expect([store.getState().isComposingNew, ...drafts()]).toEqual([true, 'Second', '']);
+  await pressSend();
+  expect(callsOf('createAndOpenSession')).toMatchObject([
+    [{ firstPrompt: 'First', permissionMode: 'default' }],
+    [{ firstPrompt: 'Second', permissionMode: 'yolo' }],
+  ]);
+  expect(callsOf('setPermissionMode')).toEqual([]);
 });
 
 it('keeps text typed after the prompt for the next session if the agent works in a terminal, which has no composer', async () => {
@@ -246,39 +262,50 @@ it('doesn’t switch away from text that is being typed for another project, and
   expect(callsOf('createAndOpenSession')).toMatchObject([[{ projectId: 'a' }], [{ projectId: 'b' }]]);
 });
 
-it.each([
-  ['sent it there', () => store.getState().addUserMessage('new', 'Fix it and test it'), 'Fix it and test it', '', 0],
-  [
-    'stopped it there',
-    () => store.getState().recoverBouncedDraft('new', { prompt: 'Fix it', attachments: [] }),
-    undefined,
-    'Fix it\n',
-    0,
-  ],
-  ['added text there', () => store.getState().setDraft('new', 'Fix it and test it'), 'Fix it', 'and test it\n', 1],
-])(
-  'keeps the text of a user who found the prompt in the unfinished session and %s',
-  async (_, follow, sent, draft, sends) => {
+describe('in an unfinished session that the user opens', () => {
+  const open = async () => {
     show();
     write('Fix it');
     await pressSend();
     write('and more');
+    const { firstPrompts, applyEvent, setActiveSession } = store.getState();
+    const context = { ...LATER_CHOICES, modelId: LATER_CHOICES.model, modelHistory: [] };
+    const promptId = firstPrompts[0]!.id;
     act(() => {
-      store.getState().applyEvent({
-        type: 'loadMessages',
-        sessionId: 'new',
-        messages: [],
-        context: { permissionMode: 'default', modelHistory: [] },
-      });
-      store.getState().setActiveSession('new');
-      follow();
+      applyEvent({ type: 'loadMessages', sessionId: 'new', messages: [], context });
+      // Until the session exists, the main process keeps the prompt as its draft.
+      for (const _time of ['opened', 'created'])
+        applyEvent({ type: 'restoreDraft', promptId, sessionId: 'new', scope: 'code', text: 'Fix it' });
+      setActiveSession('new');
+    });
+  };
+
+  it('shows the prompt, and sends it once and before anything that is sent there', async () => {
+    await open();
+    expect(words()).toEqual(['Fix it']);
+    act(() => {
+      store.getState().setDraft('new', 'Test it');
+      const defaults = { model: 'm', permissionMode: 'default' } as const;
+      routeComposerAction({ store, sessionId: 'new', scope: 'code', defaults }, 'queue');
+      store.getState().setDraft('new', 'typed there');
     });
     await creation.resolve(created);
-    expect(words()).toEqual(sent ? [sent] : []);
-    expect(store.getState().sessions.new).toMatchObject({ draft: `${draft}and more` });
-    expect(callsOf('send')).toHaveLength(sends);
-  },
-);
+    expect(words()).toEqual(['Fix it']);
+    expect(store.getState().sessions.new).toMatchObject({
+      draft: 'and more\ntyped there',
+      queuedMessages: [{ prompt: 'Test it' }],
+    });
+    // The settings chosen there belong to the session.
+    expect(callsOf('send')).toMatchObject([[{ text: 'Fix it' }, { permissionMode: 'plan', modelId: 'heron' }, 'new']]);
+  });
+
+  it('removes the prompt if it returns to its composer, because the session could not be created', async () => {
+    await open();
+    await creation.reject(new Error('The folder is gone.'));
+    expect([words(), ...drafts()]).toEqual([[], 'Fix it\nand more', '']);
+    expect(store.getState().sessions.new).toMatchObject({ awaitingResponse: false, draft: '' });
+  });
+});
 
 it('moves the text typed for a deleted project to another project', async () => {
   show();

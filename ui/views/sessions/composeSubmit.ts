@@ -1,10 +1,10 @@
-// Starts a new session: creates it, selects it and sends the first prompt.
+// Starts a new session: creates it, sends the first prompt, and replaces the composer with it.
 import { useCallback } from 'react';
-import type { SessionScope, SessionMeta } from '@/shared/types/session';
+import type { SessionMeta, SessionScope } from '@/shared/types/session';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
 import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
-import { firstPromptId, newSessionDraftId, takePromptId } from '@/ui/foundation/session/drafts';
+import { forgetSubmitted, newSessionDraftId } from '@/ui/foundation/session/drafts';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { streamStoreForScope } from '@/ui/foundation/session/sessionStores';
 import type { SessionStoreValues } from '@/ui/foundation/session/types';
@@ -12,36 +12,25 @@ import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
 import { showToast } from '@/ui/foundation/toast';
-import { changeModel } from '@/ui/timeline/composer/nextTurn';
-import { sendPrompt } from '@/ui/timeline/composer/sendPrompt';
+import { changeModel, changePermissionMode } from '@/ui/timeline/composer/nextTurn';
+import { submitPrompt } from '@/ui/timeline/composer/routeComposerAction';
 import { unfoldProject } from './useSidebarCollapsedSections';
 
 /** The submit handler for the composer of a mode whose sessions belong to projects. */
 export const useComposeSubmit = (scope: SessionScope) =>
   useCallback((input: NewSessionInput) => submitNewSession(scope, input), [scope]);
 
-/** Resolves like `seedPromptOnCreate`. Rejects if the session could not be created. */
+/** Resolves like `replaceComposer`. Rejects if the session could not be created. */
 async function submitNewSession(scope: SessionScope, input: NewSessionInput): Promise<string | undefined> {
   const store = streamStoreForScope(scope);
-  // Keep the composer until the new session can show the prompt, even if events about the tabs arrive in the meantime.
-  store.getState().startComposingNew();
   const { projectId } = await getProjectStateForTask(input.projectId);
   const session = await createNewSessionFromInput(input, projectId, scope);
-  const { id } = session;
-  // If the user has moved on, leave the project filter alone: changing it would select another session.
-  if (shouldSelectCreatedSession(store.getState(), id, input)) {
-    useSessionUiStore.getState().followProject(projectId);
-    unfoldProject(scope, projectId);
-  }
-  // The user may have opened the unfinished session and chosen another model or permission mode there.
-  const { modelBySession, permissionModeBySession } = useSessionConfigStore.getState();
-  const { [id]: model = input.model } = modelBySession;
-  const { [id]: permissionMode = input.permissionMode } = permissionModeBySession;
-  return seedPromptOnCreate(store, id, { ...input, model, permissionMode }, isInTerminal(session));
+  seedPromptOnCreate(store, session, input);
+  return replaceComposer(store, session, input);
 }
 
 const createNewSessionFromInput = (
-  { attachments, ...input }: NewSessionInput,
+  { attachments, promptId, ...input }: NewSessionInput,
   projectId: string,
   scope: SessionScope,
 ): Promise<SessionMeta> =>
@@ -52,80 +41,73 @@ const createNewSessionFromInput = (
     scope,
   });
 
-/**
- * False if the user has opened another session in the meantime, or has chosen another project in the composer.
- * Selecting the new session would then move text into it that the user is still typing.
- */
-const shouldSelectCreatedSession = (
-  { scope, activeSessionId, isComposingNew }: SessionStoreValues,
-  createdId: string,
-  { projectId }: NewSessionInput,
-): boolean =>
-  isComposingNew && projectId !== undefined
-    ? currentLaunchProjectId(scope) === projectId
-    : isComposingNew || activeSessionId === undefined || activeSessionId === createdId;
+type CreatedSession = Pick<SessionMeta, 'id' | 'scope' | 'codeMode' | 'projectId'>;
 
-/** Returns the text after the prompt. Undefined if it doesn't begin with the prompt or continues the last word. */
-const textAfter = (prompt: string, text = ''): string | undefined =>
-  text.startsWith(prompt) && !/^[\p{L}\p{N}]/u.test(text.slice(prompt.length))
-    ? text.slice(prompt.length).trimStart()
-    : undefined;
-
-/**
- * Sends the first prompt to a new, empty session and shows it there. An agent in a terminal receives the prompt when it
- * starts, so nothing is sent to it here. Returns the session's id if its own composer has replaced the one for a new
- * session.
- */
-export function seedPromptOnCreate(
-  store: ModeSessionStore,
-  sessionId: string,
-  input: NewSessionInput,
-  hasTerminal = false,
-): string | undefined {
-  const { firstPrompt, attachments, projectId } = input;
-  const { scope, sessions, isComposingNew, applyEvent, setActiveSession, setDraft, addAttachment, moveDraft } =
-    store.getState();
-  const composerId = newSessionDraftId(scope, projectId);
-  const isSelected = shouldSelectCreatedSession(store.getState(), sessionId, input);
-  // If the composer for a new session is still on screen, the session takes over what the user has chosen there in the
-  // meantime. An empty chat shows that composer too.
-  const choices = isSelected && (isComposingNew || scope === 'chat') ? sessions[composerId]?.choices : undefined;
-  const { model = input.model, permissionMode = input.permissionMode } = choices ?? {};
+/** Sends the first prompt to a new, empty session, exactly as the user has submitted it. */
+export function seedPromptOnCreate(store: ModeSessionStore, session: CreatedSession, input: NewSessionInput): void {
+  const { id: sessionId, scope } = session;
+  const { promptId, firstPrompt, attachments, model, permissionMode } = input;
+  const { sessions, applyEvent, hideFirstPrompt } = store.getState();
   // A new conversation is empty, so there is nothing to load.
   if (!sessions[sessionId]?.timelineHydrated)
     applyEvent({ type: 'loadMessages', sessionId, messages: [], context: { permissionMode, modelHistory: [] } });
-  const config = useSessionConfigStore.getState();
-  config.setSessionModel(sessionId, model);
-  config.setSessionPermissionMode(sessionId, permissionMode);
-  // The session was stored with the earlier model, which would otherwise replace the one that is sent with the prompt.
-  if (model !== input.model) changeModel({ sessionId, scope, defaults: { model, permissionMode } }, model);
-
-  const context = { scope, permissionMode, modelId: model, cwd: '' };
-  // Until the prompt is sent, the main process keeps it as the session's draft. If the user opens the session while it
-  // is being created, they find the prompt in its composer. They may already have edited it, sent it, or sent it and
-  // stopped the turn.
-  const opened = store.getState().sessions[sessionId];
-  const isSent = opened?.timeline.some(({ kind }) => kind === 'user-message');
-  if (hasTerminal) {
-    if (attachments.length > 0) showToast('warn', 'Attachments are not passed to the TUI.');
-  } else if (opened?.draftRecovered) {
-    for (const attachment of attachments) addAttachment(sessionId, attachment);
-  } else if (!isSent || attachments.length > 0) {
-    const added = isSent ? undefined : textAfter(firstPrompt, opened?.draft.trim());
-    if (added !== undefined) setDraft(sessionId, added);
-    const promptId = takePromptId(firstPromptId(composerId));
-    void sendPrompt({ store, sessionId, text: firstPrompt, attachments, context, promptId });
+  // An empty chat still has its earlier settings. In other modes, the user may have opened the unfinished session, and
+  // what they have chosen there applies.
+  const options = { preserveExisting: scope !== 'chat' };
+  useSessionConfigStore.getState().hydrateSession(sessionId, { modelId: model, permissionMode }, options);
+  if (!isInTerminal(session)) {
+    const route = { store, sessionId, scope, defaults: { model, permissionMode } };
+    hideFirstPrompt(promptId);
+    submitPrompt(route, { id: promptId, prompt: firstPrompt, attachments });
+    return;
   }
-  if (!isSelected) return undefined;
+  // The agent receives the prompt when it starts in the terminal.
+  forgetSubmitted(newSessionDraftId(scope, input.projectId), promptId);
+  if (attachments.length > 0) showToast('warn', 'Attachments are not passed to the TUI.');
+}
+
+/**
+ * Shows the new session instead of the composer. The session takes over what the user has typed and chosen there since.
+ * Returns the session's id, or undefined if the user has moved on or the session has no composer.
+ */
+export function replaceComposer(
+  store: ModeSessionStore,
+  session: CreatedSession,
+  input: NewSessionInput,
+): string | undefined {
+  const { id: sessionId, scope, projectId } = session;
+  if (!shouldSelectCreatedSession(store.getState(), sessionId, input)) return undefined;
+  const composerId = newSessionDraftId(scope, input.projectId);
+  const { sessions, isComposingNew, setActiveSession, moveDraft } = store.getState();
+  const { choices, draft } = sessions[composerId] ?? {};
+  if (projectId) {
+    useSessionUiStore.getState().followProject(projectId);
+    unfoldProject(scope, projectId);
+  }
   setActiveSession(sessionId);
-  if (hasTerminal) {
-    // A terminal session has no composer that could receive the text.
-    if (store.getState().sessions[composerId]?.draft)
-      showToast('info', 'What you typed meanwhile is kept under "New session".');
+  if (isInTerminal(session)) {
+    if (draft) showToast('info', 'What you typed meanwhile is kept under "New session".');
     return undefined;
   }
-  // Text that was typed in this composer in the meantime moves to the session, after any text typed there.
-  moveDraft(sessionId, composerId);
+  const { model = input.model, permissionMode = input.permissionMode } = (isComposingNew && choices) || {};
+  const target = { sessionId, scope, defaults: input };
+  if (model !== input.model) changeModel(target, model);
+  if (permissionMode !== input.permissionMode) changePermissionMode(target, permissionMode);
   moveDraft(composerId, sessionId);
   return sessionId;
+}
+
+/**
+ * False if the user has begun another new session, opened another session, or chosen another project in the composer.
+ * Selecting the new session would then move text into it that is meant for something else.
+ */
+function shouldSelectCreatedSession(
+  { scope, firstPrompts, activeSessionId, isComposingNew }: SessionStoreValues,
+  createdId: string,
+  { promptId, projectId }: NewSessionInput,
+): boolean {
+  if (!firstPrompts.some(({ id, ownsComposer }) => id === promptId && ownsComposer)) return false;
+  return isComposingNew
+    ? projectId === undefined || currentLaunchProjectId(scope) === projectId
+    : activeSessionId === undefined || activeSessionId === createdId;
 }

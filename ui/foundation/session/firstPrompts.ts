@@ -1,0 +1,64 @@
+// The first prompts of sessions that are still being created, which may take as long as a checkout.
+import { forgetSubmitted, keepSubmitted, takePromptId } from './drafts';
+import type { StoreAccess } from './messageQueue';
+import { hasDraft, updateKnownSession, updateSession } from './sessionRecord';
+import { withMovedDraft } from './steering';
+import { lastTimelineMessageId } from './timelineRows';
+import type { SessionStoreActions, SessionViewState } from './types';
+
+type FirstPromptActions = Pick<
+  SessionStoreActions,
+  'startComposingNew' | 'submitFirstPrompt' | 'showFirstPrompt' | 'hideFirstPrompt' | 'settleFirstPrompt'
+>;
+
+export function firstPromptActions({ getState, setState }: StoreAccess): FirstPromptActions {
+  const change = (draftId: string, apply: (draft: SessionViewState) => SessionViewState) =>
+    setState((state) => updateKnownSession(state, draftId, apply));
+  const find = (promptId: string) => getState().firstPrompts.find(({ id }) => id === promptId);
+
+  return {
+    startComposingNew() {
+      const { firstPrompts } = getState();
+      // What is chosen in these composers was meant for the earlier prompts.
+      for (const { draftId, ownsComposer } of firstPrompts)
+        if (ownsComposer) change(draftId, (draft) => (hasDraft(draft) ? draft : { ...draft, choices: undefined }));
+      setState({
+        activeSessionId: undefined,
+        fallbackSessionId: undefined,
+        isComposingNew: true,
+        firstPrompts: firstPrompts.map((prompt) => ({ ...prompt, ownsComposer: false })),
+      });
+    },
+    submitFirstPrompt(draftId) {
+      const { draft, attachments, choices } = getState().sessions[draftId]!;
+      const prompt = { id: takePromptId(draftId), draftId, prompt: draft, attachments, choices, ownsComposer: true };
+      keepSubmitted(draftId, prompt);
+      // The composer stays until the session can show the prompt, whatever events about the tabs arrive before that.
+      setState(({ firstPrompts }) => ({ firstPrompts: [...firstPrompts, prompt], isComposingNew: true }));
+      change(draftId, (session) => ({ ...session, draft: '', attachments: [] }));
+      return prompt;
+    },
+    showFirstPrompt(promptId, sessionId) {
+      const shown = find(promptId);
+      if (!shown || shown.bubble) return;
+      getState().addUserMessage(sessionId, shown.prompt, { attachments: shown.attachments });
+      const bubble = { sessionId, id: lastTimelineMessageId(getState().sessions[sessionId])! };
+      setState(({ firstPrompts }) => ({
+        firstPrompts: firstPrompts.map((prompt) => (prompt === shown ? { ...prompt, bubble } : prompt)),
+      }));
+    },
+    hideFirstPrompt(promptId) {
+      const bubble = find(promptId)?.bubble;
+      if (bubble) getState().dropUndeliverableMessage(bubble.sessionId, bubble.id);
+    },
+    settleFirstPrompt({ id, draftId, prompt, attachments, choices }, isCreated) {
+      if (!isCreated) {
+        getState().hideFirstPrompt(id);
+        const returned = { draft: prompt, attachments, choices };
+        setState((state) => updateSession(state, draftId, (draft) => withMovedDraft(draft, returned)));
+        forgetSubmitted(draftId, id);
+      }
+      setState(({ firstPrompts }) => ({ firstPrompts: firstPrompts.filter((other) => other.id !== id) }));
+    },
+  };
+}
