@@ -364,3 +364,15 @@ it('preselects the project that the lists show, until the user chooses one or ty
   expect(seen).toEqual(['Home', 'A', 'B', 'Home', 'B', 'A', 'A', 'A']);
   expect(callsOf('prewarmCommandDiscovery').at(-1)).toEqual([{ scope: 'code', projectId: 'a', isWorktree: true }]);
 });
+
+it('replaces the composer only after an input method has finished its text', async () => {
+  show();
+  write('Fix it');
+  await pressSend();
+  const field = screen.getByRole('textbox');
+  fireEvent.compositionStart(field);
+  await creation.resolve(created);
+  expect([words(), store.getState().isComposingNew]).toEqual([['Fix it'], true]);
+  fireEvent.compositionEnd(field);
+  await expect.poll(() => store.getState().activeSessionId).toBe('new');
+});

@@ -2,6 +2,7 @@
 import { useCallback } from 'react';
 import type { SessionMeta, SessionScope } from '@/shared/types/session';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
+import { compositionEnded } from '@/ui/composer/editor/composition';
 import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
 import { forgetSubmitted, newSessionDraftId } from '@/ui/foundation/session/drafts';
@@ -70,12 +71,13 @@ export function seedPromptOnCreate(store: ModeSessionStore, session: CreatedSess
  * Shows the new session instead of the composer. The session takes over what the user has typed and chosen there since.
  * Returns the session's id, or undefined if the user has moved on or the session has no composer.
  */
-export function replaceComposer(
+export async function replaceComposer(
   store: ModeSessionStore,
   session: CreatedSession,
   input: NewSessionInput,
-): string | undefined {
+): Promise<string | undefined> {
   const { id: sessionId, scope, projectId } = session;
+  await compositionEnded();
   if (!shouldSelectCreatedSession(store.getState(), sessionId, input)) return undefined;
   const composerId = newSessionDraftId(scope, input.projectId);
   const { sessions, isComposingNew, setActiveSession, moveDraft } = store.getState();
