@@ -6,6 +6,7 @@ import { migrateSessions } from '@/main/app/startupMaintenance';
 import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
+import { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { createPathTable, resolveBaseDirs } from '@/shared/constants/paths';
 
 export async function openStores(dir: string) {
@@ -16,6 +17,7 @@ export async function openStores(dir: string) {
     projectStore,
     sessionStore: new SessionStore(paths.sessionsDir(), projectStore),
     attachmentBlobStore: new AttachmentBlobStore(paths.attachmentsDir()),
+    unsentPrompts: new UnsentPrompts(paths.unsentPromptsFile()),
   };
   await migrateSessions({ host: { paths }, ...stores });
   return { dataDir, ...stores };

@@ -140,9 +140,9 @@ export interface Operations {
   renameSession(sessionId: string, title: string): void;
   openSession(sessionId: string, draft?: string): void;
   command(command: string, args?: string): void;
-  /** Stores a prompt that no session contains yet. One without text, attachments and choices is forgotten. */
+  /** Stores what the user has typed. A prompt without text, attachments and choices is forgotten. */
   keepUnsent(prompt: UnsentPrompt): void;
-  /** Returns what the previous page left, including submitted prompts that have not arrived anywhere. */
+  /** Returns what is in the composers. Submitted prompts that have not arrived anywhere are there again. */
   readUnsent(): UnsentPrompt[];
   requestTabState(scope: SessionScope): void;
   /** Returns the part before the messages that were read last. Null if the conversation has been loaded again since. */
@@ -634,6 +634,8 @@ export type VexelApi = {
 } & {
   [O in OneWayOperation]: (...args: Arguments<O>) => void;
 } & {
+  /** Call this when all parts of the page have subscribed. Events wait until then, so that every part receives them. */
+  startEvents(): void;
   /** Immediately returns a function that ends this subscription. */
   onMessage(callback: (event: MainEvent) => void): () => void;
   /** The path of a file that was dropped or picked in the page; empty for a file that exists only in memory. */

@@ -10,6 +10,7 @@ import { hydrateWorkPanelTabs } from './foundation/panel/workPanelStores';
 import { queryClient } from './foundation/queryClient';
 import { initAnalyticsClient } from './foundation/telemetry/analytics';
 import { initRendererAnalytics } from './foundation/telemetry/capture/appCapture';
+import { startIdentity } from './foundation/telemetry/identity';
 import { startRendererMemoryMonitor } from './foundation/telemetry/memoryMonitor';
 import { App } from './views/App';
 
@@ -39,6 +40,8 @@ createRoot(element).render(
     )}
   </QueryClientProvider>,
 );
+
+startIdentity();
 
 // The first screen is complete when its composer has been rendered and receives the focus.
 document.addEventListener('focusin', () => requestIdleCallback(() => void fetchParts()), { once: true });

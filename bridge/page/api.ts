@@ -16,10 +16,21 @@ export function createVexelApi(channels: PageChannels): VexelApi {
         : (...args: unknown[]) => channels.invoke(channel, payloadOf(...args)),
     ];
   });
+  let startEvents = () => {};
+  const started = new Promise<void>((resolve) => (startEvents = resolve));
   return Object.freeze({
     ...Object.fromEntries(operations),
-    onMessage: (callback: (event: MainEvent) => void) =>
-      channels.subscribe(MAIN_EVENT_CHANNEL, (event) => callback(event as MainEvent)),
+    startEvents,
+    onMessage(callback: (event: MainEvent) => void) {
+      let unsubscribe: (() => void) | undefined = () => {};
+      void started.then(() => {
+        unsubscribe &&= channels.subscribe(MAIN_EVENT_CHANNEL, (event) => callback(event as MainEvent));
+      });
+      return () => {
+        unsubscribe?.();
+        unsubscribe = undefined;
+      };
+    },
     getPathForFile: async (file: File) => ({ ok: true, data: await channels.pathForFile(file) }),
   }) as VexelApi;
 }

@@ -19,7 +19,7 @@ import { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
 import type { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
 import type { SessionStore } from '@/main/sessions/sessionStore';
-import { UnsentPrompts } from '@/main/sessions/unsentPrompts';
+import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { resolveHandoffSettle } from '@/main/sessions/transcript';
 import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
 import type { CredentialSource } from '@/shared/types/account';
@@ -36,13 +36,10 @@ export type AcpCore = ReturnType<typeof createAcpCore>;
 export function createAcpCore({
   host,
   sessionStore,
+  unsentPrompts,
   nativeNotifications,
-}: AcpCoreDeps & { nativeNotifications?: NotificationReceiver }) {
-  const sessionManager = new SessionManager(
-    sessionStore,
-    host.state,
-    new UnsentPrompts(host.paths.unsentPromptsFile()),
-  );
+}: AcpCoreDeps & { unsentPrompts: UnsentPrompts; nativeNotifications?: NotificationReceiver }) {
+  const sessionManager = new SessionManager(sessionStore, host.state, unsentPrompts);
   const sessionRegistry = new SessionRegistry();
   const pageMessenger = new PageMessenger({ nativeNotifications });
   const terminalAttention: TerminalAttention = new Map();

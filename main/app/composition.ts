@@ -33,6 +33,7 @@ import { TerminalManager } from '@/main/sessionProvider/handler/terminalManager'
 import { resolveHarnessLaunchTarget } from '@/main/sessionProvider/process/harnessLaunch';
 import { ProjectStore } from '@/main/sessions/projectStore';
 import { SessionStore } from '@/main/sessions/sessionStore';
+import { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { ArtifactService } from '@/main/workspace/artifacts/artifactService';
 import { ArtifactWatches } from '@/main/workspace/artifacts/artifactWatches';
 import { BrowserViewManager } from '@/main/workspace/browserViews/browserViewManager';
@@ -74,6 +75,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   const sessionStore = new SessionStore(host.paths.sessionsDir(), projectStore, ({ title }) =>
     emit({ type: 'notify', level: 'error', message: unsavedNotice(title) }),
   );
+  const unsentPrompts = new UnsentPrompts(host.paths.unsentPromptsFile(), () => host.notify.error(UNSTORED_NOTICE));
   const resolveSessionRoot = async (sessionId: string) => localCwd(await sessionStore.get(sessionId));
   const norvex = createNorvexApiServices(host, () => acpHandler.signIn.getSsoCredential());
   const iconPath = path.join(resourcesPath, 'icon.png');
@@ -85,7 +87,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     getSessionSwitch: () => sessionSwitch,
     iconPath,
   });
-  const core = createAcpCore({ host, sessionStore, nativeNotifications });
+  const core = createAcpCore({ host, sessionStore, unsentPrompts, nativeNotifications });
   const { sessionManager, pageMessenger, sessionStatusPolicy, terminalAttention } = core;
   const gitService = new GitService((cwd) => sessionStore.listMeta().some((session) => localCwd(session) === cwd));
   const remoteSessions = createRemoteSessionServices({
@@ -202,6 +204,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     terminalManager,
     scheduledTaskStore,
     sessionStore,
+    unsentPrompts,
     sessionManager,
     sessionSwitch,
     messageSender,
@@ -243,6 +246,9 @@ const getDefaultCwd = (): string => os.homedir();
 
 const unsavedNotice = (title: string): string =>
   `“${title}” could not be saved. Make room on the disk or make it writable before you quit: until then nothing is lost.`;
+
+const UNSTORED_NOTICE =
+  'What you type cannot be stored at the moment. Make room on the disk or make it writable before you quit.';
 
 /** Restricts the application's folders to the current user, including those that are not written to in this run. */
 function restrictOwnFolders({ paths }: PlatformHost): void {

@@ -29,6 +29,9 @@ const newChat = async (main: MainProcess) =>
   (await main.ask('newSession', undefined, 'chat', { isWorktree: false })).sessionId;
 const stored = (id: string): Session =>
   JSON.parse(fs.readFileSync(path.join(dir(), 'data', 'sessions', `${id}.json`), 'utf8')) as Session;
+const record = () => path.join(dir(), 'record');
+const received = (method: string) =>
+  readJsonLines<{ method?: string }>(record()).filter((request) => request.method === method);
 
 it('keeps a conversation, its tab and its status after a restart', async () => {
   let main = await start();
@@ -53,24 +56,6 @@ it('keeps a conversation, its tab and its status after a restart', async () => {
   expect(main.events.filter(({ type }) => type === 'notify')).toEqual([]);
 });
 
-it('does not offer an answered prompt again, even if the disk was too full to store the answer', async () => {
-  let main = await start();
-  const id = await newChat(main);
-  await main.ask('send', { text: 'Hello there' }, context, id);
-  await stop();
-  const { messages, ...record } = stored(id);
-  const left = { ...record, messages: messages.slice(0, 1), isLastPromptUnsent: true };
-  fs.writeFileSync(path.join(dir(), 'data', 'sessions', `${id}.json`), JSON.stringify(left));
-
-  main = await start();
-  await main.ask('requestTabState', 'chat');
-  await main.next('tabState');
-  const loaded = await main.next('loadMessages');
-  expect(loaded.messages.map(({ type }) => type)).toEqual(expect.arrayContaining(['user', 'assistant']));
-  expect(loaded.context.turnError).toBeUndefined();
-  expect(main.events.filter(({ type }) => type === 'steerQueueDropped')).toEqual([]);
-});
-
 it('treats a turn as stopped if the application was killed during it', async () => {
   const { root, ...main } = await start();
   const { sessionId } = await main.ask('newSession', undefined, 'chat', { isWorktree: false });
@@ -78,28 +63,6 @@ it('treats a turn as stopped if the application was killed during it', async () 
   await stop();
   await start();
   expect(stored(sessionId)).toMatchObject({ status: 'review', needsInput: false });
-});
-
-it('offers a prompt again that had not reached the agent when the application exited', async () => {
-  let main = await start({ methods: { 'session/new': { gate: gateIn(dir()).file } } });
-  const id = await newChat(main);
-  const attachments = [{ path: '/home/notes.txt' }];
-  main.ask('send', { text: 'Hello there', attachments }, context, id).catch(() => {});
-  await expect.poll(() => stored(id).messages).toHaveLength(1);
-  // Wait until the agent is running. The test's process continues after `stop`, so the stopped application could
-  // otherwise start another agent.
-  const received = () => readJsonLines<{ method?: string }>(path.join(dir(), 'record')).map(({ method }) => method);
-  await expect.poll(received).toContain('session/new');
-  await stop();
-
-  main = await start();
-  await main.ask('requestTabState', 'chat');
-  expect(await main.next('loadMessages')).toMatchObject({
-    messages: [],
-    context: { turnError: { text: expect.stringContaining('did not reach the agent') } },
-  });
-  expect(await main.next('steerQueueDropped')).toMatchObject({ steering: ['Hello there'], attachments });
-  expect(stored(id).messages).toEqual([]);
 });
 
 it('keeps the title that the user gives a conversation before it starts, or while it does', async () => {
@@ -110,7 +73,7 @@ it('keeps the title that the user gives a conversation before it starts, or whil
   const sentEarly = main.ask('send', { text: 'Hello there' }, context, early);
   const id = await newChat(main);
   const sent = main.ask('send', { text: 'Hello there' }, context, id);
-  await expect.poll(() => stored(id).messages).toHaveLength(1);
+  await expect.poll(() => received('session/new')).toHaveLength(2);
   await main.ask('renameSession', id, 'Greetings');
   gate.open();
   expect(await sent).toBe('delivered');
@@ -177,35 +140,17 @@ it('completes the conversation of a turn that began during a reload', async () =
   expect((await main.next('loadMessages')).messages.at(-1)).toMatchObject({ type: 'assistant', content: '0 1 2 3 ' });
 });
 
-it('shows the prompt that is being sent even after a reload, and returns it if sending fails', async () => {
-  const gate = gateIn(dir());
-  const main = await start({ startGate: gate.file, exitAtStart: 3 });
-  const { sessionId: id } = await main.ask('newSession', 'Do not lose me', 'chat', { isWorktree: false });
-  const sent = main.ask('send', { text: 'Do not lose me' }, context, id);
-  await expect.poll(() => stored(id).messages).toHaveLength(1);
-  main.root.sessionSwitch.pageReplaced();
-  const from = main.events.length;
-  await main.ask('requestTabState', 'chat');
-  const shown = main.events.slice(from).map(({ type }) => type);
-  expect(shown).toContain('streamStart');
-  expect(shown).not.toContain('restoreDraft');
-  gate.open();
-  await expect(sent).rejects.toThrow();
-  expect(await main.next('steerQueueDropped')).toMatchObject({ steering: ['Do not lose me'] });
-  expect(stored(id).messages).toEqual([]);
-});
-
 it('deletes a session whose first prompt is being sent, and the prompt never arrives', async () => {
   const gate = gateIn(dir());
   const main = await start({ startGate: gate.file });
   const id = await newChat(main);
   const sent = main.ask('send', { text: 'Too late' }, context, id);
-  await expect.poll(() => stored(id).messages).toHaveLength(1);
+  await expect.poll(() => fs.existsSync(record())).toBe(true);
   await main.ask('deleteSession', '', id);
   expect(await sent).toBe('aborted');
   gate.open();
   await main.root.acpHandler.ensureInitialized();
-  expect(fs.readFileSync(path.join(dir(), 'record'), 'utf8')).not.toContain('Too late');
+  expect(fs.readFileSync(record(), 'utf8')).not.toContain('Too late');
   expect(main.root.sessionStore.listMeta()).toEqual([]);
 });
 

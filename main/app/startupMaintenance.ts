@@ -12,7 +12,10 @@ const log = createLogger('startupMaintenance');
 /** The window's content isn't shown until the index is complete, so a long time is reported. */
 const SLOW_INDEX_MS = 2000;
 
-type MigratedStores = Pick<CompositionRoot, 'sessionStore' | 'projectStore' | 'attachmentBlobStore'> & {
+type MigratedStores = Pick<
+  CompositionRoot,
+  'sessionStore' | 'projectStore' | 'attachmentBlobStore' | 'unsentPrompts'
+> & {
   host: { paths: Pick<PathTable, 'conversationsDir' | 'tasksDir'> };
 };
 type Stores = MigratedStores & Pick<CompositionRoot, 'scheduledRunService' | 'sessionStatusPolicy'>;
@@ -45,6 +48,7 @@ export async function migrateSessions({
   sessionStore,
   projectStore,
   attachmentBlobStore,
+  unsentPrompts,
 }: MigratedStores): Promise<void> {
   await sessionStore.ensureDir();
   await projectStore.migrate().catch(report('projects.json migration failed:'));
@@ -52,7 +56,7 @@ export async function migrateSessions({
   await sessionStore.reconcileProjectIds();
   await sessionStore.removeShadowShells();
   await sessionStore.mergeCrossLinkedStubs();
-  await sessionStore.runSessionFileMigrations();
+  await sessionStore.runSessionFileMigrations((prompt) => unsentPrompts.keep(prompt));
   const rewritten = await sessionStore.migrateAttachmentRefs(attachmentBlobStore);
   if (rewritten > 0) log.info(`attachment-refs migration rewrote ${rewritten} session file(s)`);
 }
@@ -82,15 +86,11 @@ async function sweepRuns({ scheduledRunService }: Stores): Promise<void> {
  * reads every session file.
  */
 export async function sweepBlobs(
-  {
-    sessionStore,
-    attachmentBlobStore,
-    sessionManager,
-  }: Pick<CompositionRoot, 'sessionStore' | 'attachmentBlobStore' | 'sessionManager'>,
+  { sessionStore, attachmentBlobStore, unsentPrompts }: Omit<MigratedStores, 'host' | 'projectStore'>,
   loaded: Promise<void>,
 ): Promise<void> {
   try {
-    const unsent = () => JSON.stringify(sessionManager.unsentPrompts.list());
+    const unsent = () => JSON.stringify(unsentPrompts.list());
     const count = await sessionStore.sweepOrphanedBlobs(attachmentBlobStore, loaded, Date.now(), unsent);
     if (count > 0) log.info(`attachment blob sweep removed ${count} orphan(s)`);
   } catch (error) {

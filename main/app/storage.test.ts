@@ -163,7 +163,7 @@ it.each(['its end is reported', 'the stop is answered'])(
     const gate = gateIn(dir());
     await start({ startGate: gate.file });
     const sent = send('Not this');
-    await expect.poll(storedTexts).toHaveLength(1);
+    await expect.poll(() => fs.existsSync(path.join(dir(), 'record'))).toBe(true);
     const stopped = main.ask('abort', id);
     await (moment === 'its end is reported' ? main.next('agentDone') : stopped);
     expect.soft(stored()).not.toHaveProperty('lastUserPromptAt');

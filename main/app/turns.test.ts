@@ -374,6 +374,8 @@ it('ends a turn as aborted while the application exits, and keeps the prompt', a
   gate.open();
   await sent;
   expect(await main.next('agentDone')).toMatchObject({ aborted: true });
+  const prompt = { id: 'p', composer: id, isSubmitted: true as const, text: 'Keep me', attachments: [] };
+  main.tell('keepUnsent', prompt);
   await expect(send('Keep me')).rejects.toThrow('closing');
-  expect((await stored()).messages).toMatchObject([{ content: 'Keep me' }]);
+  expect(main.root.unsentPrompts.list()).toEqual([prompt]);
 });

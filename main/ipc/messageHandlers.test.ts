@@ -26,6 +26,7 @@ beforeEach(() => {
   events = [];
   const projectStore = new ProjectStore(path.join(dir(), 'projects.json'));
   store = new SessionStore(path.join(dir(), 'sessions'), projectStore);
+  const unsentPrompts = new UnsentPrompts(path.join(dir(), 'unsent.json'));
   const unused = {} as never;
   services = {
     channels: {
@@ -47,11 +48,8 @@ beforeEach(() => {
       getSessionState: () => null,
     } as unknown as MessageServices['acpHandler'],
     messageSender: { isBusy: () => false } as unknown as MessageServices['messageSender'],
-    sessionManager: new SessionManager(
-      store,
-      { get: () => undefined, set: async () => {} },
-      new UnsentPrompts(path.join(dir(), 'unsent.json')),
-    ),
+    sessionManager: new SessionManager(store, { get: () => undefined, set: async () => {} }, unsentPrompts),
+    unsentPrompts,
     sessionSwitch: { enqueue: (task: () => unknown) => task(), pageCount: 0 } as MessageServices['sessionSwitch'],
     uiStateStore: unused,
     artifactWatches: unused,
@@ -148,7 +146,7 @@ describe('newSession', () => {
       { type: 'cwd', sessionId, scope: 'code', cwd: dir() },
       { type: 'tabState', scope: 'code', tabs: [{ id: sessionId, cwd: dir() }], activeSessionId: sessionId },
     ]);
-    expect(services.sessionManager.unsentPrompts.find(sessionId)?.text).toBe('\n Fix the loader \nsoon');
+    expect(services.sessionManager.getDraft(sessionId)?.text).toBe('\n Fix the loader \nsoon');
   });
 
   it('leaves nothing behind if no folder can be found for the session', async () => {

@@ -10,6 +10,7 @@ import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { PERMISSION_OPTION_KINDS, type PermissionOptionKind } from '@/shared/acp/protocol';
 import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import { newSessionSchema, permissionModeSchema, sessionScopeSchema, type Session } from '@/shared/types/session';
@@ -18,7 +19,7 @@ import type { Channels } from '@/shell/contract';
 import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
 import { InvalidIpcPayloadError, registerHandler, validate } from './registerHandler';
 import { placeNewSession, type PlacementServices, resolveSendCwd } from './sessionWorkspace';
-import { keepFirstPrompt } from './unsentHandlers';
+import { createForPrompt, followPrompt } from './unsentHandlers';
 
 export interface MessageServices extends PlacementServices, AttachmentServices, TabServices {
   channels: Channels;
@@ -52,6 +53,7 @@ export interface MessageServices extends PlacementServices, AttachmentServices, 
   sessionStore: SessionStore;
   sessionSwitch: Pick<SessionSwitchService, 'enqueue' | 'pageCount' | 'switch'>;
   sessionStatusPolicy: { markSeen(sessionId: string): Promise<void> };
+  unsentPrompts: UnsentPrompts;
 }
 
 const COMPACT_OPEN_TIMEOUT_MS = 60_000;
@@ -62,7 +64,7 @@ const id = z.string().min(1);
 const sessionTargetSchema = z.object({ sessionId: id });
 const attachmentsSchema = z.array(fileAttachmentSchema).optional();
 const sendSchema = z.object({
-  message: z.object({ text: z.string(), attachments: attachmentsSchema }),
+  message: z.object({ id: id.optional(), text: z.string(), attachments: attachmentsSchema }),
   context: z.object({
     permissionMode: permissionModeSchema,
     modelId: z.string(),
@@ -172,7 +174,8 @@ export function registerSendHandler(services: MessageServices): OperationName {
       const { message, context, sessionId } = validate('send', sendSchema, recovered);
       countAttachments(message.attachments);
       const resolveCwd = (session: Session) => resolveSendCwd(services, session, context.projectId);
-      return services.messageSender.send(message, context, sessionId, resolveCwd);
+      const sent = services.messageSender.send(message, context, sessionId, resolveCwd);
+      return message.id === undefined ? sent : followPrompt(services, message.id, sent);
     }),
   );
 }
@@ -235,18 +238,15 @@ async function createSession(
   services: MessageServices,
   { draft, scope = 'chat', ...options }: z.output<typeof newSessionPayload>,
 ): Promise<{ sessionId: string }> {
-  const { sessionManager } = services;
-  const session = await sessionManager.newSession(scope, {
-    ...options,
-    // Stored together with the record, so that a crash doesn't lose the prompt.
-    ...(draft !== undefined && { title: deriveSessionTitle(draft), firstPrompt: draft }),
+  const given = { ...options, ...(draft !== undefined && { title: deriveSessionTitle(draft), firstPrompt: draft }) };
+  return createForPrompt(services, { ...given, scope }, async (sessionId) => {
+    const session = await services.sessionManager.newSession(scope, { ...given, id: sessionId });
+    if (!session) throw new Error('Failed to create conversation');
+    try {
+      await placeNewSession(services, session);
+    } finally {
+      emitTabState(services, scope);
+    }
+    return { sessionId };
   });
-  if (!session) throw new Error('Failed to create conversation');
-  if (draft) keepFirstPrompt(sessionManager, session);
-  try {
-    await placeNewSession(services, session);
-  } finally {
-    emitTabState(services, scope);
-  }
-  return { sessionId: session.id };
 }

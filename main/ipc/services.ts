@@ -31,6 +31,7 @@ import type { ScheduledTaskStore } from '@/main/scheduled/scheduledTaskStore';
 import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import type { ProjectStore } from '@/main/sessions/projectStore';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import type { ArtifactService } from '@/main/workspace/artifacts/artifactService';
 import type { ArtifactWatches } from '@/main/workspace/artifacts/artifactWatches';
 import type { BrowserViewManager } from '@/main/workspace/browserViews/browserViewManager';
@@ -70,6 +71,7 @@ export interface IpcServices {
   messageSender: MessageSender;
   sessionManager: SessionManager;
   sessionStore: SessionStore;
+  unsentPrompts: UnsentPrompts;
   sessionSwitch: SessionSwitchService;
   sessionStatusPolicy: SessionStatusPolicy;
   terminalAttention: TerminalAttention;

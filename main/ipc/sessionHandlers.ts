@@ -16,6 +16,7 @@ import { harnessSessionsRoot } from '@/main/sessions/harnessLog';
 import { parseSessionJsonl } from '@/main/sessions/parseSessionLog';
 import { toMeta } from '@/main/sessions/sessionMeta';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { toTranscriptItems } from '@/main/sessions/transcript';
 import {
   createSessionSchema,
@@ -32,7 +33,7 @@ import { type AttachmentServices, withRecoveredAttachments } from './inlineAttac
 import { registerHandler, validate } from './registerHandler';
 import { registerSessionDeletionHandlers, type SessionDeletionServices } from './sessionDeletion';
 import { placeNewSession, type PlacementServices } from './sessionWorkspace';
-import { keepFirstPrompt } from './unsentHandlers';
+import { createForPrompt } from './unsentHandlers';
 
 const log = createLogger('sessions');
 
@@ -45,6 +46,7 @@ export interface SessionHandlerServices extends SessionDeletionServices, Placeme
   sessionStatusPolicy: Pick<SessionStatusPolicy, 'unarchived'>;
   sessionStore: SessionStore;
   sessionSwitch: SessionSwitchService;
+  unsentPrompts: UnsentPrompts;
 }
 
 const text = z.string().min(1);
@@ -99,7 +101,7 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
       withRecoveredAttachments(services, payload, async (recovered) => {
         const { sessionId, queuedMessages } = validate('updateQueuedMessages', queuedMessagesSchema, recovered);
         const stored = await sessionStore.updateQueuedMessages(sessionId, queuedMessages);
-        if (stored) services.sessionManager.unsentPrompts.forget(...queuedMessages.map((message) => message.id));
+        if (stored) services.unsentPrompts.forget(...queuedMessages.map((message) => message.id));
         // A deleted session doesn't need its queue.
         else if (sessionStore.findMetaSync(sessionId)) {
           throw new Error('The waiting prompts could not be stored. Check that the disk has room.');
@@ -118,11 +120,14 @@ async function createSession(
   const { configManager, emit, sessionStore } = services;
   const codeMode = input.scope === 'code' ? configManager.getConfig().preferences.code?.defaultCodeMode : undefined;
   try {
-    const created = await sessionStore.createSession({ ...input, codeMode }).catch((cause: unknown) => {
-      throw notStored('The session', cause);
+    const session = await createForPrompt(services, input, async (id) => {
+      const created = await sessionStore.createSession({ ...input, id, codeMode }).catch((cause: unknown) => {
+        throw notStored('The session', cause);
+      });
+      // An agent in a terminal receives its first prompt when it starts.
+      if (isInTerminal(created)) services.unsentPrompts.keep({ id, composer: id, text: '', attachments: [] });
+      return placeNewSession(services, created);
     });
-    if (created.firstPrompt && !isInTerminal(created)) keepFirstPrompt(services.sessionManager, created);
-    const session = await placeNewSession(services, created);
     await open?.(session);
     return session;
   } finally {

@@ -1,15 +1,19 @@
 // Where unsent text is after a restart or a reload, with the complete main process.
-import { afterEach, expect, it } from 'vitest';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
 import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
+import { gateIn } from '@/test/doubles/harness/gate';
+import type { Script } from '@/test/doubles/harness/script';
 import { type MainProcess, startMainProcess } from '@/test/support/mainProcess';
 import { useTempDir } from '@/test/support/tempDir';
 
 const dir = useTempDir();
 let running: MainProcess | undefined;
 
-async function start(): Promise<MainProcess> {
+async function start(script?: Script): Promise<MainProcess> {
   await stop();
-  running = await startMainProcess(dir());
+  running = await startMainProcess(dir(), script);
   return running;
 }
 
@@ -45,35 +49,58 @@ it('returns typed text with its attachments and choices, until it is deleted', a
 
 it('returns a first prompt to its composer if there is no session for it', async () => {
   let main = await start();
-  main.tell('keepUnsent', prompt('new:chat:chat', { state: 'submitted' }));
+  main.tell('keepUnsent', prompt('new:chat:chat', { isSubmitted: true }));
   main = await start();
   expect(await main.ask('readUnsent')).toEqual([prompt('new:chat:chat')]);
   expect(await main.next('notify')).toMatchObject({ level: 'warn' });
 });
 
-it('moves a first prompt to its session if it was not sent there', async () => {
-  let main = await start();
-  main.tell('keepUnsent', prompt('new:chat:chat', { state: 'submitted' }));
-  const id = await newChat(main, 'Look');
-  main = await start();
-  expect(await main.ask('readUnsent')).toEqual([prompt(id)]);
+it('moves a first prompt to its session if the page is reloaded while that is being created', async () => {
+  const main = await start();
+  const { sessionStore, sessionSwitch } = main.root;
+  const { save } = sessionStore;
+  let goOn = () => {};
+  const held = new Promise<void>((resolve) => (goOn = resolve));
+  vi.spyOn(sessionStore, 'save').mockImplementationOnce((record) => held.then(() => save.call(sessionStore, record)));
+  main.tell('keepUnsent', prompt('new:chat:chat', { isSubmitted: true }));
+  const created = newChat(main, 'Look');
+  sessionSwitch.pageReplaced();
+  const left = await main.ask('readUnsent');
+  goOn();
+  expect(left).toEqual([prompt(await created)]);
 });
 
-it.each(['sending', 'submitted'] as const)('returns a %s prompt before the text typed since', async (state) => {
-  let main = await start();
+it('returns a first prompt to its composer if its session could not be stored', async () => {
+  const main = await start();
+  main.tell('keepUnsent', prompt('new:chat:chat', { isSubmitted: true }));
+  vi.spyOn(main.root.sessionStore, 'save').mockResolvedValueOnce(null);
+  await expect(newChat(main, 'Look')).rejects.toThrow();
+  expect(await main.ask('readUnsent')).toEqual([prompt('new:chat:chat')]);
+});
+
+it('returns a prompt whose agent was still starting before the text typed since, and says so there', async () => {
+  let main = await start({ methods: { 'session/new': { never: true } } });
   const id = await newChat(main);
-  main.tell('keepUnsent', prompt(id, { state }));
+  main.tell('keepUnsent', prompt(id, { isSubmitted: true }));
+  main.ask('send', { id: 'p', text: 'Look' }, context, id).catch(() => {});
   main.tell('keepUnsent', prompt(id, { id: 'next', text: 'And then', attachments: [] }));
+  // The test's process continues after a stop, so the stopped application could otherwise start another agent.
+  await expect.poll(() => readFileSync(path.join(dir(), 'record'), 'utf8')).toContain('session/new');
   main = await start();
   expect(await main.ask('readUnsent')).toEqual([prompt(id, { text: 'Look\nAnd then' })]);
+  await main.ask('requestTabState', 'chat');
+  expect(await main.next('loadMessages')).toMatchObject({
+    messages: [],
+    context: { turnError: { text: expect.stringContaining('did not reach the agent') } },
+  });
 });
 
 it('does not return a prompt that its session already contains', async () => {
   let main = await start();
   const [sent, waiting] = [await newChat(main), await newChat(main)];
-  const sending = prompt(sent, { state: 'sending', attachments: [] });
+  const sending = prompt(sent, { isSubmitted: true, attachments: [] });
   main.tell('keepUnsent', sending);
-  expect(await main.ask('send', { text: 'Look' }, context, sent)).toBe('delivered');
+  expect(await main.ask('send', { id: 'p', text: 'Look' }, context, sent)).toBe('delivered');
   expect(await main.ask('readUnsent')).toEqual([]);
   const settings = { modelId: 'm', permissionMode: 'default' } as const;
   await main.ask('updateQueuedMessages', waiting, [
@@ -81,7 +108,26 @@ it('does not return a prompt that its session already contains', async () => {
   ]);
   // The application ends before these are forgotten.
   main.tell('keepUnsent', sending);
-  main.tell('keepUnsent', prompt(waiting, { id: 'q', state: 'submitted' }));
+  main.tell('keepUnsent', prompt(waiting, { id: 'q', isSubmitted: true }));
   main = await start();
   expect(await main.ask('readUnsent')).toEqual([]);
+});
+
+it('shows a prompt in the conversation while its agent starts, and returns it to the new page if that fails', async () => {
+  const gate = gateIn(dir());
+  const main = await start({
+    methods: { 'session/new': { gate: gate.file, error: { code: -32000, message: 'Out of order' } } },
+  });
+  const id = await newChat(main);
+  main.tell('keepUnsent', prompt(id, { isSubmitted: true, attachments: [] }));
+  const sent = main.ask('send', { id: 'p', text: 'Look' }, context, id).catch(() => 'failed');
+  main.root.sessionSwitch.pageReplaced();
+  expect(await main.ask('readUnsent')).toEqual([]);
+  await main.ask('requestTabState', 'chat');
+  expect(await main.next('loadMessages')).toMatchObject({ messages: [{ type: 'user', content: 'Look' }] });
+  gate.open();
+  await sent;
+  expect(await main.next('steerQueueDropped')).toMatchObject({ sessionId: id, steering: ['Look'] });
+  expect(await main.next('loadMessages')).toMatchObject({ messages: [] });
+  expect(await main.ask('readUnsent')).toEqual([prompt(id, { attachments: [] })]);
 });

@@ -1,71 +1,128 @@
-// Stores what the user types, and returns it to the next page.
+// Stores what the user types, returns it to the next page, and follows prompts from their composer to their session.
+import { randomUUID } from 'node:crypto';
 import type { Emit } from '@/bridge/events';
 import type { OperationName } from '@/bridge/operations';
+import { loggedMessage } from '@/main/core/errors';
+import { createLogger } from '@/main/core/logging';
+import { isAppQuitting } from '@/main/core/quitting';
 import type { MessageSender } from '@/main/messageSender/messageSender';
-import type { SessionManager } from '@/main/orchestration/sessionManager';
+import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import { containsPrompt } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
+import type { SendOutcome } from '@/shared/types/message';
 import { HOME_PROJECT_ID } from '@/shared/types/project';
 import { isSessionId, type Session } from '@/shared/types/session';
 import { newSessionDraftId, type UnsentPrompt, unsentPromptSchema } from '@/shared/types/unsentPrompt';
-import { restoreDraft } from '@/shared/utils/restoreDraft';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, registerListener } from './registerHandler';
+
+const log = createLogger('unsentHandlers');
 
 const NOT_STARTED = 'Your prompt could not start a session. It is back in the composer where you typed it.';
 
 export interface UnsentServices {
   emit: Emit;
   channels: Channels;
-  messageSender: Pick<MessageSender, 'isBusy'>;
-  sessionManager: Pick<SessionManager, 'unsentPrompts'>;
-  sessionStore: Pick<SessionStore, 'get'>;
+  messageSender: Pick<MessageSender, 'pendingPrompt'>;
+  unsentPrompts: UnsentPrompts;
+  sessionStore: Pick<SessionStore, 'get' | 'notePromptReturned'>;
 }
 
 export function registerUnsentHandlers(services: UnsentServices): OperationName[] {
-  const { channels, sessionManager } = services;
-  const { unsentPrompts } = sessionManager;
+  const { channels, unsentPrompts } = services;
   return [
     registerListener(channels, 'keepUnsent', unsentPromptSchema, (prompt) => unsentPrompts.keep(prompt)),
     registerHandler(channels, 'readUnsent', async () => {
       await returnSubmitted(services);
-      return unsentPrompts.list().filter(({ state }) => !state);
+      return unsentPrompts.list().filter(({ isSubmitted }) => !isSubmitted);
     }),
   ];
 }
 
 /** Returns the prompts to their composers that the previous page had submitted, but that have not arrived anywhere. */
 async function returnSubmitted(services: UnsentServices): Promise<void> {
-  const { emit, sessionManager } = services;
-  const { unsentPrompts } = sessionManager;
-  // The first one is added last, because each comes before the text that is already in the composer.
+  const { emit, messageSender, sessionStore, unsentPrompts } = services;
+  // The first one is put back last, because each comes before the text that is already in the composer.
   for (const prompt of unsentPrompts.list().toReversed()) {
-    const { id, composer, state, ...submitted } = prompt;
-    if (state === 'sending' && services.messageSender.isBusy(composer)) continue;
-    if (await isInSession(services, prompt)) unsentPrompts.forget(id);
-    else if (state) {
-      const typed = unsentPrompts.find(composer) ?? { attachments: [], text: '' };
-      const { text, attachments } = restoreDraft(typed, submitted);
-      unsentPrompts.keep({ ...submitted, id, composer, text, attachments: [...attachments] });
-      if (!isSessionId(composer)) emit({ type: 'notify', level: 'warn', message: NOT_STARTED });
+    const { id, composer, isSubmitted } = prompt;
+    if (!isSubmitted || messageSender.pendingPrompt(composer)?.messageId === id) continue;
+    if (await isInSession(services, prompt)) {
+      unsentPrompts.forget(id);
+      continue;
+    }
+    unsentPrompts.putBack(prompt);
+    if (isSessionId(composer)) sessionStore.notePromptReturned(composer).catch(reportFailure);
+    else emit({ type: 'notify', level: 'warn', message: NOT_STARTED });
+  }
+}
+
+const reportFailure = (error: unknown) => log.warn('could not note a returned prompt:', loggedMessage(error));
+
+async function isInSession({ sessionStore }: UnsentServices, { id, composer }: UnsentPrompt): Promise<boolean> {
+  const session = isSessionId(composer) ? await sessionStore.get(composer).catch(() => null) : null;
+  return session !== null && containsPrompt(session, id);
+}
+
+interface PromptServices extends Pick<UnsentServices, 'emit' | 'unsentPrompts'> {
+  sessionSwitch: Pick<SessionSwitchService, 'pageCount'>;
+}
+
+/**
+ * Forgets a prompt once its turn has ended. If the prompt didn't reach the agent, the page that sent it returns it to
+ * the composer. If that page is gone, this returns it to the next one.
+ */
+export async function followPrompt(
+  { emit, sessionSwitch, unsentPrompts }: PromptServices,
+  id: string,
+  sent: Promise<SendOutcome>,
+): Promise<SendOutcome> {
+  const { pageCount } = sessionSwitch;
+  let outcome: SendOutcome | undefined;
+  try {
+    outcome = await sent;
+    return outcome;
+  } finally {
+    const prompt = unsentPrompts.list().find((other) => other.id === id && other.isSubmitted);
+    if (outcome === 'delivered') unsentPrompts.forget(id);
+    else if (prompt && sessionSwitch.pageCount !== pageCount && !isAppQuitting()) {
+      const { composer: sessionId, text, attachments } = prompt;
+      unsentPrompts.putBack(prompt);
+      emit({ type: 'steerQueueDropped', sessionId, steering: [text], attachments });
     }
   }
 }
 
-/** The application may have ended between storing a prompt in its session and forgetting it here. */
-async function isInSession({ sessionStore }: UnsentServices, { id, composer }: UnsentPrompt): Promise<boolean> {
-  if (!isSessionId(composer)) return false;
-  const session = await sessionStore.get(composer).catch(() => null);
-  return session?.lastPromptId === id || !!session?.queuedMessages?.some((message) => message.id === id);
+interface CreationServices {
+  unsentPrompts: UnsentPrompts;
+  sessionStore: Pick<SessionStore, 'findMetaSync'>;
 }
 
 /**
- * Makes the first prompt of a new session its draft, until the page sends it there. If the page is closed before that,
- * the user finds the prompt in the session.
+ * Creates a session for a first prompt. Until the page sends the prompt there, it is the session's draft: if the page is
+ * closed before that, the user finds it in the session.
  */
-export function keepFirstPrompt({ unsentPrompts }: SessionManager, { id, scope, projectId, firstPrompt }: Session) {
-  const submittedIn = (project?: string) => unsentPrompts.find(newSessionDraftId(scope, project), 'submitted');
+export async function createForPrompt<T>(
+  { sessionStore, unsentPrompts }: CreationServices,
+  { scope = 'code', projectId, firstPrompt = '' }: Partial<Pick<Session, 'scope' | 'projectId' | 'firstPrompt'>>,
+  create: (id: string) => Promise<T>,
+): Promise<T> {
+  const id = randomUUID();
+  const submittedIn = (composer: string) =>
+    unsentPrompts.list().find((prompt) => prompt.isSubmitted && prompt.composer === composer);
   // The composer doesn't know the default project's own id.
-  const submitted = submittedIn(projectId || undefined) ?? submittedIn(HOME_PROJECT_ID);
-  const prompt = submitted ?? { id: crypto.randomUUID(), attachments: [], text: firstPrompt };
-  unsentPrompts.keep({ ...prompt, composer: id, state: undefined, choices: undefined });
+  const [own, home] = [projectId || undefined, HOME_PROJECT_ID].map((project) => newSessionDraftId(scope, project));
+  const submitted = submittedIn(own!) ?? submittedIn(home!);
+  const prompt = submitted ?? { id: randomUUID(), attachments: [], text: firstPrompt };
+  // This must happen before the first `await`. A page that loads in the meantime would otherwise get the prompt back.
+  unsentPrompts.keep({ ...prompt, composer: id, isSubmitted: undefined, choices: undefined });
+  try {
+    return await create(id);
+  } catch (error) {
+    if (!sessionStore.findMetaSync(id)) {
+      unsentPrompts.forget(prompt.id);
+      if (submitted) unsentPrompts.keep(submitted);
+    }
+    throw error;
+  }
 }

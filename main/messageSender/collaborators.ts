@@ -18,7 +18,7 @@ export type BlobReader = (blobId: string) => Promise<{ base64: string; mimeType:
 export type BackingCheck = (attachment: FileAttachment) => Promise<boolean>;
 
 export interface MessageSenderDeps {
-  sessionManager: Pick<SessionManager, 'getActiveSession' | 'findSentPromptId' | 'unsentPrompts'>;
+  sessionManager: Pick<SessionManager, 'getActiveSession'>;
   sessionStore: SessionStore;
   pageMessenger: PageMessenger;
   acpHandler: AcpHandler;

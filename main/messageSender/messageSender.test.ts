@@ -1,7 +1,5 @@
 // What happens to a prompt and its turn: on the page, in the session's file, and when the agent, the connection or the
 // application ends.
-import { existsSync } from 'node:fs';
-import path from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import {
   RemoteSessionError,
@@ -20,7 +18,7 @@ import { MODELS } from '@/test/doubles/harness/session';
 import { heldTurn, useMessagingFixture } from './testing/messagingFixture';
 
 const fixture = useMessagingFixture();
-const { home, script, send, eventsOf, when, spoken, stored, storedTexts, received } = fixture;
+const { home, script, send, eventsOf, when, spoken, stored, storedTexts, received, whenStarting } = fixture;
 
 describe('a turn', () => {
   it('streams to the page and is stored in the session file, in the same order', async () => {
@@ -167,14 +165,20 @@ describe('a turn', () => {
 });
 
 describe('a prompt', () => {
-  it('is stored before the agent has started', async () => {
+  it('is stored once the agent has started, but before it receives the prompt', async () => {
     const gate = gateIn(home());
     script({ startGate: gate.file });
-    const sent = send('Do not lose me');
-    await expect.poll(() => storedTexts()).toEqual(['user: Do not lose me']);
-    expect(received('initialize')).toEqual([]);
+    const sent = send('Hello', { id: 'p' });
+    await whenStarting();
+    expect(storedTexts()).toEqual([]);
+    expect(fixture.sender.pendingPrompt(fixture.session.id)).toMatchObject({ content: 'Hello', messageId: 'p' });
+    let storedBefore: unknown;
+    vi.spyOn(fixture.handler, 'sendMessage').mockImplementationOnce(
+      async () => void (storedBefore = stored().messages),
+    );
     gate.open();
-    expect(await sent).toBe('delivered');
+    await sent;
+    expect(storedBefore).toMatchObject([{ content: 'Hello', messageId: 'p' }]);
   });
 
   it.each<[string, Script, Partial<MessageInput>, string]>([
@@ -196,10 +200,10 @@ describe('a prompt', () => {
       if (type !== 'streamStart') return;
       fixture.onEvent = undefined;
       tell(EXT_BACKGROUND_RUN_START_NOTIFICATION);
-      // This happens while the prompt is being removed from the file.
       setImmediate(() => tell(EXT_BACKGROUND_RUN_END_NOTIFICATION));
     };
     expect(await send('Hello')).toBe('refused');
+    await when('agentDone');
     expect(eventsOf('agentDone')).toHaveLength(1);
     expect(storedTexts()).toEqual([]);
   });
@@ -281,19 +285,14 @@ it('stores a tool call once if announced twice, and as successful if only the en
   ]);
 });
 
-it.each([
-  ['that the agent has not answered', false, '/script hang'],
-  ['whose agent is still starting', true, 'Hello'],
-])('keeps a prompt %s when the application exits', async (_, isStarting, text) => {
-  if (isStarting) script({ startGate: gateIn(home()).file });
-  const sent = send(text).catch(() => {});
-  await expect.poll(() => storedTexts()).toHaveLength(1);
-  await (isStarting ? expect.poll(() => existsSync(path.join(home(), 'record'))).toBe(true) : when('streamStart'));
+it('keeps a prompt in the conversation that the agent has not answered when the application exits', async () => {
+  const sent = send('/script hang');
+  await expect.poll(() => received('session/prompt')).toHaveLength(1);
   await fixture.sender.saveStreamContexts(true);
   await fixture.handler.dispose();
-  await sent;
-  expect(storedTexts()).toEqual([`user: ${text}`]);
-  expect(stored().isLastPromptUnsent ?? false).toBe(isStarting);
+  // The page must not return it to the composer.
+  expect(await sent).toBe('delivered');
+  expect(storedTexts()).toEqual(['user: /script hang']);
 });
 
 describe('in a remote workspace', () => {
@@ -310,12 +309,12 @@ describe('in a remote workspace', () => {
     });
   });
 
-  it('keeps a prompt without a connection, and the folder that the start has stored', async () => {
+  it('returns a prompt without a connection, but keeps the folder that the start has stored', async () => {
     const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', fixture.session.id);
     const provider = new RemoteAcpProvider({ callbacks: () => fixture.acpCallbacks });
     fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
-    expect(await send('Hello')).toBe('delivered');
-    expect(await prompts()).toEqual(['Hello']);
+    expect(await send('Hello')).toBe('refused');
+    expect(await prompts()).toEqual([]);
     expect(await fixture.store.get(fixture.session.id)).toMatchObject({
       cwd: '/home/dev/shop',
       acpSessionId: 'acp-away',
@@ -323,7 +322,7 @@ describe('in a remote workspace', () => {
     expect(eventsOf('error')).toMatchObject([{ text: expect.stringContaining('not connected') }]);
 
     // The remote session is not created a second time.
-    expect(await send('Again')).toBe('delivered');
+    expect(await send('Again')).toBe('refused');
     expect(fixture.remote.start.create).toHaveBeenCalledOnce();
   });
 
@@ -357,11 +356,10 @@ describe('in a remote workspace', () => {
     expect(fixture.handler.getProvider()).toBeNull();
   });
 
-  it('ends immediately when it is stopped during a long start, and keeps the prompt stored until then', async () => {
+  it('ends immediately when it is stopped during a long start', async () => {
     fixture.remote.start.create.mockReturnValue(new Promise(() => {}));
     const sending = send('Hello');
     await expect.poll(() => fixture.remote.start.create.mock.calls.length).toBe(1);
-    expect(await prompts()).toEqual(['Hello']);
     await fixture.sender.abortSession(fixture.session.id);
     expect(await sending).toBe('aborted');
     expect(fixture.remote.attach.attach).not.toHaveBeenCalled();
@@ -408,7 +406,7 @@ describe('a setting that changes during a turn', () => {
     script({ startGate: gate.file });
     fixture.events = [];
     const sent = send('/script state');
-    await expect.poll(() => storedTexts().at(-1)).toBe('user: /script state');
+    await whenStarting();
     await Promise.all([
       fixture.sender.setModel(modelId, fixture.session.id),
       fixture.sender.setPermissionMode('yolo', fixture.session.id),

@@ -12,6 +12,7 @@ import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configO
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import { toolCallFields } from '@/shared/types/toolCall';
+import type { UserChatMessage } from '@/shared/types/transcript';
 import { getSessionModel, isPermissionMode, type PermissionMode, type Session } from '@/shared/types/session';
 import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
@@ -68,6 +69,11 @@ export class MessageSender {
   /** The sessions whose prompt is being sent, but whose turn has not been announced to the page yet. */
   get startingSessionIds(): string[] {
     return this.pendingSends.all.filter(({ isAnnounced }) => !isAnnounced).map(({ sessionId }) => sessionId);
+  }
+
+  /** Returns the prompt that the session is sending or working on. */
+  pendingPrompt(sessionId: string): UserChatMessage | undefined {
+    return this.pendingSends.get(sessionId)?.prompt;
   }
 
   /** Whether a turn is running, or a run that the agent began itself. */
@@ -218,16 +224,11 @@ export class MessageSender {
    * calls that are still running are stored as failed.
    */
   async saveStreamContexts(quitting = false): Promise<void> {
-    if (quitting) this.markComposersGone();
+    if (quitting) for (const send of this.pendingSends.all) send.keepsPrompt = true;
     const turns = this.pendingSends.all.flatMap(({ turn }) => turn ?? []);
     await Promise.all(
       turns.map((turn) => persistRunningTurn(this.deps.sessionStore, turn, quitting ? 'interrupted' : undefined)),
     );
-  }
-
-  /** Called when the page that sent the running prompts is gone: no composer is left to take an unsent prompt back. */
-  markComposersGone(): void {
-    for (const send of this.pendingSends.all) send.isComposerGone = true;
   }
 
   // ---- Requests from the agent to the user. Answers to a request that is no longer pending are ignored.

@@ -1,15 +1,16 @@
 // Keeps track of the user's prompts, from the moment they are sent until their session is free for the next one. A
 // session has only one at a time.
 import type { PermissionMode } from '@/shared/types/session';
+import type { UserChatMessage } from '@/shared/types/transcript';
 import type { StreamContext } from './streamContext';
 
 export class PendingSends {
   private readonly sends = new Map<string, PendingSend>();
 
   /** Returns `undefined` if the session's previous send has not ended yet. */
-  begin(sessionId: string, isComposerGone = false): PendingSend | undefined {
+  begin(sessionId: string, prompt?: UserChatMessage): PendingSend | undefined {
     if (this.sends.has(sessionId)) return undefined;
-    const send = new PendingSend(sessionId, isComposerGone, () => this.sends.delete(sessionId));
+    const send = new PendingSend(sessionId, prompt, () => this.sends.delete(sessionId));
     this.sends.set(sessionId, send);
     return send;
   }
@@ -40,6 +41,8 @@ export class PendingSend {
   private markEnded = () => {};
   /** Resolves when the session is free for the next send. */
   readonly ended = new Promise<void>((resolve) => (this.markEnded = resolve));
+  /** The prompt stays in the record even if the agent never answers it, because no composer can take it back. */
+  keepsPrompt: boolean;
   /** Allows restarts of the agent again. Set while the send prevents them; as soon as the turn runs, the turn does. */
   allowRestarts?: () => Promise<void>;
   /** Chosen by the user after the send began; takes precedence over the values that were sent. */
@@ -48,10 +51,12 @@ export class PendingSend {
 
   constructor(
     readonly sessionId: string,
-    /** No composer is left to take the prompt back, so it stays in the record even if it was never answered. */
-    public isComposerGone: boolean,
+    /** The prompt, if it came from a composer and hasn't returned there. The record contains it once the turn begins. */
+    public prompt: UserChatMessage | undefined,
     private readonly onEnd: () => void,
-  ) {}
+  ) {
+    this.keepsPrompt = !prompt;
+  }
 
   /** Whether the page has been notified that the session is working. */
   get isAnnounced(): boolean {

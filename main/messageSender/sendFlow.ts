@@ -1,8 +1,8 @@
-// Sends one prompt, from storing it to the end of its turn. The prompt is stored before the agent starts, so that no
-// crash loses it, and removed again if it never reaches the agent.
+// Sends one prompt, from starting its agent to the end of its turn. The prompt is stored in its session just before the
+// agent receives it. Until then, `UnsentPrompts` keeps it.
+import { randomUUID } from 'node:crypto';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { isAppQuitting } from '@/main/core/quitting';
 import { OptionRefusedError } from '@/main/sessionProvider/handler/sessionOptions';
 import { isAuthRequiredError, STILL_WORKING } from '@/main/sessionProvider/turnErrors';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
@@ -12,6 +12,7 @@ import type { TurnSnapshot } from '@/main/sessions/sessionStore';
 import { CHAT_DEFAULT_MODEL_ID, CODE_DEFAULT_MODEL_ID } from '@/shared/constants/models';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import { getSessionModel, isRemoteSession, type Session } from '@/shared/types/session';
+import type { UserChatMessage } from '@/shared/types/transcript';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { buildAcpContentBlocks } from './contentBlocks';
 import { hydrateMessageAttachments } from './messageAttachments';
@@ -24,7 +25,7 @@ import {
   syncSessionConfig,
   type SessionConfig,
 } from './sessionBinding';
-import { takePromptBack } from './sessionCommits';
+import { storePrompt, takePromptBack } from './sessionCommits';
 import type { StreamContext } from './streamContext';
 import { runAgentStream } from './turnStream';
 
@@ -46,8 +47,10 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   const { sessionId, message } = send;
   const { deps, pendingSends, agentRuns } = host;
   if (agentRuns.isStreaming(sessionId)) return 'refused';
+  const { id: messageId = randomUUID(), text: content, attachments, echoUserMessage } = message;
+  const prompt = { role: 'user', messageId, content, attachments, timestamp: Date.now() } as const;
   // A message that the page still has to display didn't come from a composer.
-  const pending = pendingSends.begin(sessionId, message.echoUserMessage);
+  const pending = pendingSends.begin(sessionId, echoUserMessage ? undefined : prompt);
   if (!pending) return 'refused';
   try {
     const record = await deps.sessionStore.get(sessionId);
@@ -55,7 +58,8 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
       deps.pageMessenger.error(sessionId, 'This conversation cannot be read from the disk, so nothing was sent.');
       return 'refused';
     }
-    const outcome = await sendPrompt(host, send, pending, record);
+    const turn = { snap: turnSnapshot(record, prompt), baselineMessageCount: record.messages.length };
+    const outcome = await sendPrompt(host, send, pending, record, turn);
     // Sent only now that the prompt has been taken back, because the page may send the next one immediately.
     if (outcome === 'aborted') {
       deps.pageMessenger.post({ type: 'agentDone', sessionId, aborted: true });
@@ -68,37 +72,34 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   }
 }
 
-async function sendPrompt(host: SendFlowHost, send: Send, pending: PendingSend, record: Session): Promise<SendOutcome> {
-  const { sessionManager, sessionStore, pageMessenger, acpHandler } = host.deps;
+async function sendPrompt(
+  host: SendFlowHost,
+  send: Send,
+  pending: PendingSend,
+  record: Session,
+  prompt: StoredPrompt,
+): Promise<SendOutcome> {
   const { message, sessionId } = send;
   const { text, attachments, echoUserMessage } = message;
-  // A message that didn't come from a composer leaves the session's draft alone.
-  const lastPromptId = echoUserMessage ? undefined : sessionManager.findSentPromptId(sessionId);
-  const prompt: StoredPrompt = {
-    snap: { ...promptSnapshot(record, message), lastPromptId },
-    baselineMessageCount: record.messages.length,
-    // A prompt that didn't come from a composer is never offered to one again.
-    isUnsent: !echoUserMessage && !acpHandler.getSessionState(sessionId),
-  };
-  let turn: RunningTurn | Unsent | undefined;
+  let turn: RunningTurn | Unsent;
   try {
-    // Must happen before the prompt is stored. Otherwise, a page that opens the session in between would receive the
-    // prompt twice: with the conversation and as an event.
-    if (echoUserMessage) pageMessenger.post({ type: 'userMessageSent', sessionId, text, attachments });
-    await storePrompt(host.deps, record, prompt, sendConfig(send, pending, record));
-    if (lastPromptId) sessionManager.unsentPrompts.forget(lastPromptId);
+    await storeSettings(host.deps, record, sendConfig(send, pending, record));
+    // Nothing else keeps a prompt that didn't come from a composer.
+    if (echoUserMessage) {
+      // Must happen before the prompt is stored. Otherwise, a page that opens the session in between would receive the
+      // prompt twice: with the conversation and as an event.
+      host.deps.pageMessenger.post({ type: 'userMessageSent', sessionId, text, attachments });
+      await storePrompt(host.deps.sessionStore, prompt);
+    }
     turn = await beginTurn(host, send, pending, record, prompt);
   } finally {
     void pending.allowRestarts?.();
-    if (typeof turn !== 'object' && !pending.isComposerGone && !isAppQuitting()) {
-      const { snap, baselineMessageCount } = prompt;
-      const { lastUserPromptAt } = record;
-      await takePromptBack(sessionStore, { ...snap, lastUserPromptAt }, baselineMessageCount);
-    }
   }
   if (typeof turn === 'string') return turn;
   await turn.ended;
-  return turn.context.authRequired || turn.context.undelivered ? 'refused' : 'delivered';
+  const isAnswered = !turn.context.authRequired && !turn.context.undelivered;
+  // If the application is exiting, the prompt stays in the conversation, so the composer must not take it back.
+  return isAnswered || (pending.keepsPrompt && !echoUserMessage) ? 'delivered' : 'refused';
 }
 
 /** Evaluated late, so that a choice which the user makes while the session starts takes effect. */
@@ -109,7 +110,7 @@ const sendConfig = ({ context }: Send, pending: PendingSend, record: Session): S
 
 type Unsent = Exclude<SendOutcome, 'delivered'>;
 
-/** Delivers a stored prompt to its agent, or tells the page why that failed. */
+/** Stores the prompt and delivers it to its agent, or tells the page why that failed. */
 async function beginTurn(
   host: SendFlowHost,
   send: Send,
@@ -123,10 +124,6 @@ async function beginTurn(
   const { signal } = pending.abort;
   const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, pending));
   if (!state && !signal.aborted) return 'refused';
-  // Remove the "unsent" mark before the agent receives the prompt. After a crash, the composer could otherwise offer a
-  // prompt that the agent has already carried out.
-  const { snap, baselineMessageCount } = prompt;
-  if (state && prompt.isUnsent) await sessionStore.mergeSnapshot(snap, { baselineMessageCount });
   pending.announce();
   pageMessenger.post({ type: 'streamStart', sessionId });
   void sessionStatusPolicy.sendAccepted(sessionId);
@@ -151,16 +148,24 @@ async function beginTurn(
     return 'refused';
   }
 
+  // Store the prompt before the agent receives it. After a crash, the composer could otherwise offer a prompt that the
+  // agent has already carried out.
+  const canBegin = () => !signal.aborted && !host.agentRuns.isStreaming(sessionId);
+  const isStoredNow = canBegin() && !send.message.echoUserMessage;
+  if (isStoredNow) await storePrompt(sessionStore, prompt);
   // There must be no `await` between this check and the start of the turn, so that a later stop finds the turn.
-  if (signal.aborted) return 'aborted';
-  if (host.agentRuns.isStreaming(sessionId)) {
+  if (canBegin()) return startTurn(host, pending, sendable, state, prompt);
+  if (!signal.aborted) {
     pending.yieldToAgentRun();
     // If the agent was already working in its remote workspace, nothing forwards its permission requests yet.
     if (isRemoteSession(record)) acpHandler.setRequestHandler(state.acpSessionId, requestHandler(host, sessionId));
     pageMessenger.post({ type: 'notify', level: 'info', message: STILL_WORKING });
-    return 'refused';
   }
-  return startTurn(host, pending, sendable, state, prompt);
+  if (isStoredNow) {
+    const snap = { ...prompt.snap, lastUserPromptAt: record.lastUserPromptAt };
+    await takePromptBack(sessionStore, pending, { ...prompt, snap });
+  }
+  return signal.aborted ? 'aborted' : 'refused';
 }
 
 /**
@@ -177,33 +182,25 @@ function unlessAborted<T>(signal: AbortSignal, step: Promise<T>): Promise<T | un
 
 // ---- The stored prompt
 
-interface StoredPrompt extends Pick<StreamContext, 'snap' | 'baselineMessageCount'> {
-  /**
-   * Whether the prompt is stored as unsent until its agent has started. That can take minutes, and the application may
-   * exit before then.
-   */
-  isUnsent: boolean;
-}
+type StoredPrompt = Pick<StreamContext, 'snap' | 'baselineMessageCount'>;
 
-function promptSnapshot(record: Session, { text, attachments }: MessageInput): TurnSnapshot {
+function turnSnapshot(record: Session, prompt: UserChatMessage): TurnSnapshot {
   const { id, updatedAt, messages, environment, scheduledRun } = record;
-  const now = new Date();
   return {
     id,
     environment,
     updatedAt,
-    lastUserPromptAt: now.toISOString(),
-    messages: [{ role: 'user', content: text, attachments, timestamp: now.getTime() }],
+    lastUserPromptAt: new Date(prompt.timestamp ?? Date.now()).toISOString(),
+    messages: [prompt],
     // The first prompt of a scheduled run comes from its task. Any later one is a reply by the user.
     ...(scheduledRun && { scheduledRun: { ...scheduledRun, replied: scheduledRun.replied || messages.length > 0 } }),
   };
 }
 
 /** Model and mode are stored separately from the turn, because the user may change them while it runs. */
-async function storePrompt(
+async function storeSettings(
   { sessionStore }: MessageSenderDeps,
   record: Session,
-  { snap, baselineMessageCount, isUnsent }: StoredPrompt,
   { modelId, permissionMode }: SessionConfig,
 ): Promise<void> {
   const writes: Promise<unknown>[] = [];
@@ -211,9 +208,7 @@ async function storePrompt(
     writes.push(sessionStore.addModelHistoryEntry(record.id, modelId));
   if (permissionMode !== record.permissionMode)
     writes.push(sessionStore.updatePermissionMode(record.id, permissionMode));
-  const stored = { ...snap, isLastPromptUnsent: isUnsent };
-  writes.push(sessionStore.savePreservingVolatile(stored, { touch: true, baselineMessageCount }));
-  // If the disk is full, send the prompt anyway: the store keeps it in memory and informs the user.
+  // If the disk is full, send the prompt anyway.
   await Promise.allSettled(writes);
 }
 

@@ -1,8 +1,9 @@
 // Converts what a turn has streamed into the messages of its session, and stores them.
 import { createLogger } from '@/main/core/logging';
-import type { SessionStore, TurnSnapshot } from '@/main/sessions/sessionStore';
+import type { SessionStore } from '@/main/sessions/sessionStore';
 import { toolCallFields } from '@/shared/types/toolCall';
 import type { ChatMessage, ChatToolCall } from '@/shared/types/transcript';
+import type { PendingSend } from './pendingSends';
 import type { StreamContext, TextSegment, ToolSegment } from './streamContext';
 
 const log = createLogger('messageSender.sessionCommits');
@@ -123,12 +124,28 @@ export const persistRunningTurn = (
   end?: TurnEnd,
 ): Promise<void> => persistStreamContext(sessionStore, committedCopy(turn, end));
 
+/**
+ * Stores the prompt that begins a turn. If that fails, the prompt is sent anyway: the store keeps it in memory and
+ * informs the user.
+ */
+export async function storePrompt(
+  sessionStore: Pick<SessionStore, 'savePreservingVolatile'>,
+  { snap, baselineMessageCount }: Pick<StreamContext, 'snap' | 'baselineMessageCount'>,
+): Promise<void> {
+  try {
+    await sessionStore.savePreservingVolatile(snap, { touch: true, baselineMessageCount });
+  } catch (error) {
+    log.warn({ sessionId: snap.id }, 'failed to persist a prompt', error);
+  }
+}
+
 /** Removes the prompt and everything after it from the record, because the prompt returns to the composer. */
 export async function takePromptBack(
   sessionStore: Pick<SessionStore, 'savePreservingVolatile'>,
-  snap: TurnSnapshot,
-  baselineMessageCount: number,
+  pending: PendingSend,
+  { snap, baselineMessageCount }: Pick<StreamContext, 'snap' | 'baselineMessageCount'>,
 ): Promise<void> {
+  pending.prompt = undefined;
   try {
     await sessionStore.savePreservingVolatile(
       { ...snap, messages: [], turnError: undefined },

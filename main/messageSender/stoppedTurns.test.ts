@@ -11,14 +11,14 @@ import type { Step } from '@/test/doubles/harness/steps';
 import { heldTurn, useMessagingFixture } from './testing/messagingFixture';
 
 const fixture = useMessagingFixture();
-const { home, script, send, eventsOf, when, spoken, stored, storedTexts, received } = fixture;
+const { home, script, send, eventsOf, when, spoken, stored, storedTexts, received, whenStarting } = fixture;
 
 describe('a stop', () => {
   it('immediately ends a send whose agent is still starting, and no prompt is delivered', async () => {
     const gate = gateIn(home());
     script({ startGate: gate.file });
     const sent = send('Too late');
-    await expect.poll(() => storedTexts()).toHaveLength(1);
+    await whenStarting();
     await fixture.sender.abortSession(fixture.session.id);
     expect(await sent).toBe('aborted');
     expect(received('initialize')).toEqual([]);

@@ -2,7 +2,7 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
-import { isRemoteSessionStateError } from '@/main/core/remoteSessionErrors';
+import { isRemoteSessionStateError, RemoteSessionNotConnectedError } from '@/main/core/remoteSessionErrors';
 import {
   extractPromptErrorDiagnostics,
   extractTurnErrorData,
@@ -78,9 +78,9 @@ function reportFailedCall(
   error: unknown,
 ): void {
   progress.failed = true;
-  // If a remote workspace is out of reach, the prompt stays in the conversation, because the session continues when the
-  // connection is back.
-  if (!hasOutput(context) && !isRemoteSessionStateError(error)) context.undelivered = true;
+  // If the connection to a remote workspace breaks, the prompt stays in the conversation, because its agent may have it.
+  const mayHaveArrived = isRemoteSessionStateError(error) && !(error instanceof RemoteSessionNotConnectedError);
+  if (!hasOutput(context) && !mayHaveArrived) context.undelivered = true;
   log.error({ sessionId: context.id, ...extractPromptErrorDiagnostics(error) }, 'send: unhandled error', error);
   if (isAuthRequiredError(error)) {
     context.authRequired = true;
@@ -98,13 +98,12 @@ async function finishTurn(
   { failed, stopReason }: TurnProgress,
 ): Promise<void> {
   const { acpHandler, sessionStore, pageMessenger, sessionStatusPolicy, onTurnSettled } = deps;
-  const { id, snap, baselineMessageCount } = context;
+  const { id, snap } = context;
   const { signal } = pending.abort;
   const endedWell = !failed && !signal.aborted && stopReason === 'end_turn';
   commitPendingSegments(context, endedWell ? 'completed' : 'interrupted');
-  const returnsToComposer =
-    (context.authRequired || context.undelivered) && !pending.isComposerGone && !isAppQuitting();
-  if (returnsToComposer) await takePromptBack(sessionStore, snap, baselineMessageCount);
+  const returnsToComposer = (context.authRequired || context.undelivered) && !pending.keepsPrompt;
+  if (returnsToComposer) await takePromptBack(sessionStore, pending, context);
   // Store waiting steers only on exit. Otherwise they return to the composer, or the agent still picks them up.
   else await persistStreamContext(sessionStore, isAppQuitting() ? context : { ...context, steerPrompts: [] });
   pending.endTurn();

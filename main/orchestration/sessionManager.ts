@@ -16,6 +16,7 @@ import {
   type Session,
   type SessionScope,
 } from '@/shared/types/session';
+import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { isRecord } from '@/shared/utils/unknownValues';
 
@@ -43,7 +44,7 @@ export class SessionManager {
   constructor(
     private readonly store: SessionStore,
     private readonly platformStore: PlatformStore,
-    readonly unsentPrompts: UnsentPrompts,
+    private readonly unsentPrompts: UnsentPrompts,
   ) {}
 
   // ---- Open tabs
@@ -81,15 +82,14 @@ export class SessionManager {
     this.persistTabState();
   }
 
+  getDraft(id: string): UnsentPrompt | undefined {
+    return this.unsentPrompts.find(id);
+  }
+
   /** For callers without a composer. The page reports its drafts itself. */
   setDraft(id: string, text: string): void {
     const draft = this.unsentPrompts.find(id) ?? { id: randomUUID(), composer: id, attachments: [] };
     this.unsentPrompts.keep({ ...draft, text });
-  }
-
-  /** Returns the id of the prompt that the session's composer is sending, or that a caller without one has put there. */
-  findSentPromptId(id: string): string | undefined {
-    return (this.unsentPrompts.find(id, 'sending') ?? this.unsentPrompts.find(id))?.id;
   }
 
   // ---- Finding records

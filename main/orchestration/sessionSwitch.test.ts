@@ -31,7 +31,7 @@ let answer: (log: string) => void;
 const messageSender = {
   streamingSessionIds: [],
   startingSessionIds: [],
-  markComposersGone: () => {},
+  pendingPrompt: () => undefined,
   isBusy: () => false,
   isStreaming: () => false,
   saveStreamContexts: async () => {},
@@ -103,7 +103,7 @@ it('returns the first prompt of a new session if it was never sent', async () =>
   const { id } = await sessionStore.createSession({ scope: 'code', title: 'Fix', firstPrompt: 'Fix\nit' });
   sessionManager.setDraft(id, 'Fix\nit');
   await sessionSwitch.switch(id);
-  const promptId = sessionManager.unsentPrompts.find(id)!.id;
+  const promptId = sessionManager.getDraft(id)!.id;
   expect(events).toContainEqual({ type: 'restoreDraft', promptId, text: 'Fix\nit', scope: 'code', sessionId: id });
 
   events = [];
@@ -125,7 +125,7 @@ it('does not let an earlier click replace a new chat, and keeps the draft of tha
       .filter((line) => line.startsWith('tabState'))
       .at(-1),
   ).toBe('tabState null');
-  expect(sessionManager.unsentPrompts.find(ids[1]!)?.text).toBe('kept');
+  expect(sessionManager.getDraft(ids[1]!)?.text).toBe('kept');
 });
 
 it('opens a session that took long to create, unless the user has opened something else', async () => {

@@ -11,10 +11,10 @@ import {
 } from '@/main/sessions/loadConversation';
 import type { ParsedSession } from '@/main/sessions/parseSessionLog';
 import { makeRemoteSessionTranscriptReader, type RemoteExec } from '@/main/sessions/remoteTranscript';
+import { containsPrompt } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
-import type { ChatMessage } from '@/shared/types/transcript';
-import { sameSteerText } from '@/shared/utils/imageReferences';
+import type { UserChatMessage } from '@/shared/types/transcript';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { SessionContext } from './sessionCwd';
 import { emitTabState, emitTabStates, type SessionListServices } from './sessionLists';
@@ -36,10 +36,10 @@ export interface LiveTurns {
   getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[];
   getPendingSubagentMessages(): MainEvent[];
+  /** Returns the prompt that the session is sending or working on. */
+  pendingPrompt(sessionId: string): UserChatMessage | undefined;
   /** Saves what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
-  /** Called when the page is gone. Its composer can then no longer take back an unsent prompt. */
-  markComposersGone(): void;
 }
 
 export interface SessionSwitchDeps extends SessionListServices {
@@ -198,11 +198,10 @@ export class SessionSwitchService {
     return metas.find((meta) => meta.id === id || meta.acpSessionId === id)?.scope ?? 'chat';
   }
 
-  private async present(stored: Session): Promise<void> {
+  private async present(session: Session): Promise<void> {
     const { emit, sessionManager, sessionStore, messageSender } = this.deps;
     const { compactions } = this.deps.sessionStatusPolicy;
-    const { id, scope } = stored;
-    const { session, unsent } = await this.withoutUnsentPrompt(stored);
+    const { id, scope } = session;
     // A remote session gets its commands and models from the agent in its workspace, not from the local one.
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
     const isRunning = () => messageSender.isStreaming(id) || messageSender.startingSessionIds.includes(id);
@@ -214,9 +213,8 @@ export class SessionSwitchService {
     if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
-    const draft = sessionManager.unsentPrompts.find(id);
+    const draft = sessionManager.getDraft(id);
     if (draft?.text) emit({ type: 'restoreDraft', promptId: draft.id, text: draft.text, scope, sessionId: id });
-    if (unsent) emit(unsent);
     // The application exited during the turn for which these steers were meant.
     if (session.waitingSteers && !isRunning()) {
       if (!isRemoteSession(session))
@@ -226,22 +224,6 @@ export class SessionSwitchService {
     // Emit these directly instead of through the messenger, which would show their desktop notifications again.
     for (const request of messageSender.getPendingApprovalMessages(id)) emit(request);
     for (const question of messageSender.getPendingElicitationMessages(id)) emit(question);
-  }
-
-  /**
-   * If the last stored prompt was never sent, removes it from the conversation. `unsent` returns it to the composer.
-   */
-  private async withoutUnsentPrompt(
-    stored: Session,
-  ): Promise<{ session: Session; unsent?: MainEventOf<'steerQueueDropped'> }> {
-    const { messageSender, sessionStore } = this.deps;
-    const { id, isLastPromptUnsent, messages } = stored;
-    const prompt = messages.at(-1);
-    if (!isLastPromptUnsent || prompt?.role !== 'user') return { session: stored };
-    if ((await hasReachedAgent(stored, prompt)) || messageSender.isBusy(id)) return { session: stored };
-    const { content, attachments } = prompt;
-    const session = (await sessionStore.takeUnsentPromptBack(id)) ?? stored;
-    return { session, unsent: { type: 'steerQueueDropped', sessionId: id, steering: [content], attachments } };
   }
 
   /**
@@ -268,7 +250,11 @@ export class SessionSwitchService {
     return (await this.deps.sessionStore.get(session.id)) ?? session;
   }
 
-  private async readConversation(session: Session): Promise<MainEventOf<'loadMessages'>> {
+  private async readConversation(stored: Session): Promise<MainEventOf<'loadMessages'>> {
+    // The record contains a prompt only once its turn has begun.
+    const prompt = this.deps.messageSender.pendingPrompt(stored.id);
+    const isStored = !prompt?.messageId || containsPrompt(stored, prompt.messageId);
+    const session = isStored ? stored : { ...stored, messages: [...stored.messages, prompt] };
     const loaded = await loadNonStreamingMessages(session);
     await maybeSyncSessionTitle(this.deps, session, loaded.context.title);
     return toConversation(session, loaded);
@@ -345,7 +331,6 @@ export class SessionSwitchService {
   pageReplaced(): void {
     this.isPageNew = true;
     this.pageCount++;
-    this.deps.messageSender.markComposersGone();
     this.incomplete.clear();
     this.longConversations.clear();
   }
@@ -371,10 +356,8 @@ export class SessionSwitchService {
   turnEnded(sessionId: string): void {
     if (!this.incomplete.has(sessionId)) return;
     this.enqueue(async () => {
-      const stored = await this.deps.sessionStore.get(sessionId);
-      if (!stored) return;
-      const { session, unsent } = await this.withoutUnsentPrompt(stored);
-      if (unsent) this.deps.emit(unsent);
+      const session = await this.deps.sessionStore.get(sessionId);
+      if (!session) return;
       const conversation = await this.readConversation(session);
       if (this.deps.messageSender.isBusy(sessionId)) return;
       this.incomplete.delete(sessionId);
@@ -406,14 +389,3 @@ const toConversation = (session: Session, loaded: LoadedTranscript): MainEventOf
   context: buildEmitContext(loaded),
   ...(isRemoteSession(session) && { source: 'record' }),
 });
-
-/**
- * If the disk was full when the turn began, the record still marks its prompt as unsent, but the agent's log may
- * contain it.
- */
-async function hasReachedAgent(session: Session, { content, timestamp = 0 }: ChatMessage): Promise<boolean> {
-  const logged = await loadNonStreamingMessages({ ...session, messages: [] });
-  return logged.messages.some(
-    (item) => item.type === 'user' && (item.timestamp ?? 0) >= timestamp && sameSteerText(item.content, content ?? ''),
-  );
-}

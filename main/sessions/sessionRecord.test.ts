@@ -49,7 +49,6 @@ const whole: Stored = {
     { id: 'q', prompt: 'Next', attachments: [], modelId: 'p/m', permissionMode: 'plan', queuedAt: 1, later: true },
   ],
   waitingSteers: ['Wait'],
-  isLastPromptUnsent: true,
   chosenAt: { model: 1, permissionMode: 2 },
   takenBack: [{ from: 1, to: 2 }],
   turnError: { text: 'Failed', kind: 'rate_limit', retryAtMs: 4, occurredAt: time(2) },

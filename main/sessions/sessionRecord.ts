@@ -42,6 +42,11 @@ export function patchedRecord(current: Session, patch: Partial<Session>): Sessio
   };
 }
 
+/** Whether a prompt with this id is in the conversation or in its queue. */
+export const containsPrompt = ({ messages, queuedMessages }: Session, id: string): boolean =>
+  messages.some((message) => message.role === 'user' && message.messageId === id) ||
+  !!queuedMessages?.some((message) => message.id === id);
+
 /** Moves the messages to the end, so that everything that lists show is at the beginning of the file. */
 export function messagesLast<T extends { messages?: unknown }>(record: T): T {
   const { messages, ...rest } = record;

@@ -24,6 +24,7 @@ import {
   type SettledRunOutcome,
 } from '@/shared/types/session';
 import type { ChatMessage } from '@/shared/types/transcript';
+import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { localCwd } from '@/shared/utils/sessions';
 import { readCliSessionJsonlRaw } from './harnessLog';
 import { type BlobWriter, migrateAttachmentRefs } from './migrations/attachmentRefs';
@@ -49,16 +50,7 @@ export interface SessionStatusPatch {
 /** What a turn writes to the stored record. */
 export type TurnSnapshot = Pick<
   Session,
-  | 'id'
-  | 'environment'
-  | 'updatedAt'
-  | 'lastUserPromptAt'
-  | 'scheduledRun'
-  | 'turnError'
-  | 'waitingSteers'
-  | 'isLastPromptUnsent'
-  | 'lastPromptId'
-  | 'messages'
+  'id' | 'environment' | 'updatedAt' | 'lastUserPromptAt' | 'scheduledRun' | 'turnError' | 'waitingSteers' | 'messages'
 >;
 
 export interface SnapshotOptions {
@@ -82,7 +74,7 @@ type Change = Partial<Session> | false;
  */
 type WhenUnwritten = 'keep' | 'drop' | { fail: string };
 
-const PROMPT_UNSENT = 'Your last message did not reach the agent, and is in the prompt field again.';
+const PROMPT_RETURNED = 'Your last message did not reach the agent, and is in the prompt field again.';
 
 const now = () => new Date().toISOString();
 
@@ -195,7 +187,6 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.mergeTurn(snapshot, options, (current) => ({
       ...(snapshot.messages.length === 0 && { takenBack: withTakenBack(current, options.baselineMessageCount) }),
       lastUserPromptAt: snapshot.lastUserPromptAt,
-      lastPromptId: snapshot.lastPromptId,
       updatedAt: snapshot.updatedAt,
       ...(current.scheduledRun &&
         snapshot.scheduledRun?.replied && { scheduledRun: { ...current.scheduledRun, replied: true } }),
@@ -213,14 +204,13 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
 
   /** Other fields keep their stored values, which may have changed since the snapshot was taken. */
   private mergeTurn(
-    { id, messages, turnError, waitingSteers, isLastPromptUnsent }: TurnSnapshot,
+    { id, messages, turnError, waitingSteers }: TurnSnapshot,
     { touch, baselineMessageCount }: SnapshotOptions,
     promptFields: (current: Session) => Partial<Session> = () => ({}),
   ): Promise<Session | null> {
     return this.mutateInQueue(id, { touch }, (record) => ({
       turnError,
       waitingSteers,
-      isLastPromptUnsent,
       ...promptFields(record),
       messages: mergeTurnWindow(record.messages, messages, baselineMessageCount),
     }));
@@ -284,18 +274,9 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.records.isUnsaved(id) ? null : changed;
   }
 
-  /** Removes the last prompt, which never reached the agent, from the conversation and shows an error instead. */
-  takeUnsentPromptBack(id: string): Promise<Session | null> {
-    return this.mutateInQueue(
-      id,
-      {},
-      ({ isLastPromptUnsent, messages }) =>
-        isLastPromptUnsent === true && {
-          isLastPromptUnsent: undefined,
-          messages: messages.slice(0, -1),
-          turnError: { text: PROMPT_UNSENT, occurredAt: now() },
-        },
-    );
+  /** Shows in the conversation that its last prompt is back in the composer. */
+  notePromptReturned(id: string): Promise<Session | null> {
+    return this.mutateInQueue(id, {}, () => ({ turnError: { text: PROMPT_RETURNED, occurredAt: now() } }));
   }
 
   /**
@@ -452,8 +433,8 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return mergeCrossLinkedStubs(this.sessionsDir);
   }
 
-  runSessionFileMigrations(): Promise<Map<string, number>> {
-    return runSessionFileMigrations(this.sessionsDir);
+  runSessionFileMigrations(keepUnsent: (prompt: UnsentPrompt) => void): Promise<Map<string, number>> {
+    return runSessionFileMigrations(this.sessionsDir, keepUnsent);
   }
 
   migrateAttachmentRefs(blobStore: BlobWriter): Promise<number> {

@@ -1,11 +1,14 @@
-// Stores what the user has typed but not sent. The page reports every change, and the file is written a moment later,
-// so that neither a crash nor a power failure loses more than the last words.
+// Stores what the user has typed but no agent has received yet. The page reports every change, and the file is written
+// a moment later, so that a crash loses no more than the last word.
 import { readFileSync, renameSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
+import { isEnoent, loggedMessage } from '@/main/core/errors';
 import { KeyedWriteQueue } from '@/main/core/keyedWriteQueue';
 import { createLogger } from '@/main/core/logging';
+import { withDeadline } from '@/main/core/withDeadline';
 import { type UnsentPrompt, unsentPromptSchema } from '@/shared/types/unsentPrompt';
+import { restoreDraft } from '@/shared/utils/restoreDraft';
 import { usableItems } from '@/shared/utils/tolerant';
 
 const log = createLogger('unsentPrompts');
@@ -13,17 +16,26 @@ const log = createLogger('unsentPrompts');
 /** Changes within this time are written together. */
 const WRITE_DELAY_MS = 100;
 
+/** If a write takes longer, the disk probably hangs. */
+export const SLOW_WRITE_MS = 10_000;
+
 const isEmpty = ({ text, attachments, choices }: UnsentPrompt): boolean =>
   text === '' && attachments.length === 0 && choices === undefined;
 
 export class UnsentPrompts {
+  /** In the order in which the user began them. */
   private readonly prompts: Map<string, UnsentPrompt>;
   private readonly writes = new KeyedWriteQueue();
   private isWriteWaiting = false;
   /** Ends the delay of the write that is waiting. */
   private writeNow = (): void => {};
+  private isStored = true;
 
-  constructor(private readonly file: string) {
+  constructor(
+    private readonly file: string,
+    /** Called when the file can't be written, and not again until a write has succeeded. */
+    private readonly onUnstored: () => void = () => {},
+  ) {
     this.prompts = new Map(read(file).map((prompt) => [prompt.id, prompt]));
   }
 
@@ -31,23 +43,29 @@ export class UnsentPrompts {
     return [...this.prompts.values()];
   }
 
-  /** Without a state, returns the prompt that is in the composer. */
-  find(composer: string, state?: UnsentPrompt['state']): UnsentPrompt | undefined {
-    return this.list().find((prompt) => prompt.composer === composer && prompt.state === state);
+  /** Returns the prompt that is in the composer. */
+  find(composer: string): UnsentPrompt | undefined {
+    return this.list().find((prompt) => prompt.composer === composer && !prompt.isSubmitted);
   }
 
   /** Replaces what was in the same composer. An empty prompt is forgotten. */
   keep(prompt: UnsentPrompt): void {
-    const replaced = prompt.state ? undefined : this.find(prompt.composer);
+    const replaced = prompt.isSubmitted ? undefined : this.find(prompt.composer);
+    if (isEmpty(prompt)) return this.forget(prompt.id, ...(replaced ? [replaced.id] : []));
     if (replaced && replaced.id !== prompt.id) this.prompts.delete(replaced.id);
-    if (isEmpty(prompt)) this.prompts.delete(prompt.id);
-    else this.prompts.set(prompt.id, prompt);
+    this.prompts.set(prompt.id, prompt);
     this.save();
     // The user considers a submitted prompt done, so not even its last word may be missing.
-    if (prompt.state) this.writeNow();
+    if (prompt.isSubmitted) this.writeNow();
   }
 
-  /** Call this once the prompt is in its session's record. */
+  /** Returns a submitted prompt to its composer, before the text that was typed there since. */
+  putBack({ isSubmitted: _submitted, ...prompt }: UnsentPrompt): void {
+    const typed = this.find(prompt.composer) ?? { text: '', attachments: [] };
+    const { text, attachments } = restoreDraft(typed, prompt);
+    this.keep({ ...prompt, ...typed, id: prompt.id, text, attachments: [...attachments] });
+  }
+
   forget(...ids: string[]): void {
     if (ids.map((id) => this.prompts.delete(id)).includes(true)) this.save();
   }
@@ -56,13 +74,21 @@ export class UnsentPrompts {
     if (this.isWriteWaiting) return;
     this.isWriteWaiting = true;
     const isHurried = new Promise<void>((resolve) => (this.writeNow = resolve));
-    this.writes
-      .enqueue(this.file, async () => {
-        await Promise.race([delay(WRITE_DELAY_MS), isHurried]);
-        this.isWriteWaiting = false;
-        await atomicWriteJson(this.file, this.list());
-      })
-      .catch((error: unknown) => log.warn('unsent prompts could not be stored', error));
+    void this.writes.enqueue(this.file, async () => {
+      await Promise.race([delay(WRITE_DELAY_MS), isHurried]);
+      this.isWriteWaiting = false;
+      const written = atomicWriteJson(this.file, this.list());
+      try {
+        await withDeadline(SLOW_WRITE_MS, written, 'no answer');
+        this.isStored = true;
+      } catch (error) {
+        log.error('unsent prompts could not be stored:', loggedMessage(error));
+        if (this.isStored) this.onUnstored();
+        this.isStored = false;
+      }
+      // A later write must not overtake this one.
+      await written.catch(() => {});
+    });
   }
 }
 
@@ -70,7 +96,7 @@ function read(file: string): UnsentPrompt[] {
   try {
     return usableItems(unsentPromptSchema).parse(JSON.parse(readFileSync(file, 'utf8')));
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    if (isEnoent(error)) return [];
   }
   // Keep a damaged file under another name, because the next write would replace it.
   try {

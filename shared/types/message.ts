@@ -3,6 +3,8 @@ import type { FileAttachment } from './attachment';
 import type { PermissionMode, SessionScope } from './session';
 
 export interface MessageInput {
+  /** The id that the prompt had in its composer. The session's record contains it too. */
+  id?: string;
   text: string;
   attachments?: FileAttachment[];
   /** The page hasn't shown the user's message yet, so an event must announce it. */

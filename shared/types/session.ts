@@ -139,10 +139,6 @@ export const sessionSchema = z.object({
   queuedMessages: z.array(queuedMessageSchema).optional(),
   /** Steer messages of the running turn that the agent hasn't processed yet. */
   waitingSteers: z.array(z.string()).optional(),
-  /** The last message is a prompt that is still being sent to the agent, or never reached it. */
-  isLastPromptUnsent: z.boolean().optional(),
-  /** The id that the last prompt had before it was stored here (`UnsentPrompt`). */
-  lastPromptId: z.string().optional(),
   /** When model and mode were last chosen, in epoch milliseconds. The agent's log may have an older or newer choice. */
   chosenAt: z.object({ model: z.number().optional(), permissionMode: z.number().optional() }).optional(),
   /**
@@ -209,8 +205,6 @@ export const UNLISTED_FIELDS = {
   modelHistory: true,
   queuedMessages: true,
   waitingSteers: true,
-  isLastPromptUnsent: true,
-  lastPromptId: true,
   chosenAt: true,
   takenBack: true,
   turnError: true,

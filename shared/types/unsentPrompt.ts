@@ -1,8 +1,7 @@
-// What the user has typed but no session contains yet. The main process owns these prompts and stores them.
+// What the user has typed but no agent has received yet. The main process owns these prompts and stores them.
 import { z } from 'zod';
 import { usableItems } from '@/shared/utils/tolerant';
-import { fileAttachmentSchema } from './attachment';
-import { permissionModeSchema, type SessionScope } from './session';
+import { permissionModeSchema, type SessionScope, storedAttachmentSchema } from './session';
 
 const launchChoicesSchema = z
   .object({
@@ -20,17 +19,14 @@ const launchChoicesSchema = z
 export type LaunchChoices = z.output<typeof launchChoicesSchema>;
 
 export const unsentPromptSchema = z.object({
-  /** Stays the same from the first keystroke until a session contains the prompt, and in that session's record. */
+  /** Stays the same from the first keystroke on, also in the session's queue and as the id of its message. */
   id: z.string().min(1),
   /** The composer that the prompt is in or comes from: a session's id, or that of the draft for a new session. */
   composer: z.string().min(1),
-  /**
-   * Set once the prompt has left its composer: it is being sent, or it is on its way into the queue, into the running
-   * turn or into a session that is still being created. It is forgotten as soon as it has arrived there.
-   */
-  state: z.enum(['sending', 'submitted']).optional(),
+  /** The prompt has left its composer. If it arrives nowhere, it returns there. */
+  isSubmitted: z.literal(true).optional(),
   text: z.string(),
-  attachments: usableItems(fileAttachmentSchema),
+  attachments: usableItems(storedAttachmentSchema),
   choices: launchChoicesSchema.optional().catch(undefined),
 });
 

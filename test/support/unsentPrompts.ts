@@ -8,9 +8,9 @@ export const unsentPrompts = (shared.unsentPrompts ??= new Map());
 
 export const unsentOperations = {
   keepUnsent(prompt: UnsentPrompt): void {
-    const { id, composer, state, text, attachments, choices } = prompt;
+    const { id, composer, isSubmitted, text, attachments, choices } = prompt;
     for (const other of unsentPrompts.values())
-      if (!state && !other.state && other.composer === composer) unsentPrompts.delete(other.id);
+      if (!isSubmitted && !other.isSubmitted && other.composer === composer) unsentPrompts.delete(other.id);
     if (text !== '' || attachments.length > 0 || choices) unsentPrompts.set(id, prompt);
     else unsentPrompts.delete(id);
   },

@@ -9,6 +9,7 @@ declare global {
 type Ipc = Pick<Operations, OneWayOperation> & {
   [O in RequestOperation]: (...args: Parameters<Operations[O]>) => Promise<ReturnType<Operations[O]>>;
 } & {
+  startEvents(): void;
   onMessage(callback: (event: MainEvent) => void): () => void;
   getPathForFile(file: File): Promise<string>;
 };

@@ -1,5 +1,5 @@
-// Sets the theme before the first paint, and requests the drafts. This is a separate file because the page's policy
-// allows no inline scripts. The store in ui/foundation/stores/uiStore.ts takes over afterwards, with the same rules.
+// Sets the theme before the first paint. This is a separate file because the page's policy allows no inline scripts.
+// The store in ui/foundation/stores/uiStore.ts takes over afterwards, with the same rules.
 (() => {
   let preference = null;
   let system = 'dark';
@@ -16,6 +16,3 @@
   const theme = preference === 'light' || preference === 'dark' ? preference : system;
   document.documentElement.classList.toggle('dark', theme === 'dark');
 })();
-
-// Requested this early so that the answer has arrived when ui/foundation/session/drafts.ts needs it.
-globalThis.unsentRequest = globalThis.vexel?.readUnsent();

@@ -2,11 +2,11 @@
 import { lazy, Suspense, useDeferredValue, useEffect } from 'react';
 import { useRepoEventInvalidation } from '@/ui/components/workspace/invalidateRepoCache';
 import { startEventDispatcher } from '@/ui/foundation/eventDispatcher';
+import { ipc } from '@/ui/foundation/ipc';
 import { Snackbar } from '@/ui/foundation/kit/Snackbar';
 import { StatusRegion } from '@/ui/foundation/kit/StatusRegion';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 import { useAppAnalyticsAutoCapturing } from '@/ui/foundation/telemetry/capture/appCapture';
-import { startIdentity } from '@/ui/foundation/telemetry/identity';
 import { Lightbox } from './lightbox/Lightbox';
 import { useFlowStepId, useOnboardingStore } from './onboarding/onboardingStore';
 import { SessionSearchOverlay } from './search/SessionSearchOverlay';
@@ -69,8 +69,8 @@ export function App() {
   useRepoEventInvalidation();
   useDefaultAppMode();
   useEffect(() => void useOnboardingStore.getState().refreshFlag(), []);
-  // Events from before the first subscription only reach those who subscribe together with it, so this can't be earlier.
-  useEffect(startIdentity, []);
+  // This effect runs last, when all other parts of the page have subscribed.
+  useEffect(() => void ipc.startEvents(), []);
   return (
     <>
       <ErrorBoundary>

@@ -159,9 +159,9 @@ class MessagingFixture {
   };
 
   readonly send = (text: string, rest: Partial<MessageInput & SendContext> = {}) => {
-    const { attachments, echoUserMessage, ...context } = rest;
+    const { id, attachments, echoUserMessage, ...context } = rest;
     return this.sender.send(
-      { text, attachments, echoUserMessage },
+      { id, text, attachments, echoUserMessage },
       { permissionMode: 'default', modelId: '', cwd: '', scope: 'code', ...context },
       this.session.id,
     );
@@ -172,6 +172,9 @@ class MessagingFixture {
 
   readonly when = (type: MainEventType, count = 1) =>
     expect.poll(() => this.eventsOf(type).length).toBeGreaterThanOrEqual(count);
+
+  /** Resolves once the agent's process is running. A gate may hold it there. */
+  readonly whenStarting = () => expect.poll(() => existsSync(path.join(this.home(), 'record'))).toBe(true);
 
   readonly spoken = () =>
     this.eventsOf('streamToken')

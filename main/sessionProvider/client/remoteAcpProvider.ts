@@ -1,7 +1,7 @@
 // The client of one session in a remote workspace. It has no process: the code that connects to the workspace sets each
 // new connection and removes the lost ones. The session's stream and request handlers outlive the connections.
 import type { AgentCapabilities, ClientApp, ContentBlock, SessionConfigOption } from '@agentclientprotocol/sdk';
-import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
+import { RemoteSessionNotConnectedError } from '@/main/core/remoteSessionErrors';
 import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
 import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
 import type {
@@ -61,7 +61,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   requireConnection(): AcpConnection {
     if (this.connection) return this.connection;
     const cause = new Error('the remote ACP connection is not active');
-    throw new RemoteSessionError('the remote session is not connected — retry when it reconnects', cause);
+    throw new RemoteSessionNotConnectedError('the remote session is not connected — retry when it reconnects', cause);
   }
 
   protected override isLinkLost(): boolean {

@@ -2,17 +2,23 @@
 // format stay unchanged.
 import path from 'node:path';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
-import { LOCAL_SESSION_ENVIRONMENT } from '@/shared/types/session';
+import { LOCAL_SESSION_ENVIRONMENT, type Session } from '@/shared/types/session';
+import { readStoredMessages } from '@/shared/types/storedMessages';
 import { OLD_NAMES, type RawSession } from '@/shared/types/storedSession';
+import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
+import { isInTerminal } from '@/shared/utils/sessions';
 import { messagesLast } from '../sessionRecord';
 import { fileExists, storedRecords, writeRecord } from './storedRecords';
 
+type KeepUnsent = (prompt: UnsentPrompt) => void;
+
 /** Each returns the changed record, or undefined if the record already has this format. */
-const sessionFileMigrations: Record<string, (raw: RawSession) => RawSession | undefined> = {
+const sessionFileMigrations: Record<string, (raw: RawSession, keepUnsent: KeepUnsent) => RawSession | undefined> = {
   'messages-last-v1': (raw) =>
     'messages' in raw && Object.keys(raw).at(-1) !== 'messages' ? messagesLast(raw) : undefined,
   'field-names-v1': renameFields,
   'environment-v1': (raw) => ('environment' in raw ? undefined : { ...raw, environment: LOCAL_SESSION_ENVIRONMENT }),
+  'unsent-prompts-v1': takeUnsentPrompt,
 };
 
 function renameFields(raw: RawSession): RawSession | undefined {
@@ -26,11 +32,35 @@ function renameFields(raw: RawSession): RawSession | undefined {
   return record;
 }
 
+/** Earlier versions stored a prompt in the record before the agent received it. */
+function takeUnsentPrompt(raw: RawSession, keepUnsent: KeepUnsent): RawSession | undefined {
+  const { isLastPromptUnsent, ...record } = raw;
+  const messages = Array.isArray(raw.messages) ? raw.messages : [];
+  const id = String(raw.id);
+  if (isLastPromptUnsent !== true) {
+    const { firstPrompt, lastUserPromptAt, acpSessionId, codeMode, scheduledRun } = raw as Partial<Session>;
+    const isUnused = messages.length === 0 && !lastUserPromptAt && !acpSessionId && !scheduledRun;
+    // In records without `codeMode`, the first prompt is only a description. In a terminal, the agent receives it when it
+    // starts.
+    if (isUnused && codeMode && !isInTerminal(raw as Session) && typeof firstPrompt === 'string')
+      keepUnsent({ id, composer: id, text: firstPrompt, attachments: [] });
+    return undefined;
+  }
+  const [prompt] = readStoredMessages(messages.slice(-1));
+  if (prompt?.role !== 'user') return record;
+  const { content: text, attachments = [] } = prompt;
+  keepUnsent({ id, composer: id, isSubmitted: true, text, attachments });
+  return { ...record, messages: messages.slice(0, -1) };
+}
+
 /**
  * Reads each file once for all migrations that haven't run yet, and returns the number of files that each of them
  * changed. If a file can't be written, all of them stop and run again at the next startup.
  */
-export async function runSessionFileMigrations(sessionsDir: string): Promise<Map<string, number>> {
+export async function runSessionFileMigrations(
+  sessionsDir: string,
+  keepUnsent: KeepUnsent,
+): Promise<Map<string, number>> {
   const changed = new Map<string, number>();
   const markerOf = (name: string) => path.join(sessionsDir, `.migrated-${name}`);
   for (const name of Object.keys(sessionFileMigrations)) {
@@ -40,7 +70,7 @@ export async function runSessionFileMigrations(sessionsDir: string): Promise<Map
   for await (const { file, raw } of storedRecords(sessionsDir)) {
     let record = raw;
     for (const [name, count] of changed) {
-      const next = record && sessionFileMigrations[name]!(record);
+      const next = record && sessionFileMigrations[name]!(record, keepUnsent);
       if (!next) continue;
       changed.set(name, count + 1);
       record = next;

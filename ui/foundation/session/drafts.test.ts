@@ -42,7 +42,7 @@ it('restores drafts for new sessions after a reload, with their attachments and 
 
 it('gives a prompt an id that it keeps when it moves, and that the next one does not get', async () => {
   const { useChatStore, newSessionDraft } = await newStores();
-  const ids = () => [...unsentPrompts.values()].map(({ id, text, state }) => [id, text, state]);
+  const ids = () => [...unsentPrompts.values()].map(({ id, text, isSubmitted }) => [id, text, isSubmitted]);
   const { id: composer, write } = newSessionDraft(useChatStore);
   write('L');
   const [[id]] = ids() as [[string]];
@@ -50,7 +50,7 @@ it('gives a prompt an id that it keeps when it moves, and that the next one does
   useChatStore.getState().submitFirstPrompt(composer);
   write('Next');
   expect(ids()).toEqual([
-    [id, 'Look', 'submitted'],
+    [id, 'Look', true],
     [expect.not.stringMatching(id), 'Next', undefined],
   ]);
 });

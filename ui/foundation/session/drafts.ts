@@ -1,11 +1,11 @@
 // What the user has typed but not sent. The main process stores it: the page reports every change, and receives
 // everything back when it loads. Text for a session that doesn't exist yet is a draft too, under an id that no session
 // can have.
-import type { IpcResult } from '@/bridge/operations';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { type LaunchChoices, newSessionDraftId, type UnsentPrompt } from '@/shared/types/unsentPrompt';
-import { ipc, unwrapIpcResult } from '../ipc';
-import { takeStoredDrafts } from './storedDrafts';
+import { loggableError } from '../errorMessage';
+import { ipc } from '../ipc';
+import { moveStoredDrafts } from './storedDrafts';
 
 export { newSessionDraftId, type LaunchChoices };
 
@@ -23,20 +23,39 @@ const drafts = new Map<string, Draft>();
 /** The prompt in each composer, by its id. It gets one with its first keystroke and keeps it until it is sent. */
 const promptIds = new Map<string, string>();
 
-declare global {
-  /** Set by themeBoot.js. */
-  var unsentRequest: Promise<IpcResult<UnsentPrompt[]>> | undefined;
+/** If the main process is too busy to answer by then, the page is shown without drafts. They are added later. */
+const READ_TIMEOUT_MS = 3000;
+
+/** Until then, nothing is reported, because it would replace what the main process has. */
+let isRead = false;
+
+async function readDrafts(): Promise<readonly UnsentPrompt[]> {
+  await moveStoredDrafts().catch(reportFailure);
+  try {
+    const prompts = await ipc.readUnsent();
+    for (const { id, composer, text: draft, attachments, choices } of prompts) {
+      drafts.set(composer, { draft, attachments, choices });
+      promptIds.set(composer, id);
+    }
+    return prompts;
+  } catch (error) {
+    reportFailure(error);
+    return [];
+  } finally {
+    isRead = true;
+  }
 }
 
-const readUnsent = async () =>
-  globalThis.unsentRequest ? unwrapIpcResult(await globalThis.unsentRequest) : ipc.readUnsent();
-
-// This must be complete before the stores are created. A test may have no main process, and then there are no drafts.
-const left = await readUnsent().catch(() => []);
-for (const { id, composer, text: draft, attachments, choices } of [...left, ...takeStoredDrafts()]) {
-  drafts.set(composer, { draft, attachments, choices });
-  promptIds.set(composer, id);
+function reportFailure(error: unknown): void {
+  console.error('[drafts] reading failed:', loggableError(error));
 }
+
+const reading = readDrafts();
+// This must be complete before the stores are created.
+await Promise.race([reading, new Promise((resolve) => setTimeout(resolve, READ_TIMEOUT_MS))]);
+
+/** Resolves with the drafts that the stores were created without, if there are any. */
+export const lateDrafts = isRead ? Promise.resolve([]) : reading;
 
 /** The composers for new sessions of a mode that contain something. */
 export const unsentDraftIds = (beginning: string): readonly string[] =>
@@ -49,6 +68,7 @@ export const hasOwnDraft = (sessionId: string): boolean => drafts.has(sessionId)
 
 export function keepDraft(sessionId: string, { draft, attachments, choices }: Draft): void {
   const { draft: text, ...before } = latestDraft(sessionId);
+  if (!isRead) return;
   if (draft === text && attachments === before.attachments && choices === before.choices) return;
   drafts.set(sessionId, { draft, attachments, choices });
   const id = promptIds.get(sessionId) ?? crypto.randomUUID();
@@ -74,12 +94,16 @@ export interface SubmittedPrompt {
   choices?: LaunchChoices;
 }
 
-/** Keeps a prompt that has left its composer until it is in the session's record, or until `forgetSubmitted`. */
-export const keepSubmitted = (
-  sessionId: string,
-  { id, prompt, attachments, choices }: SubmittedPrompt,
-  state: UnsentPrompt['state'] = 'submitted',
-): void => ipc.keepUnsent({ id, composer: sessionId, state, text: prompt, attachments: [...attachments], choices });
+/** Keeps a prompt that has left its composer until the session contains it, or until `forgetSubmitted`. */
+export const keepSubmitted = (sessionId: string, { id, prompt, attachments, choices }: SubmittedPrompt): void =>
+  ipc.keepUnsent({
+    id,
+    composer: sessionId,
+    isSubmitted: true,
+    text: prompt,
+    attachments: [...attachments],
+    choices,
+  });
 
 export const forgetSubmitted = (sessionId: string, id: string): void =>
   keepSubmitted(sessionId, { id, prompt: '', attachments: [] });

@@ -8,7 +8,7 @@ const drainInFlight = new Map<string, symbol>();
 export const isDraining = (sessionId: string): boolean => drainInFlight.has(sessionId);
 
 export function openDrainWindow(sessionId: string, prompt: SubmittedPrompt): symbol {
-  keepSubmitted(sessionId, prompt, 'sending');
+  keepSubmitted(sessionId, prompt);
   const token = Symbol(sessionId);
   drainInFlight.set(sessionId, token);
   return token;

@@ -2,7 +2,8 @@
 import type { FileAttachment } from '@/shared/types/attachment';
 import type { MessageInput } from '@/shared/types/message';
 
-export const buildMessageInput = (text: string, attachments: readonly FileAttachment[] = []): MessageInput => ({
+export const buildMessageInput = (id: string, text: string, attachments: readonly FileAttachment[]): MessageInput => ({
+  id,
   text,
   ...(attachments.length > 0 && { attachments: [...attachments] }),
 });

@@ -57,7 +57,7 @@ it('sends queued prompts one by one, each with its own model and mode', async ()
   expect(calls).toContainEqual(['setPermissionMode', 'plan', id]);
   expect(calls.at(-1)).toEqual([
     'send',
-    { text: 'A' },
+    { id: 'q-A', text: 'A' },
     { scope: 'chat', permissionMode: 'plan', modelId: 'deep', cwd: '' },
     id,
   ]);

@@ -7,6 +7,7 @@ import { loggableError } from '../errorMessage';
 import { ipc } from '../ipc';
 import { useSessionConfigStore, type ModelTurnPair } from '../stores/sessionConfigStore';
 import { findSessionByAnyId } from '../stores/sessionDataStore';
+import { forgetSubmitted } from './drafts';
 import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from './drainWindows';
 import { buildMessageInput } from './messageInput';
 import { persistQueue, type StoreAccess } from './messageQueue';
@@ -117,7 +118,7 @@ async function drainSend(
   message: QueuedMessage,
   token: symbol,
 ): Promise<'delivered' | 'dropped' | 'requeued'> {
-  const { prompt, attachments, modelId, permissionMode } = message;
+  const { id, prompt, attachments, modelId, permissionMode } = message;
   const { dropUndeliverableMessage, recoverBouncedDraft, addUserMessage, scope } = store.getState();
   const config = useSessionConfigStore.getState();
   let bubbleId: string | undefined;
@@ -143,13 +144,14 @@ async function drainSend(
     // Don't remove the prompt from the stored queue before this point: the send stores it with the conversation.
     persistQueue(sessionId, store.getState().sessions[sessionId]?.queuedMessages ?? []);
     const context = { scope, permissionMode, modelId, cwd: '' };
-    outcome = await ipc.send(buildMessageInput(prompt, attachments), context, sessionId);
+    outcome = await ipc.send(buildMessageInput(id, prompt, attachments), context, sessionId);
     if (outcome === 'delivered') return 'delivered';
     if (outcome === 'refused') throw new Error(`queueDrain: send rejected by host for session ${sessionId}`);
     withdraw();
     if (outcome === 'unsendable') {
       // Sending it again would fail again, so the user has to change it.
       recoverBouncedDraft(sessionId, { prompt, attachments });
+      forgetSubmitted(sessionId, id);
       return 'dropped';
     }
   } catch (error) {

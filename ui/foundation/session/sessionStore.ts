@@ -4,7 +4,7 @@ import { create, type StoreApi, type UseBoundStore } from 'zustand';
 import type { SessionScope } from '@/shared/types/session';
 import { applySessionEvent } from './applyEvent';
 import { rememberDismissal } from './dismissedErrors';
-import { keepDraft, latestDraft, movePromptId, newSessionDraftId, unsentDraftIds } from './drafts';
+import { keepDraft, lateDrafts, latestDraft, movePromptId, newSessionDraftId, unsentDraftIds } from './drafts';
 import { firstPromptActions } from './firstPrompts';
 import { messageQueueActions } from './messageQueue';
 import { approvalKey, withoutApprovals, withoutElicitations } from './prompts';
@@ -12,7 +12,7 @@ import { queueDrainActions } from './queueDrain';
 import { rowSubscriptions, type SubscribeToRow } from './rowSubscriptions';
 import { withAttachment } from './sessionEvents';
 import { hasDraft, updateKnownSession, updateSession, withSession } from './sessionRecord';
-import { withBouncedDraft, withMovedDraft, withUserMessage } from './steering';
+import { withBouncedDraft, withMovedDraft, withRestoredDraft, withUserMessage } from './steering';
 import { withoutMessages } from './timelineRows';
 import { withCompactionFailure } from './turnProblems';
 import type { SessionStoreState, SessionViewState } from './types';
@@ -132,6 +132,15 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
   store.subscribe(({ sessions }, before) => {
     if (sessions === before.sessions) return;
     for (const [id, session] of Object.entries(sessions)) if (session !== before.sessions[id]) keepDraft(id, session);
+  });
+  void lateDrafts.then((prompts) => {
+    for (const { composer, text, attachments } of prompts) {
+      if (!composer.startsWith(newSessionDraftId(scope, '')) && !store.getState().sessions[composer]) continue;
+      store.setState((state) =>
+        updateSession(state, composer, (session) => withRestoredDraft(session, text, attachments)),
+      );
+    }
+    for (const [id, session] of Object.entries(store.getState().sessions)) keepDraft(id, session);
   });
   return Object.assign(store, { subscribeToRow: rowSubscriptions(store) });
 }

@@ -51,7 +51,7 @@ it('empties the composer immediately and queues the next prompt, even while the 
   expect(state()).toEqual({ draft: '', rows: [' hello '], queue: [] });
   const context = { scope: 'chat', permissionMode: 'default', modelId: 'm', cwd: '' };
   expect([made('send'), session().attachments]).toEqual([
-    [[{ text: ' hello ', attachments: [image] }, context, id]],
+    [[{ id: expect.any(String), text: ' hello ', attachments: [image] }, context, id]],
     [],
   ]);
   actions.setDraft(id, 'second');

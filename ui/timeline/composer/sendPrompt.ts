@@ -21,7 +21,7 @@ export async function sendPrompt(
   context: SendContext,
   pair: ModelTurnPair,
 ): Promise<void> {
-  const { prompt, attachments } = submitted;
+  const { id, prompt, attachments } = submitted;
   const { addUserMessage, recoverBouncedDraft, restartQueueDrain, applyEvent } = store.getState();
   const { noteModelTurnSubmitted, discardModelTurnSubmission } = useSessionConfigStore.getState();
 
@@ -33,13 +33,13 @@ export async function sendPrompt(
   const returnToComposer = () => {
     discardModelTurnSubmission(sessionId, pair);
     recoverBouncedDraft(sessionId, { prompt, attachments, bubbleId });
-    forgetSubmitted(sessionId, submitted.id);
+    forgetSubmitted(sessionId, id);
   };
 
   let outcome: SendOutcome | undefined;
   let failure: unknown;
   try {
-    const send = () => ipc.send(buildMessageInput(prompt, attachments), context, sessionId);
+    const send = () => ipc.send(buildMessageInput(id, prompt, attachments), context, sessionId);
     outcome = (await runAfterModelSync(sessionId, send)) ?? 'refused';
   } catch (error) {
     failure = error;

@@ -244,7 +244,11 @@ it('sends the first prompt to a new chat, and moves text typed in the meantime t
   expect(store.getState().sessions.new).toMatchObject({ draft: 'and more', timelineHydrated: true });
   expect(words('new')).toEqual(['Hello']);
   expect(callsOf('send')).toEqual([
-    [{ text: 'Hello' }, { scope: 'chat', permissionMode: 'plan', modelId: 'm', cwd: '' }, 'new'],
+    [
+      { id: expect.any(String), text: 'Hello' },
+      { scope: 'chat', permissionMode: 'plan', modelId: 'm', cwd: '' },
+      'new',
+    ],
   ]);
   await turn.resolve('refused');
   await sent;

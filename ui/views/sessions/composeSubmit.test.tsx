@@ -134,7 +134,7 @@ it('creates one session for a prompt, and keeps the composer until the session c
   ]);
   expect(callsOf('send')).toEqual([
     [
-      { text: 'Fix it \nnow' },
+      { id: expect.any(String), text: 'Fix it \nnow' },
       expect.objectContaining({ permissionMode: 'default', modelId: 'vexel-dev/auto' }),
       'new',
     ],
@@ -156,7 +156,7 @@ it('applies what the user chooses after the prompt as in any other session: from
   expect(calls.filter(([name]) => ['send', 'setModel', 'setPermissionMode'].includes(name))).toEqual([
     [
       'send',
-      { text: 'Fix it' },
+      { id: expect.any(String), text: 'Fix it' },
       expect.objectContaining({ permissionMode: 'default', modelId: 'vexel-dev/auto' }),
       'new',
     ],
