@@ -67,6 +67,16 @@ describe('a turn', () => {
     expect(stored().messages.flatMap(({ role, content }) => (role === 'user' ? content : []))).toEqual(['one', 'two']);
   });
 
+  it('accepts the next prompt as soon as the page is notified of a failure', async () => {
+    let next: Promise<string> | undefined;
+    script({ prompts: [[{ say: 'Half' }, { exit: 1 }]] });
+    fixture.onEvent = ({ type }) => {
+      if (type === 'error') next ??= send('Again');
+    };
+    expect(await send('Hello')).toBe('delivered');
+    expect(await next).toBe('delivered');
+  });
+
   it('waits for the user until the last of several permission requests is answered', async () => {
     const sent = send('two permissions');
     await when('requestApproval', 2);

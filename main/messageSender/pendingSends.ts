@@ -43,6 +43,8 @@ export class PendingSend {
   readonly ended = new Promise<void>((resolve) => (this.markEnded = resolve));
   /** The prompt stays in the record even if the agent never answers it, because no composer can take it back. */
   keepsPrompt: boolean;
+  /** The page has been told that the turn has failed, and may send the next prompt before this send has ended. */
+  hasFailed = false;
   /** Allows restarts of the agent again. Set while the send prevents them; as soon as the turn runs, the turn does. */
   allowRestarts?: () => Promise<void>;
   /** Chosen by the user after the send began; takes precedence over the values that were sent. */

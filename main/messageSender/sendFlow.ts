@@ -46,6 +46,8 @@ export interface Send {
 export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutcome> {
   const { sessionId, message } = send;
   const { deps, pendingSends, agentRuns } = host;
+  const previous = pendingSends.get(sessionId);
+  if (previous?.hasFailed) await previous.ended;
   if (agentRuns.isStreaming(sessionId)) return 'refused';
   const { id: messageId = randomUUID(), text: content, attachments, echoUserMessage } = message;
   const prompt = { role: 'user', messageId, content, attachments, timestamp: Date.now() } as const;

@@ -26,7 +26,6 @@ import { readStream, type StreamReader, type StreamStore } from './streamReader'
 const log = createLogger('messageSender.sendFlow.streaming');
 
 interface TurnProgress {
-  failed: boolean;
   stopReason?: string;
 }
 
@@ -40,7 +39,7 @@ export async function runAgentStream(
 ): Promise<void> {
   const { deps } = host;
   const { id: sessionId, acpSessionId } = context;
-  const progress: TurnProgress = { failed: false };
+  const progress: TurnProgress = {};
   const stream = readStream(
     { ...host, ...deps },
     { sessionId, acpSessionId },
@@ -50,11 +49,11 @@ export async function runAgentStream(
     await deps.acpHandler.sendMessage(
       acpSessionId,
       contentBlocks,
-      buildStreamCallbacks(host, context, progress, stream),
+      buildStreamCallbacks(host, pending, context, progress, stream),
       requestHandler,
     );
   } catch (error) {
-    reportFailedCall(deps, context, progress, error);
+    reportFailedCall(deps, pending, context, error);
   }
   stream.end();
   await finishTurn(host, pending, context, progress);
@@ -73,11 +72,11 @@ function recordFailure({ snap }: StreamContext, { text, kind, retryAtMs }: TurnE
 
 function reportFailedCall(
   { pageMessenger }: MessageSenderDeps,
+  pending: PendingSend,
   context: StreamContext,
-  progress: TurnProgress,
   error: unknown,
 ): void {
-  progress.failed = true;
+  pending.hasFailed = true;
   // If the connection to a remote workspace breaks, the prompt stays in the conversation, because its agent may have it.
   const mayHaveArrived = isRemoteSessionStateError(error) && !(error instanceof RemoteSessionNotConnectedError);
   if (!hasOutput(context) && !mayHaveArrived) context.undelivered = true;
@@ -95,12 +94,12 @@ async function finishTurn(
   { deps, agentRuns }: SendFlowHost,
   pending: PendingSend,
   context: StreamContext,
-  { failed, stopReason }: TurnProgress,
+  { stopReason }: TurnProgress,
 ): Promise<void> {
   const { acpHandler, sessionStore, pageMessenger, sessionStatusPolicy, onTurnSettled } = deps;
   const { id, snap } = context;
   const { signal } = pending.abort;
-  const endedWell = !failed && !signal.aborted && stopReason === 'end_turn';
+  const endedWell = !pending.hasFailed && !signal.aborted && stopReason === 'end_turn';
   commitPendingSegments(context, endedWell ? 'completed' : 'interrupted');
   const returnsToComposer = (context.authRequired || context.undelivered) && !pending.keepsPrompt;
   if (returnsToComposer) await takePromptBack(sessionStore, pending, context);
@@ -131,11 +130,11 @@ async function finishTurn(
   // If the agent has already begun a run of its own, the page must know that the session is still working. That run
   // ends with its own `agentDone`.
   if (agentRuns.isStreaming(id)) pageMessenger.post({ type: 'streamStart', sessionId: id });
-  if (failed) void sessionStatusPolicy.turnErrored(id);
+  if (pending.hasFailed) void sessionStatusPolicy.turnErrored(id);
   else if (aborted) void sessionStatusPolicy.turnAborted(id);
   else void sessionStatusPolicy.turnCompleted(id);
   // A scheduled run also counts as failed if its turn was cancelled, because nobody was watching it.
-  const isIncomplete = failed || aborted || stopReason === 'cancelled';
+  const isIncomplete = pending.hasFailed || aborted || stopReason === 'cancelled';
   if (snap.scheduledRun) onTurnSettled?.(id, isIncomplete ? 'failed' : 'succeeded');
   log.info({ sessionId: id, acpSessionId: context.acpSessionId, stopReason }, 'send: agent turn finished');
 }
@@ -167,6 +166,7 @@ const turnStore = ({ deps }: SendFlowHost, pending: PendingSend, context: Stream
 
 function buildStreamCallbacks(
   { deps }: SendFlowHost,
+  pending: PendingSend,
   context: StreamContext,
   progress: TurnProgress,
   stream: StreamReader,
@@ -187,7 +187,7 @@ function buildStreamCallbacks(
       pageMessenger.post({ type: 'streamEnd', sessionId });
     },
     onError(text: string, detail?: string, turnError?: TurnError) {
-      progress.failed = true;
+      pending.hasFailed = true;
       // An agent in a remote workspace already has the prompt, and continues when only the connection to it is lost.
       const isLinkLost = turnError?.kind === 'transport_failure' || turnError?.kind === 'remote_taken_over';
       const continuesRemotely = isLinkLost && isRemoteSession(context.snap);
