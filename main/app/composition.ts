@@ -148,6 +148,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     emit,
     sessionManager,
     sessionStore,
+    unsentPrompts,
     messageSender,
     sessionStatusPolicy,
     endCompaction: (sessionId) => acpHandler.endCompaction(sessionId),

@@ -146,7 +146,6 @@ describe('newSession', () => {
       { type: 'cwd', sessionId, scope: 'code', cwd: dir() },
       { type: 'tabState', scope: 'code', tabs: [{ id: sessionId, cwd: dir() }], activeSessionId: sessionId },
     ]);
-    expect(services.sessionManager.getDraft(sessionId)?.text).toBe('\n Fix the loader \nsoon');
   });
 
   it('leaves nothing behind if no folder can be found for the session', async () => {

@@ -51,7 +51,7 @@ export interface MessageServices extends PlacementServices, AttachmentServices, 
   >;
   sessionManager: SessionManager;
   sessionStore: SessionStore;
-  sessionSwitch: Pick<SessionSwitchService, 'enqueue' | 'pageCount' | 'switch'>;
+  sessionSwitch: Pick<SessionSwitchService, 'enqueue' | 'pageCount' | 'returnPrompt' | 'switch'>;
   sessionStatusPolicy: { markSeen(sessionId: string): Promise<void> };
   unsentPrompts: UnsentPrompts;
 }

@@ -26,7 +26,6 @@ import {
   sessionPatchSchema,
 } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
-import { isInTerminal } from '@/shared/utils/sessions';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import type { Channels } from '@/shell/contract';
 import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
@@ -124,8 +123,6 @@ async function createSession(
       const created = await sessionStore.createSession({ ...input, id, codeMode }).catch((cause: unknown) => {
         throw notStored('The session', cause);
       });
-      // An agent in a terminal receives its first prompt when it starts.
-      if (isInTerminal(created)) services.unsentPrompts.keep({ id, composer: id, text: '', attachments: [] });
       return placeNewSession(services, created);
     });
     await open?.(session);

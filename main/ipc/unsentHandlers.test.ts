@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
+import { MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
@@ -36,7 +37,9 @@ const newChat = async (main: MainProcess, draft?: string) =>
   (await main.ask('newSession', draft, 'chat', { isWorktree: false })).sessionId;
 
 it('returns typed text with its attachments and choices, until it is deleted', async () => {
-  const typed = prompt('new:code:shop', { choices: { branch: 'fix' } });
+  // Earlier versions allowed more inline text.
+  const attachments = [picture, { path: 'old.txt', content: 'x'.repeat(MAX_ATTACHMENT_CONTENT_CHARS) }];
+  const typed = prompt('new:code:shop', { attachments, choices: { branch: 'fix' } });
   let main = await start();
   main.tell('keepUnsent', { ...typed, text: 'Lo' });
   main.tell('keepUnsent', typed);
@@ -68,6 +71,9 @@ it('moves a first prompt to its session if the page is reloaded while that is be
   const left = await main.ask('readUnsent');
   goOn();
   expect(left).toEqual([prompt(await created)]);
+  // Another prompt from the same composer doesn't belong to that session.
+  main.tell('keepUnsent', prompt('new:chat:chat', { id: 'other', isSubmitted: true }));
+  expect(await main.ask('readUnsent')).toEqual([prompt(await created), prompt('new:chat:chat', { id: 'other' })]);
 });
 
 it('returns a first prompt to its composer if its session could not be stored', async () => {

@@ -14,6 +14,7 @@ import type { SendOutcome } from '@/shared/types/message';
 import { HOME_PROJECT_ID } from '@/shared/types/project';
 import { isSessionId, type Session } from '@/shared/types/session';
 import { newSessionDraftId, type UnsentPrompt, unsentPromptSchema } from '@/shared/types/unsentPrompt';
+import { isInTerminal } from '@/shared/utils/sessions';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, registerListener } from './registerHandler';
 
@@ -26,7 +27,7 @@ export interface UnsentServices {
   channels: Channels;
   messageSender: Pick<MessageSender, 'pendingPrompt'>;
   unsentPrompts: UnsentPrompts;
-  sessionStore: Pick<SessionStore, 'get' | 'notePromptReturned'>;
+  sessionStore: Pick<SessionStore, 'findMetaSync' | 'get' | 'notePromptReturned'>;
 }
 
 export function registerUnsentHandlers(services: UnsentServices): OperationName[] {
@@ -45,14 +46,17 @@ async function returnSubmitted(services: UnsentServices): Promise<void> {
   const { emit, messageSender, sessionStore, unsentPrompts } = services;
   // The first one is put back last, because each comes before the text that is already in the composer.
   for (const prompt of unsentPrompts.list().toReversed()) {
-    const { id, composer, isSubmitted } = prompt;
-    if (!isSubmitted || messageSender.pendingPrompt(composer)?.messageId === id) continue;
-    if (await isInSession(services, prompt)) {
+    const { id, isSubmitted, sessionId } = prompt;
+    if (!isSubmitted || messageSender.pendingPrompt(prompt.composer)?.messageId === id) continue;
+    const created = sessionId === undefined ? undefined : sessionStore.findMetaSync(sessionId);
+    // An agent in a terminal receives its first prompt when it starts.
+    if ((created && isInTerminal(created)) || (await isInSession(services, prompt))) {
       unsentPrompts.forget(id);
       continue;
     }
-    unsentPrompts.putBack(prompt);
-    if (isSessionId(composer)) sessionStore.notePromptReturned(composer).catch(reportFailure);
+    const composer = created?.id ?? prompt.composer;
+    unsentPrompts.putBack({ ...prompt, composer });
+    if (isSessionId(composer)) sessionStore.notePromptReturned(composer, id).catch(reportFailure);
     else emit({ type: 'notify', level: 'warn', message: NOT_STARTED });
   }
 }
@@ -64,8 +68,8 @@ async function isInSession({ sessionStore }: UnsentServices, { id, composer }: U
   return session !== null && containsPrompt(session, id);
 }
 
-interface PromptServices extends Pick<UnsentServices, 'emit' | 'unsentPrompts'> {
-  sessionSwitch: Pick<SessionSwitchService, 'pageCount'>;
+interface PromptServices extends Pick<UnsentServices, 'unsentPrompts'> {
+  sessionSwitch: Pick<SessionSwitchService, 'pageCount' | 'returnPrompt'>;
 }
 
 /**
@@ -73,7 +77,7 @@ interface PromptServices extends Pick<UnsentServices, 'emit' | 'unsentPrompts'> 
  * the composer. If that page is gone, this returns it to the next one.
  */
 export async function followPrompt(
-  { emit, sessionSwitch, unsentPrompts }: PromptServices,
+  { sessionSwitch, unsentPrompts }: PromptServices,
   id: string,
   sent: Promise<SendOutcome>,
 ): Promise<SendOutcome> {
@@ -86,43 +90,33 @@ export async function followPrompt(
     const prompt = unsentPrompts.list().find((other) => other.id === id && other.isSubmitted);
     if (outcome === 'delivered') unsentPrompts.forget(id);
     else if (prompt && sessionSwitch.pageCount !== pageCount && !isAppQuitting()) {
-      const { composer: sessionId, text, attachments } = prompt;
-      unsentPrompts.putBack(prompt);
-      emit({ type: 'steerQueueDropped', sessionId, steering: [text], attachments });
+      sessionSwitch.returnPrompt(prompt);
     }
   }
 }
 
-interface CreationServices {
-  unsentPrompts: UnsentPrompts;
-  sessionStore: Pick<SessionStore, 'findMetaSync'>;
-}
-
 /**
- * Creates a session for a first prompt. Until the page sends the prompt there, it is the session's draft: if the page is
- * closed before that, the user finds it in the session.
+ * Creates a session for a first prompt. If the page is gone before it can send the prompt there, the user finds the
+ * prompt in the session.
  */
 export async function createForPrompt<T>(
-  { sessionStore, unsentPrompts }: CreationServices,
-  { scope = 'code', projectId, firstPrompt = '' }: Partial<Pick<Session, 'scope' | 'projectId' | 'firstPrompt'>>,
+  { sessionStore, unsentPrompts }: Pick<UnsentServices, 'sessionStore' | 'unsentPrompts'>,
+  { scope = 'code', projectId }: Partial<Pick<Session, 'scope' | 'projectId'>>,
   create: (id: string) => Promise<T>,
 ): Promise<T> {
-  const id = randomUUID();
-  const submittedIn = (composer: string) =>
-    unsentPrompts.list().find((prompt) => prompt.isSubmitted && prompt.composer === composer);
+  const sessionId = randomUUID();
+  const submittedIn = (project?: string) =>
+    unsentPrompts.list().find((prompt) => {
+      const isWaiting = prompt.isSubmitted && !prompt.sessionId;
+      return isWaiting && prompt.composer === newSessionDraftId(scope, project);
+    });
   // The composer doesn't know the default project's own id.
-  const [own, home] = [projectId || undefined, HOME_PROJECT_ID].map((project) => newSessionDraftId(scope, project));
-  const submitted = submittedIn(own!) ?? submittedIn(home!);
-  const prompt = submitted ?? { id: randomUUID(), attachments: [], text: firstPrompt };
-  // This must happen before the first `await`. A page that loads in the meantime would otherwise get the prompt back.
-  unsentPrompts.keep({ ...prompt, composer: id, isSubmitted: undefined, choices: undefined });
+  const prompt = submittedIn(projectId || undefined) ?? submittedIn(HOME_PROJECT_ID);
+  if (prompt) unsentPrompts.keep({ ...prompt, sessionId });
   try {
-    return await create(id);
+    return await create(sessionId);
   } catch (error) {
-    if (!sessionStore.findMetaSync(id)) {
-      unsentPrompts.forget(prompt.id);
-      if (submitted) unsentPrompts.keep(submitted);
-    }
+    if (prompt && !sessionStore.findMetaSync(sessionId)) unsentPrompts.keep(prompt);
     throw error;
   }
 }

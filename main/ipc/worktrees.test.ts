@@ -168,15 +168,12 @@ describe('while a worktree is being created', () => {
   it.each([
     ['happens after a reload', () => main.root.sessionSwitch.pageReplaced()],
     ['happens after the session was opened', async () => main.ask('openSession', await slowId())],
-  ])('a failure that %s keeps the prompt, which can be sent again', async (_name, prepare) => {
+  ])('a failure that %s keeps the session, and the prompt can be sent there again', async (_name, prepare) => {
     await prepare();
     fs.writeFileSync(path.join(dir(), 'broken'), '');
     release();
     await expect(made).rejects.toMatchObject({ code: 'GIT_WORKTREE' });
     const id = await slowId();
-    await main.ask('openSession', id);
-    expect(await main.next('restoreDraft')).toMatchObject({ sessionId: id, text: 'Slow' });
-
     fs.rmSync(path.join(dir(), 'broken'));
     const context = { permissionMode: 'default', modelId: '', cwd: '', scope: 'code' } as const;
     expect(await main.ask('send', { text: 'Slow' }, context, id)).toBe('delivered');

@@ -44,11 +44,8 @@ const messageSender = {
 beforeEach(async () => {
   events = [];
   sessionStore = new SessionStore(dir(), new ProjectStore(`${dir()}/_projects.json`));
-  sessionManager = new SessionManager(
-    sessionStore,
-    { get: () => undefined, set: async () => {} },
-    new UnsentPrompts(`${dir()}/_unsent`),
-  );
+  const unsentPrompts = new UnsentPrompts(`${dir()}/_unsent`);
+  sessionManager = new SessionManager(sessionStore, { get: () => undefined, set: async () => {} }, unsentPrompts);
   const emit = (event: MainEvent) => void events.push(event);
   services = { emit, sessionManager, sessionStore, messageSender };
   const unwritten = async () => null;
@@ -64,6 +61,7 @@ beforeEach(async () => {
   }));
   sessionSwitch = new SessionSwitchService({
     ...services,
+    unsentPrompts,
     sessionStatusPolicy,
     endCompaction,
     remoteShell: { exec: () => exec },
@@ -244,6 +242,21 @@ describe('a remote session', () => {
     sessionSwitch.turnEnded(far);
     await expect.poll(texts).toEqual(['Hi', 'Hi Hello']);
   });
+
+  it.each(['Never arrived', 'Arrived'])(
+    'finds out from its log whether an unanswered prompt was lost: %s',
+    async (text) => {
+      const hi = (await sessionStore.get(far))!.messages;
+      const prompt = { role: 'user' as const, messageId: 'p', content: text, attachments: [{ path: 'red.png' }] };
+      await sessionStore.update(far, { messages: [...hi, { role: 'assistant', content: 'Hello' }, prompt] });
+      sessionSwitch.remoteConnected(far);
+      await logArrives(...(text === 'Arrived' ? [JSON.parse(says('user', text)) as object] : []));
+      const isLost = text === 'Never arrived';
+      expect(events).toMatchObject(isLost ? [{ type: 'steerQueueDropped', steering: [text], sessionId: far }] : []);
+      expect((await sessionStore.get(far))?.messages).toHaveLength(isLost ? 2 : 3);
+      expect(sessionManager.getDraft(far)).toBe(isLost ? text : undefined);
+    },
+  );
 
   it.each<[string, () => unknown]>([
     ['another session is on the screen', () => sessionSwitch.switch(ids[0]!)],

@@ -11,10 +11,14 @@ import {
 } from '@/main/sessions/loadConversation';
 import type { ParsedSession } from '@/main/sessions/parseSessionLog';
 import { makeRemoteSessionTranscriptReader, type RemoteExec } from '@/main/sessions/remoteTranscript';
+import { lacksLastPrompt } from '@/main/sessions/mergeTranscripts';
 import { containsPrompt } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
+import { toTranscriptItems } from '@/main/sessions/transcript';
+import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
 import type { UserChatMessage } from '@/shared/types/transcript';
+import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { SessionContext } from './sessionCwd';
 import { emitTabState, emitTabStates, type SessionListServices } from './sessionLists';
@@ -44,6 +48,7 @@ export interface LiveTurns {
 
 export interface SessionSwitchDeps extends SessionListServices {
   sessionStore: SessionStore;
+  unsentPrompts: UnsentPrompts;
   messageSender: LiveTurns;
   sessionStatusPolicy: Pick<SessionStatusPolicy, 'compactions' | 'backgroundTaskUpdated' | 'backgroundWork'>;
   /** Called when the agent has finished the session's compaction but could not report it. */
@@ -181,6 +186,11 @@ export class SessionSwitchService {
       const session = id === undefined ? null : await sessionStore.get(id);
       if (session) await this.present(session);
       emitTabState(this.deps, scope);
+      // A page that has just loaded also needs the other running sessions, because it sends their queued prompts.
+      for (const other of [...this.unseenTurns]) {
+        const running = await sessionStore.get(other);
+        if (running) await this.present(running);
+      }
     });
   }
 
@@ -302,13 +312,32 @@ export class SessionSwitchService {
       if (!hasBackgroundWork) return;
     }
     const session = await sessionStore.get(sessionId);
-    if (!session || !(hasBackgroundWork || this.canShowLog(session))) return;
+    const isUnanswered = session?.messages.at(-1)?.role === 'user';
+    if (!session || !(hasBackgroundWork || isUnanswered || this.canShowLog(session))) return;
     const parsed = await readRemoteLog(remoteShell, session);
     if (!parsed) return;
     this.endBackgroundTasks(sessionId, parsed);
+    if (isUnanswered && !messageSender.isBusy(sessionId)) await this.returnLostPrompt(session, parsed);
     await this.showLog(session, parsed);
     // Must come last, because it immediately sends the prompts that were waiting for the end of the compaction.
     if (isCompacting && wasCompactedLast(parsed)) endCompaction(sessionId);
+  }
+
+  /** The connection may have been lost before the last prompt reached the agent. */
+  private async returnLostPrompt({ id, messages }: Session, parsed: ParsedSession): Promise<void> {
+    const prompt = messages.at(-1);
+    if (prompt?.role !== 'user' || !prompt.messageId) return;
+    if (!lacksLastPrompt(toTranscriptItems(parsed.messages), toTranscriptItems(messages))) return;
+    const { messageId, content: text, attachments = [] } = prompt;
+    this.returnPrompt({ id: messageId, composer: id, isSubmitted: true, text, attachments });
+    await this.deps.sessionStore.notePromptReturned(id, messageId);
+  }
+
+  /** Returns a prompt that never reached the agent to its composer, in the main process and on the page. */
+  returnPrompt(prompt: UnsentPrompt): void {
+    const { composer: sessionId, text, attachments } = prompt;
+    this.deps.unsentPrompts.putBack(prompt);
+    this.deps.emit({ type: 'steerQueueDropped', sessionId, steering: [text], attachments });
   }
 
   private canShowLog({ id, scope }: Session): boolean {

@@ -68,6 +68,14 @@ export function mergeTranscripts(
   return joined;
 }
 
+/** Whether the log ends with the turn before the last prompt, so that the agent never received that prompt. */
+export function lacksLastPrompt(logged: readonly TranscriptItem[], stored: readonly TranscriptItem[]): boolean {
+  const [storedTurns, loggedTurns] = [splitTurns(stored), splitTurns(logged)];
+  const last = storedTurns.length - 1;
+  const twins = pairTurns(storedTurns, loggedTurns);
+  return !twins.has(last) && twins.get(last - 1) === loggedTurns.length - 1 && storedTurns[last]!.replies.length === 0;
+}
+
 function splitTurns(items: readonly TranscriptItem[]): PlacedTurn[] {
   const turns: (PlacedTurn & { replies: TranscriptItem[] })[] = [];
   items.forEach((item, index) => {

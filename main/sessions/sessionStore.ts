@@ -274,9 +274,15 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return this.records.isUnsaved(id) ? null : changed;
   }
 
-  /** Shows in the conversation that its last prompt is back in the composer. */
-  notePromptReturned(id: string): Promise<Session | null> {
-    return this.mutateInQueue(id, {}, () => ({ turnError: { text: PROMPT_RETURNED, occurredAt: now() } }));
+  /** Removes the last prompt from the conversation if it is there, and says that it is back in the composer. */
+  notePromptReturned(id: string, promptId: string): Promise<Session | null> {
+    return this.mutateInQueue(id, {}, ({ messages }) => {
+      const last = messages.at(-1);
+      return {
+        ...(last?.role === 'user' && last.messageId === promptId && { messages: messages.slice(0, -1) }),
+        turnError: { text: PROMPT_RETURNED, occurredAt: now() },
+      };
+    });
   }
 
   /**

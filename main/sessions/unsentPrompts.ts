@@ -60,7 +60,7 @@ export class UnsentPrompts {
   }
 
   /** Returns a submitted prompt to its composer, before the text that was typed there since. */
-  putBack({ isSubmitted: _submitted, ...prompt }: UnsentPrompt): void {
+  putBack({ isSubmitted: _submitted, sessionId: _created, ...prompt }: UnsentPrompt): void {
     const typed = this.find(prompt.composer) ?? { text: '', attachments: [] };
     const { text, attachments } = restoreDraft(typed, prompt);
     this.keep({ ...prompt, ...typed, id: prompt.id, text, attachments: [...attachments] });

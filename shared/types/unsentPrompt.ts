@@ -25,6 +25,8 @@ export const unsentPromptSchema = z.object({
   composer: z.string().min(1),
   /** The prompt has left its composer. If it arrives nowhere, it returns there. */
   isSubmitted: z.literal(true).optional(),
+  /** The session that is being created for a submitted prompt. */
+  sessionId: z.string().optional(),
   text: z.string(),
   attachments: usableItems(storedAttachmentSchema),
   choices: launchChoicesSchema.optional().catch(undefined),

@@ -4,7 +4,7 @@ import { userInfo } from 'node:os';
 import { join, relative } from 'node:path';
 import { snapName } from './findBrowser.mjs';
 
-/** The part of a profile that contains the text that the user has typed and not sent yet. */
+/** The part of a profile that contains the page's preferences and unfinished forms. */
 const PAGE_STORAGE = 'Default/Local Storage';
 
 /**
@@ -18,15 +18,15 @@ export function profileDirFor(program: string, usualDir: string, accountHome = (
   const dir = snap && /^(\.|snap\/)/.test(relative(accountHome(), usualDir)) ? snapDir(snap) : usualDir;
   try {
     // Another browser may have drawn the window until now.
-    takeTypedText(dir === usualDir ? snapDir('chromium') : usualDir, dir);
+    takePageStorage(dir === usualDir ? snapDir('chromium') : usualDir, dir);
   } catch {
-    // The text stays in the other profile. That is better than no window.
+    // They stay in the other profile. That is better than no window.
   }
   return dir;
 }
 
-/** Copies the text if the other profile was used more recently. */
-function takeTypedText(otherDir: string, dir: string): void {
+/** Copies the page's storage if the other profile was used more recently. */
+function takePageStorage(otherDir: string, dir: string): void {
   if (lastUse(otherDir) <= lastUse(dir)) return;
   const storage = join(dir, PAGE_STORAGE);
   mkdirSync(join(dir, 'Default'), { recursive: true, mode: 0o700 });

@@ -3,12 +3,15 @@
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import {
+  beginChats,
   button,
   messages,
   promptField,
+  replyTo,
   secondClick,
   send,
   stopButton,
+  tabs,
   turnEnded,
   useChats,
   watchPlace,
@@ -43,6 +46,23 @@ it('sends queued prompts one by one, and keeps them when the application is kill
   await button(page, 'Delete from queue: Four').waitFor({ state: 'detached' });
   await secondClick(button(page, 'Delete from queue: Three'));
   expect(await button(page, '1 queued').isVisible()).toBe(true);
+});
+
+it('sends the queue of a chat in the background after the page was reloaded', async () => {
+  const gate = gateIn(dir());
+  const { page, prompts } = await startShared({ replies: { Busy: [{ say: 'Working.' }, { gate: gate.file }] } });
+  await beginChats(page, 'Quiet');
+  await button(page, 'New chat').click();
+  await send(page, 'Busy');
+  await page.getByText('Working.').waitFor();
+  await send(page, 'Later');
+  await button(page, '1 queued').waitFor();
+  await tabs(page).filter({ hasText: 'Quiet' }).click();
+  await replyTo(page, 'Quiet').waitFor();
+  await page.reload();
+  await replyTo(page, 'Quiet').waitFor();
+  gate.open();
+  await expect.poll(prompts).toEqual(['Quiet', 'Busy', 'Later']);
 });
 
 it('never lets a click delete a queued prompt that has just moved up', async () => {

@@ -1,9 +1,11 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { unsentPrompts } from '@/test/support/unsentPrompts';
+import { unsentOperations, unsentPrompts } from '@/test/support/unsentPrompts';
 
 afterEach(() => {
   localStorage.clear();
   unsentPrompts.clear();
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
 });
 
 const newStores = async () => {
@@ -55,6 +57,34 @@ it('gives a prompt an id that it keeps when it moves, and that the next one does
   ]);
 });
 
+it('adds drafts that arrive late to the text typed since', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const left = { id: 'old', composer: 'new:chat:chat', text: 'Hello', attachments: [picture] };
+  unsentPrompts.set('old', left);
+  let answer = () => {};
+  vi.stubGlobal('vexel', {
+    ...unsentOperations,
+    readUnsent: () => new Promise((resolve) => (answer = () => resolve({ ok: true, data: [left] }))),
+  });
+  const opening = newStores();
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+  vi.runAllTimers();
+  const { useChatStore, newSessionDraft } = await opening;
+  const draft = newSessionDraft(useChatStore);
+  draft.write('there');
+  newSessionDraft(useChatStore, 'other').write('Kept');
+  expect([...unsentPrompts.values()]).toEqual([left]);
+  answer();
+  await vi.waitFor(() => expect(draft.read()).toBe('Hello\nthere'));
+  const kept = [...unsentPrompts.values()].map(({ text, attachments }) => [text, attachments.length]);
+  expect(kept).toEqual(
+    expect.arrayContaining([
+      ['Hello\nthere', 1],
+      ['Kept', 0],
+    ]),
+  );
+});
+
 it('takes over the drafts that earlier versions stored', async () => {
   localStorage.setItem('vexel-new-session-drafts:chat', '{"chat":"Hello"}');
   localStorage.setItem('vexel-new-session-drafts:code', '{"shop":"half a pro","tools":""}');
@@ -72,4 +102,32 @@ it('takes over the drafts that earlier versions stored', async () => {
     expect(useCodeSessionStore.getState().sessions.s).toMatchObject({ draft: 'typed', attachments: [picture] });
     expect(localStorage).toHaveLength(0);
   }
+});
+
+it('takes over what earlier versions had not sent', async () => {
+  const store = (key: string, value: unknown) =>
+    localStorage.setItem(key, typeof value === 'string' ? value : JSON.stringify(value));
+  const leftover = (id: string) => [{ id, prompt: id, attachments: [picture], queuedAt: 2000 }];
+  store('vexel-draft:new:code:shop', 'typed since');
+  store('vexel-draft:sent-new:code:shop', 'first prompt');
+  // The user has deleted the first prompt of a new session.
+  store('vexel-draft:unused', '');
+  unsentPrompts.set('unused', { id: 'unused', composer: 'unused', text: 'First', attachments: [] });
+  store('vexel-sent:lost', leftover('sent'));
+  store('vexel-sent:arrived', leftover('arrived'));
+  store('vexel-queue:arrived', leftover('queued'));
+  store('vexel-steered:gone', leftover('deleted'));
+  const sessions = [{ id: 'lost' }, { id: 'arrived', lastUserPromptAt: new Date(2000).toISOString() }];
+  const listAllSessionsMetas = async () => ({ ok: true, data: [{ projectId: '', sessions }] });
+  vi.stubGlobal('vexel', { ...unsentOperations, listAllSessionsMetas });
+  await newStores();
+  expect([...unsentPrompts.values()].map(({ composer, text, isSubmitted }) => [composer, text, !!isSubmitted])).toEqual(
+    [
+      ['new:code:shop', 'typed since', false],
+      ['new:code:shop', 'first prompt', true],
+      ['lost', 'sent', true],
+      ['arrived', 'queued', true],
+    ],
+  );
+  expect(localStorage).toHaveLength(0);
 });

@@ -1,0 +1,57 @@
+import fs from 'node:fs';
+import path from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
+import { whenAllWritten } from '@/main/core/keyedWriteQueue';
+import { useTempDir } from '@/test/support/tempDir';
+import { SLOW_WRITE_MS, UnsentPrompts } from './unsentPrompts';
+
+const dir = useTempDir();
+const file = () => path.join(dir(), 'unsent.json');
+const prompt = (text: string) => ({ id: 'p', composer: 'new:chat:chat', text, attachments: [] });
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+it('tells the user once while the disk is full, and stores the text as soon as there is room', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const onUnstored = vi.fn();
+  const prompts = new UnsentPrompts(file(), onUnstored);
+  const full = vi.spyOn(fs.promises, 'writeFile').mockRejectedValue(new Error('no space left on device'));
+  for (const text of ['M', 'Mi']) {
+    prompts.keep(prompt(text));
+    await whenAllWritten();
+  }
+  expect(onUnstored).toHaveBeenCalledOnce();
+  full.mockRestore();
+  prompts.keep(prompt('Mind'));
+  await whenAllWritten();
+  expect(new UnsentPrompts(file()).list()).toEqual([prompt('Mind')]);
+});
+
+it('tells the user if the disk hangs', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const onUnstored = vi.fn();
+  let goOn = () => {};
+  const { rename } = fs.promises;
+  const hanging = vi
+    .spyOn(fs.promises, 'rename')
+    .mockImplementationOnce((from, to) =>
+      new Promise<void>((resolve) => (goOn = resolve)).then(() => rename(from, to)),
+    );
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  new UnsentPrompts(file(), onUnstored).keep({ ...prompt('Mind'), isSubmitted: true });
+  await vi.waitFor(() => expect(hanging).toHaveBeenCalled());
+  vi.advanceTimersByTime(SLOW_WRITE_MS);
+  await vi.waitFor(() => expect(onUnstored).toHaveBeenCalledOnce());
+  goOn();
+  await whenAllWritten();
+  expect(new UnsentPrompts(file()).list()).toHaveLength(1);
+});
+
+it('keeps a damaged file under another name', () => {
+  fs.writeFileSync(file(), '[{');
+  expect(new UnsentPrompts(file()).list()).toEqual([]);
+  expect(fs.readFileSync(`${file()}.broken`, 'utf8')).toBe('[{');
+});
