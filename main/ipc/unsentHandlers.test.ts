@@ -76,6 +76,16 @@ it('moves a first prompt to its session if the page is reloaded while that is be
   expect(await main.ask('readUnsent')).toEqual([prompt(await created), prompt('new:chat:chat', { id: 'other' })]);
 });
 
+it('opens the new chat of a first prompt if the application was killed before it had stored the tab', async () => {
+  let main = await start();
+  const { id } = await main.root.sessionStore.createSession({ scope: 'chat' });
+  main.tell('keepUnsent', prompt('new:chat:chat', { isSubmitted: true, sessionId: id }));
+  main = await start();
+  expect(await main.ask('readUnsent')).toEqual([prompt(id)]);
+  await main.ask('requestTabState', 'chat');
+  expect(await main.next('tabState')).toMatchObject({ activeSessionId: id, tabs: [{ id }] });
+});
+
 it('returns a first prompt to its composer if its session could not be stored', async () => {
   const main = await start();
   main.tell('keepUnsent', prompt('new:chat:chat', { isSubmitted: true }));

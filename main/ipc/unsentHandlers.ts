@@ -6,6 +6,7 @@ import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { MessageSender } from '@/main/messageSender/messageSender';
+import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { containsPrompt } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
@@ -26,6 +27,7 @@ export interface UnsentServices {
   emit: Emit;
   channels: Channels;
   messageSender: Pick<MessageSender, 'pendingPrompt'>;
+  sessionManager: Pick<SessionManager, 'activate' | 'findScopeForSessionId'>;
   unsentPrompts: UnsentPrompts;
   sessionStore: Pick<SessionStore, 'findMetaSync' | 'get' | 'notePromptReturned'>;
 }
@@ -43,7 +45,7 @@ export function registerUnsentHandlers(services: UnsentServices): OperationName[
 
 /** Returns the prompts to their composers that the previous page had submitted, but that have not arrived anywhere. */
 async function returnSubmitted(services: UnsentServices): Promise<void> {
-  const { emit, messageSender, sessionStore, unsentPrompts } = services;
+  const { emit, messageSender, sessionManager, sessionStore, unsentPrompts } = services;
   // The first one is put back last, because each comes before the text that is already in the composer.
   for (const prompt of unsentPrompts.list().toReversed()) {
     const { id, isSubmitted, sessionId } = prompt;
@@ -54,6 +56,9 @@ async function returnSubmitted(services: UnsentServices): Promise<void> {
       unsentPrompts.forget(id);
       continue;
     }
+    // The sidebar lists only open chats, and this one may be so new that its tab was not stored.
+    if (created?.scope === 'chat' && !sessionManager.findScopeForSessionId(created.id))
+      sessionManager.activate(created);
     const composer = created?.id ?? prompt.composer;
     unsentPrompts.putBack({ ...prompt, composer });
     if (isSessionId(composer)) sessionStore.notePromptReturned(composer, id).catch(reportFailure);

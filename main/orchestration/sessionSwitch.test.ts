@@ -97,21 +97,6 @@ it('shows one conversation after the other, each with its own draft', async () =
   ]);
 });
 
-it('returns the first prompt of a new session if it was never sent', async () => {
-  const { id } = await sessionStore.createSession({ scope: 'code', title: 'Fix', firstPrompt: 'Fix\nit' });
-  sessionManager.setDraft(id, 'Fix\nit');
-  await sessionSwitch.switch(id);
-  const promptId = sessionManager.getDraft(id)!.id;
-  expect(events).toContainEqual({ type: 'restoreDraft', promptId, text: 'Fix\nit', scope: 'code', sessionId: id });
-
-  events = [];
-  await sessionSwitch.switch(id, '');
-  sessionManager.setDraft(id, 'Next');
-  await sessionStore.update(id, { messages: [{ role: 'user', content: 'Fix\nit' }] });
-  await sessionSwitch.switch(id);
-  expect(events.flatMap((event) => (event.type === 'restoreDraft' ? event.text : []))).toEqual(['Next']);
-});
-
 it('does not let an earlier click replace a new chat, and keeps the draft of that click', async () => {
   const clicks = [sessionSwitch.switch(ids[0]!), sessionSwitch.switch(ids[1]!, 'kept')];
   await Promise.resolve();

@@ -187,11 +187,15 @@ export class SessionSwitchService {
       if (session) await this.present(session);
       emitTabState(this.deps, scope);
       // A page that has just loaded also needs the other running sessions, because it sends their queued prompts.
-      for (const other of [...this.unseenTurns]) {
-        const running = await sessionStore.get(other);
-        if (running) await this.present(running);
-      }
+      for (const other of this.unseenTurns) this.presentUnseen(other);
     });
+  }
+
+  private presentUnseen(id: string): void {
+    this.enqueue(async () => {
+      const session = this.unseenTurns.has(id) ? await this.deps.sessionStore.get(id) : null;
+      if (session) await this.present(session);
+    }).catch((error: unknown) => log.warn({ sessionId: id }, 'could not load a running conversation', error));
   }
 
   /** Deactivates the mode's current session. Earlier clicks that are still waiting don't replace the new chat. */
