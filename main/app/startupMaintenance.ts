@@ -82,8 +82,8 @@ async function sweepRuns({ scheduledRunService }: Stores): Promise<void> {
 }
 
 /**
- * Deletes unused attachments. Call this before the first page loads; the work begins only after `loaded`, because it
- * reads every session file.
+ * Deletes unused attachments. Call this before the first page loads; the work begins only when that page has
+ * loaded and has read its drafts, because it reads every session file, and the drafts may contain attachments.
  */
 export async function sweepBlobs(
   { sessionStore, attachmentBlobStore, unsentPrompts }: Omit<MigratedStores, 'host' | 'projectStore'>,
@@ -91,7 +91,8 @@ export async function sweepBlobs(
 ): Promise<void> {
   try {
     const unsent = () => JSON.stringify(unsentPrompts.list());
-    const count = await sessionStore.sweepOrphanedBlobs(attachmentBlobStore, loaded, Date.now(), unsent);
+    const start = Promise.all([loaded, unsentPrompts.whenRead]);
+    const count = await sessionStore.sweepOrphanedBlobs(attachmentBlobStore, start, Date.now(), unsent);
     if (count > 0) log.info(`attachment blob sweep removed ${count} orphan(s)`);
   } catch (error) {
     report('attachment blob sweep failed:')(error);

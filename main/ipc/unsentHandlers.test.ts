@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
+import { sweepBlobs } from '@/main/app/startupMaintenance';
 import { MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -22,7 +23,10 @@ async function stop(): Promise<void> {
   await running?.stop();
   running = undefined;
 }
-afterEach(stop);
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await stop();
+});
 
 const picture = { path: 'red.png', mimeType: 'image/png', blobId: 'red' };
 const context = { permissionMode: 'default', modelId: 'm', cwd: '', scope: 'chat' } as const;
@@ -48,6 +52,21 @@ it('returns typed text with its attachments and choices, until it is deleted', a
   main.tell('keepUnsent', prompt('new:code:shop', { text: '', attachments: [] }));
   main = await start();
   expect(await main.ask('readUnsent')).toEqual([]);
+});
+
+it('keeps old attachments that only the draft of an earlier version contains', async () => {
+  const main = await start();
+  const { attachmentBlobStore: blobs, sessionStore } = main.root;
+  const [attached, unused] = await Promise.all(
+    ['attached', 'unused'].map((text) => blobs.put(Buffer.from(text), { mimeType: 'image/png' })),
+  );
+  await sessionStore.createSession({});
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 8 * 24 * 60 * 60 * 1000);
+  const swept = sweepBlobs(main.root, Promise.resolve());
+  main.tell('keepUnsent', prompt('new:chat:chat', { attachments: [{ path: 'red.png', blobId: attached }] }));
+  await main.ask('readUnsent');
+  await swept;
+  expect([await blobs.has(attached!), await blobs.has(unused!)]).toEqual([true, false]);
 });
 
 it('returns a first prompt to its composer if there is no session for it', async () => {

@@ -37,6 +37,7 @@ export function registerUnsentHandlers(services: UnsentServices): OperationName[
   return [
     registerListener(channels, 'keepUnsent', unsentPromptSchema, (prompt) => unsentPrompts.keep(prompt)),
     registerHandler(channels, 'readUnsent', async () => {
+      unsentPrompts.markRead();
       await returnSubmitted(services);
       return unsentPrompts.list().filter(({ isSubmitted }) => !isSubmitted);
     }),

@@ -30,6 +30,10 @@ export class UnsentPrompts {
   /** Ends the delay of the write that is waiting. */
   private writeNow = (): void => {};
   private isStored = true;
+  /** Call this when a page reads the prompts. */
+  markRead = (): void => {};
+  /** Resolves once the first page has read the prompts, and has reported those that an earlier version stored there. */
+  readonly whenRead = new Promise<void>((resolve) => (this.markRead = resolve));
 
   constructor(
     private readonly file: string,

@@ -67,8 +67,8 @@ export const latestDraft = (sessionId: string): Draft => drafts.get(sessionId) ?
 export const hasOwnDraft = (sessionId: string): boolean => drafts.has(sessionId);
 
 export function keepDraft(sessionId: string, { draft, attachments, choices }: Draft): void {
-  const { draft: text, ...before } = latestDraft(sessionId);
   if (!isRead) return;
+  const { draft: text, ...before } = latestDraft(sessionId);
   if (draft === text && attachments === before.attachments && choices === before.choices) return;
   drafts.set(sessionId, { draft, attachments, choices });
   const id = promptIds.get(sessionId) ?? crypto.randomUUID();
