@@ -239,7 +239,7 @@ describe('a remote session', () => {
       const isLost = text === 'Never arrived';
       expect(events).toMatchObject(isLost ? [{ type: 'steerQueueDropped', steering: [text], sessionId: far }] : []);
       expect((await sessionStore.get(far))?.messages).toHaveLength(isLost ? 2 : 3);
-      expect(sessionManager.getDraft(far)).toBe(isLost ? text : undefined);
+      expect(sessionManager.getDraft(far)?.text).toBe(isLost ? text : undefined);
     },
   );
 
