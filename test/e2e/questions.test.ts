@@ -140,6 +140,15 @@ it('moves from one request to the next with the keyboard, and never sends the dr
   await expect.poll(prompts).toEqual(['Work', 'Half a draft']);
 });
 
+it('moves from a permission to the answer of a question with the keyboard', async () => {
+  const { page } = await startShared();
+  await send(page, '/script asking subagents');
+  const answer = page.getByRole('textbox', { name: 'Type your answer below:' });
+  await answer.waitFor();
+  await button(page, 'Allow once').press('Enter');
+  await answer.and(page.locator(':focus')).waitFor();
+});
+
 it('asks questions one after the other, and repeats them after a reload', async () => {
   const { page } = await startShared();
   await send(page, '/script question select; question input');

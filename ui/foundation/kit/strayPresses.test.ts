@@ -1,10 +1,13 @@
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { ignoreStrayPresses } from './strayPresses';
 
 ignoreStrayPresses();
+// Like the card around an answer to the agent.
+document.body.dataset.request = '';
 afterEach(() => {
   document.dispatchEvent(new Event('pointerdown'));
   document.body.replaceChildren();
+  vi.restoreAllMocks();
 });
 
 function add(name: string): HTMLElement {
@@ -23,14 +26,30 @@ it.each([
   { what: 'a second press', after: 500, counts: false },
   { what: 'a series of presses', after: 1000, inBetween: [{ at: 500 }], counts: false },
   { what: 'a key that is held down', after: 5000, repeat: true, counts: false },
+  { what: 'a second press that would submit an empty answer', after: 100, next: 'textarea', counts: false },
   { what: 'a press on the next button', after: 100, next: 'button', counts: true },
   { what: 'a later press', after: 1000, counts: true },
   { what: 'a press after typing', after: 200, inBetween: [{ at: 100, key: 'a' }], counts: true },
-  { what: 'a press while the first button still exists', after: 200, stays: true, counts: true },
+  { what: 'a press while the first button still exists', after: 200, stays: true, counts: false },
 ])('lets $what reach the next element: $counts', ({ after, repeat, inBetween = [], stays, next = 'div', counts }) => {
   const [button, field] = [add('button'), add(next)];
   expect(press(button, 0)).toBe(true);
   if (!stays) button.remove();
   for (const { at, ...other } of inBetween) press(field, at, other);
   expect(press(field, after, { repeat })).toBe(counts);
+});
+
+it.each([
+  { at: 5500, counts: false },
+  { at: 9500, counts: true },
+])('counts the time from when the pressed button disappears: at $at, $counts', async ({ at, counts }) => {
+  const [button, field] = [add('button'), add('div')];
+  press(button, 0);
+  const now = vi.spyOn(performance, 'now').mockReturnValue(5000);
+  button.remove();
+  await Promise.resolve();
+  now.mockReturnValue(9000);
+  add('p');
+  await Promise.resolve();
+  expect(press(field, at)).toBe(counts);
 });

@@ -5,8 +5,18 @@
 /** A press that follows another within this time is meant for the same element. */
 const SAME_TARGET_MS = 700;
 
+/** The composer, or an answer to the agent. */
+const MESSAGE = '[contenteditable], [data-request] textarea';
+
 /** The last key press, if the user hasn't done anything else since. */
 let last: { target: Element; time: number } | undefined;
+
+/** The pressed element may only disappear later, for example when the agent has stopped. The time starts again then. */
+const removals = new MutationObserver(() => {
+  if (last?.target.isConnected) return;
+  removals.disconnect();
+  if (last) last.time = performance.now();
+});
 
 function forget(): void {
   last = undefined;
@@ -16,12 +26,15 @@ function onKeyDown(event: KeyboardEvent): void {
   const { key, target, repeat, isComposing, timeStamp: time } = event;
   if (!(target instanceof Element) || isComposing) return forget();
   if (key !== 'Enter' && !(key === ' ' && target.matches('button'))) return forget();
-  const isSoon = last && !last.target.isConnected && time - last.time < SAME_TARGET_MS;
-  if (last && last.target !== target && (repeat || (isSoon && target.matches('[contenteditable]')))) {
+  const isSoon = last && time - last.time < SAME_TARGET_MS;
+  if (last && last.target !== target && (repeat || (isSoon && target.matches(MESSAGE)))) {
     last.time = time;
     event.preventDefault();
     event.stopImmediatePropagation();
-  } else last = { target, time };
+  } else {
+    last = { target, time };
+    removals.observe(document, { childList: true, subtree: true });
+  }
 }
 
 /** Ignores such presses in the whole page. */
@@ -30,11 +43,6 @@ export function ignoreStrayPresses(): void {
   document.addEventListener('pointerdown', forget, true);
   // Text can also arrive without keys, for example from dictation.
   document.addEventListener('beforeinput', forget, true);
-}
-
-/** Call this when a press has only had its effect now, because the user may be about to repeat it. */
-export function expectStrayPress(): void {
-  if (last) last.time = performance.now();
 }
 
 export const wasPressedIn = (element: Element): boolean => last !== undefined && element.contains(last.target);

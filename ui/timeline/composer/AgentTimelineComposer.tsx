@@ -14,7 +14,6 @@ import type { RichEditorHandle } from '@/ui/composer/editor/RichEditor';
 import { type ModeDefaults, resolveComposerGesture, resolveModeDefaults } from '@/ui/foundation/configDefaults';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
-import { expectStrayPress } from '@/ui/foundation/kit/strayPresses';
 import { useAgentTabStore } from '@/ui/foundation/panel/agentTabStore';
 import { useSessionScope, useSessionStore, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import { isTurnLive } from '@/ui/foundation/session/sessionRecord';
@@ -151,7 +150,6 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
     // The focused element has disappeared: an answered request, the stop button, a dismissed error or a subagent's tab.
     const isLost = document.activeElement === document.body && document.getSelection()?.isCollapsed !== false;
     if (isLost && !isNextRequestAwaited()) focusEditor();
-    expectStrayPress();
   }, [focusEditor, session.isLive, session.approval, session.question, subagentRequests, session.error, agentTabs]);
 
   return (

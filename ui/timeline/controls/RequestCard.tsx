@@ -17,18 +17,19 @@ let isFocusPassedOn = false;
 export const isNextRequestAwaited = (): boolean => isFocusPassedOn;
 
 /**
- * Focuses the answers of the request that has waited longest, but not a single one of them: if the user is about to type
- * a message, its first space must not allow anything.
+ * Focuses the answer to the request that has waited longest. If there are several to choose from, it focuses the group:
+ * should the user be about to type a message, its first space must not allow anything.
  */
 function focusNextRequest(): void {
   isFocusPassedOn = false;
   const cards = [...document.querySelectorAll<HTMLElement>('[data-request]')];
   if (cards.some((card) => card.contains(document.activeElement))) return;
   const next = cards.sort((a, b) => Number(a.style.order) - Number(b.style.order))[0];
-  const answers = next?.querySelector<HTMLElement>('[role="group"]');
-  if (!answers) return focusConversation();
-  answers.tabIndex = -1;
-  answers.focus();
+  const answer = next?.querySelector<HTMLElement>('textarea, [role="group"]');
+  if (answer?.matches('[role="group"]')) answer.tabIndex = -1;
+  answer?.focus();
+  // A collapsed request can't receive the focus.
+  if (document.activeElement === document.body) focusConversation();
 }
 
 /** React calls the returned function just before the card disappears, and shows the next one immediately after that. */
