@@ -41,8 +41,12 @@ it('returns the focus to the composer after the user has clicked something else'
   expect(await typeOn(page, ' two')).toBe('one two three');
   await button(page, 'Open settings').click();
   await page.getByRole('dialog').waitFor();
+  // While the dialog fades out, its button still has the focus.
   await page.keyboard.press('Escape');
-  expect(await typeOn(page, ' and')).toBe('one two and three');
+  await page.keyboard.type(' an');
+  await button(page, 'Switch to dark mode').click();
+  await page.keyboard.type('d');
+  expect(await promptField(page).textContent()).toBe('one two and three');
   await page.getByRole('tab', { name: 'First' }).click();
   expect(await typeOn(page, ' a')).toBe('one two and a three');
 

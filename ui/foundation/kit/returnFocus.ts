@@ -1,9 +1,11 @@
-// Where the focus goes after a dialog, a menu or a popover has closed.
+// Where the focus goes after a dialog, a menu or a popover has closed, and after a click.
 //
-// Usually it returns to the button that opened it. But a click moves the focus to the clicked button even if the user is
-// in the middle of a text. If the focus stayed there, the next space would press the button again. So if the pointer took
-// the focus from a text, the text gets it back.
+// Usually it returns to the button that opened the dialog. But a click moves the focus to the clicked button even if the
+// user is in the middle of a text. If it stayed there, the next words would be lost, and a space would press the button
+// again. So if the pointer took the focus from a text, the text gets it back: when the dialog closes, or with the next
+// letter.
 import { useRef } from 'react';
+import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
 
 const COMPOSER = '[contenteditable="true"]';
 /** Fields for longer text: a composer, an answer to the agent, the input of a terminal. */
@@ -41,8 +43,25 @@ export function focusConversation(): void {
   if (field) focusField(field);
 }
 
-/** Where the user was writing when the pointer took the focus. The next key press ends this. */
+function returnTo({ element, caret }: Place): void {
+  if (element !== document.body && element.isConnected) focusField(element, caret);
+  // Nothing had the focus, or the composer has been replaced since, for example by that of a new session.
+  else focusConversation();
+}
+
+/** Where the user was writing when the pointer took the focus. */
 let left: Place | undefined;
+
+const openDialogAround = (element: Element) => element.closest('[data-slot="dialog-content"][data-state="open"]');
+
+/** The text that the user has left for this element, unless a dialog has opened in between. */
+const textLeftFor = (element: Element): Place | undefined =>
+  left && openDialogAround(left.element) === openDialogAround(element) ? left : undefined;
+
+/** What may have the focus after a click, but ignores text. The last one is in a dialog that is fading out. */
+const IGNORES_TEXT = 'body, button, a, [role="dialog"][data-state="closed"] *';
+/** A space scrolls the conversation. */
+const IGNORES_LETTERS = `${IGNORES_TEXT}, [${CHAT_SCROLLER_ATTR}]`;
 
 document.addEventListener(
   'pointerdown',
@@ -52,7 +71,25 @@ document.addEventListener(
   },
   true,
 );
-document.addEventListener('keydown', () => (left = undefined), true);
+document.addEventListener(
+  'keydown',
+  (event) => {
+    const { key, ctrlKey, metaKey } = event;
+    const { element } = focusedPlace();
+    const place = textLeftFor(element);
+    // Pasting counts too.
+    const isText = key.length === 1 && (key === 'v' || !(ctrlKey || metaKey));
+    if (place && isText && element.matches(key === ' ' ? IGNORES_TEXT : IGNORES_LETTERS)) {
+      // The browser inserts the letter into the element that has the focus after this event.
+      returnTo(place);
+      event.stopPropagation();
+    }
+    // The user has returned to a text, or continues with the keyboard.
+    const isMoving = key === 'Tab' || (key.startsWith('Arrow') && element.matches('button'));
+    if (isMoving || document.activeElement?.matches(TEXT)) left = undefined;
+  },
+  true,
+);
 
 /** A dialog that has the focus itself contains nothing that could take it. */
 const isFocusLost = (): boolean => document.activeElement?.matches('body, [role="dialog"]') ?? true;
@@ -66,20 +103,15 @@ export function useReturnFocus() {
       const focused = focusedPlace();
       // The user may be typing in one of these already. `[data-view]` is a page in a browser tab.
       const isField = focused.element.matches(`input, [data-view], ${TEXT}`);
-      place.current = isField ? focused : (left ?? focused);
-      left = undefined;
+      place.current = isField ? focused : (textLeftFor(focused.element) ?? focused);
     },
     /**
      * Use this as `onCloseAutoFocus`. If it doesn't prevent the event's default, the opener has to receive the focus.
      * If the user has already moved the focus elsewhere, it stays there.
      */
     returnFocus(event: Event): void {
-      const { element, caret } = place.current ?? focusedPlace();
-      if (isFocusLost()) {
-        if (element.matches(TEXT) && element.isConnected) focusField(element, caret);
-        // Nothing had the focus, or the composer has been replaced since, for example by that of a new session.
-        else if (element.matches(`body, ${TEXT}`)) focusConversation();
-      }
+      const target = place.current ?? focusedPlace();
+      if (isFocusLost() && target.element.matches(`body, ${TEXT}`)) returnTo(target);
       if (!isFocusLost()) event.preventDefault();
     },
   };
