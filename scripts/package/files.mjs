@@ -100,7 +100,8 @@ export async function writeNotices(target) {
   const names = new Set(Object.keys(JSON.parse(await readFile(path.join(root, 'package.json'), 'utf8')).dependencies));
   for (const bundle of await readdir(path.join(target, 'dist'))) {
     const list = path.join(target, 'dist', bundle, LICENCE_LIST);
-    for (const { name, text } of JSON.parse(await readFile(list, 'utf8'))) {
+    // Some packages name their licence, but don't contain its text.
+    for (const { name, identifier, text = identifier } of JSON.parse(await readFile(list, 'utf8'))) {
       names.add(name);
       add(name, text);
     }

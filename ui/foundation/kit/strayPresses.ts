@@ -5,8 +5,9 @@
 /** A press that follows another within this time is meant for the same element. */
 const SAME_TARGET_MS = 700;
 
-/** The composer, or an answer to the agent. */
-const MESSAGE = '[contenteditable], [data-request] textarea';
+const COMPOSER = '[contenteditable]';
+/** Where Enter sends what the user has written: the composer, or an answer to the agent. */
+const MESSAGE = `${COMPOSER}, [data-request] textarea`;
 
 /** The last key press, if the user hasn't done anything else since. */
 let last: { target: Element; time: number } | undefined;
@@ -26,14 +27,15 @@ function onKeyDown(event: KeyboardEvent): void {
   const { key, target, repeat, isComposing, timeStamp: time } = event;
   if (!(target instanceof Element) || isComposing) return forget();
   if (key !== 'Enter' && !(key === ' ' && target.matches('button'))) return forget();
-  const isSoon = last && time - last.time < SAME_TARGET_MS;
+  // The composer of a new session replaces the one in which the first prompt was sent. The next press is meant for it.
+  const isSoon = last && !last.target.matches(COMPOSER) && time - last.time < SAME_TARGET_MS;
   if (last && last.target !== target && (repeat || (isSoon && target.matches(MESSAGE)))) {
     last.time = time;
     event.preventDefault();
     event.stopImmediatePropagation();
   } else {
     last = { target, time };
-    removals.observe(document, { childList: true, subtree: true });
+    if (!target.matches(COMPOSER)) removals.observe(document, { childList: true, subtree: true });
   }
 }
 
