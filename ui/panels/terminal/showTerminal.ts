@@ -107,7 +107,14 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
    * of programs again, and the answers would be typed at the prompt.
    */
   const replay = (text: string): void => {
-    terminal.write('', () => (terminal.options.disableStdin = true));
+    terminal.write('', () => {
+      // The widget draws the text in one step. Input is disabled only within this step, so that nothing typed is lost.
+      const reset = terminal.parser.registerEscHandler({ final: 'c' }, () => {
+        reset.dispose();
+        terminal.options.disableStdin = true;
+        return false;
+      });
+    });
     terminal.write(RESET + text, () => {
       terminal.options.disableStdin = false;
       if (hasEnded()) terminal.write(MOUSE_AND_FOCUS_REPORTS_OFF);

@@ -108,11 +108,15 @@ it('replaces its content with a replay without answering queries, and reports on
   const { unmount } = await show();
   const question = '\x1b[c';
   emit({ type: 'terminalData', ptyKey: SHELL, data: `one${question}` });
+  await waitFor(() => expect(drawnText()).toBe('one'));
+  // After user input, the emulator handles the next output at once and the rest later.
+  act(() => terminal.input('a'));
   emit({ type: 'terminalData', ptyKey: SHELL, data: `one two${question}`, replay: true });
+  act(() => terminal.input('b'));
   emit({ type: 'terminalData', ptyKey: SHELL, data: ' three' });
   emit({ type: 'terminalData', ptyKey: terminalPtyKey(SESSION, 'terminal-2'), data: 'another' });
   await waitFor(() => expect(drawnText()).toBe('one two three'));
-  expect(typed()).toEqual(['\x1b[?1;2c']);
+  expect(typed()).toEqual(['\x1b[?1;2c', 'a', 'b']);
   unmount();
   const reports = called('terminalDrawn').map(([, , count]) => count as number | null);
   expect([reports[0], reports.at(-1)]).toEqual([0, null]);
