@@ -36,6 +36,10 @@ it.each([
       ...repeat(30_000, (index) => `\x1b[23;1H\x1b[3${index % 8}mrow ${index}\n`),
     ],
   ],
+  [
+    'a status that is drawn at a saved position',
+    ['Status: \x1b7', ...repeat(20_000, (index) => `\x1b8${index} \x1b[32mdone\x1b[m\x1b[K`)],
+  ],
   ['lines of text', ['\x1b[?2004h$ \x1b[32m', ...repeat(60_000, (index) => `\x1b[1mline\x1b[m ${index}\r\n`)]],
 ])('reproduces the terminal at any moment of %s', async (_name, output) => {
   const text = output.join('');

@@ -76,7 +76,12 @@ export class ReplayBuffer {
 
 const textOf = (pieces: Piece[]): string => pieces.map(({ text }) => text).join('');
 
-/** Returns the last position at which no escape sequence is cut in half. */
+/**
+ * Returns the last position at which no escape sequence is cut in half. If the program saves the cursor and returns to
+ * it, that is right after a return, because the copy can only save the cursor where it is.
+ */
 function lastBoundary(text: string): number {
+  const upToReturn = /^.*\x1b(?:8|\[u)/su.exec(text)?.[0];
+  if (upToReturn) return upToReturn.length;
   return Math.max(text.lastIndexOf('\x1b['), text.lastIndexOf('\n') + 1) || text.length;
 }

@@ -35,10 +35,7 @@ export class ScreenCopy {
   read(): string {
     // The serializer would draw the alternate screen in the colours of the cursor.
     const screen = this.serializer.serialize().replace('\x1b[?1049h', '\x1b[m$&');
-    const { cursorX, cursorY } = this.terminal.buffer.active;
-    // Setting the region moves the cursor.
-    const cursor = this.settings.has('region') ? `\x1b[${cursorY + 1};${cursorX + 1}H` : '';
-    return screen + [...this.settings.values()].join('') + cursor;
+    return screen + [...this.settings.values()].join('');
   }
 
   private followSettings(): void {
@@ -59,7 +56,10 @@ export class ScreenCopy {
       });
     }
     parser.registerCsiHandler({ intermediates: ' ', final: 'q' }, ([style = 1]) => set('cursor', `\x1b[${style} q`));
-    parser.registerCsiHandler({ final: 'r' }, (lines) => set('region', `\x1b[${lines.join(';')}r`));
+    // Setting the region moves the cursor, so it has to be put back.
+    parser.registerCsiHandler({ final: 'r' }, (lines) => set('region', `\x1b7\x1b[${lines.join(';')}r\x1b8`));
+    parser.registerEscHandler({ final: '7' }, () => set('saved cursor', '\x1b7'));
+    parser.registerCsiHandler({ final: 's' }, () => set('saved cursor', '\x1b7'));
     for (const final of ['0', 'B']) {
       parser.registerEscHandler({ intermediates: '(', final }, () => set('line drawing', `\x1b(${final}`));
     }
