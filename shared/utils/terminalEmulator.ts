@@ -4,7 +4,6 @@ import { Unicode11Addon } from '@xterm/addon-unicode11';
 import type { IUnicodeVersionProvider, Terminal } from '@xterm/xterm';
 
 export const EMULATOR_OPTIONS = {
-  scrollback: 5000,
   // Otherwise the library logs a line for each byte of a binary file that it can't interpret.
   logLevel: 'off',
   // Allows functions that the library may still change.

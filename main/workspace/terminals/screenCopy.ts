@@ -4,10 +4,14 @@ import { SerializeAddon } from '@xterm/addon-serialize';
 import { Terminal } from '@xterm/headless';
 import { EMULATOR_OPTIONS, widenEmoji } from '@/shared/utils/terminalEmulator';
 
+/** Writing down as many lines as a view keeps would block all other work for more than 100 ms. */
+const SCROLLBACK = 200;
 /** The serializer leaves these out: a blinking cursor, a visible cursor, and two formats of mouse reports. */
 const OTHER_MODES = [12, 25, 1006, 1016];
 /** Set and reset the colours of the palette, the text, the background and the cursor. */
 const COLOUR_COMMANDS = [4, 10, 11, 12, 104, 110, 111, 112];
+/** Without this limit, a hostile file that is printed could fill the memory with colours that don't exist. */
+const PALETTE_SIZE = 256;
 
 export class ScreenCopy {
   private readonly terminal: Terminal;
@@ -16,7 +20,7 @@ export class ScreenCopy {
   private readonly settings = new Map<string, string>();
 
   constructor(cols: number, rows: number) {
-    this.terminal = new Terminal({ ...EMULATOR_OPTIONS, cols, rows });
+    this.terminal = new Terminal({ ...EMULATOR_OPTIONS, scrollback: SCROLLBACK, cols, rows });
     this.terminal.loadAddon(this.serializer);
     widenEmoji(this.terminal.unicode);
     this.followSettings();
@@ -67,7 +71,7 @@ export class ScreenCopy {
       parser.registerOscHandler(command, (data) => {
         // A question mark asks for the colour.
         if (data.includes('?')) return false;
-        const name = `colour ${command % 100} ${parseInt(data)}`;
+        const name = `colour ${command % 100} ${parseInt(data) % PALETTE_SIZE}`;
         return set(name, `\x1b]${command};${data}\x07`);
       });
     }

@@ -93,6 +93,7 @@ export function createTerminalWidget(
       '"Geist Mono Variable", "Geist Mono", Menlo, Monaco, Consolas, "Liberation Mono", "Courier New", monospace',
     fontSize: 13,
     cursorBlink: true,
+    scrollback: 5000,
     ...EMULATOR_OPTIONS,
     theme,
     // By default, the library asks with a browser dialog before it opens a program's links.
