@@ -53,3 +53,12 @@ it.each([
   }
   await expect.poll(() => buffer.read().length).toBeLessThan(400_000);
 });
+
+it('ends the scrolling region when the size changes, as a terminal does', async () => {
+  const [before, after] = ['\x1b[HTitle\x1b[', '24;1HStatus\n\n'];
+  const buffer = new ReplayBuffer(SIZE.cols, 10);
+  buffer.add(`\x1b[?1049h\x1b[2;9r${before}`);
+  buffer.resize(SIZE.cols, SIZE.rows);
+  buffer.add(after);
+  expect(await stateAfter(buffer.read())).toEqual(await stateAfter(`\x1b[?1049h${before}${after}`));
+});

@@ -8,6 +8,8 @@ const MAX_COPIED_LENGTH = 2 * 1024 * 1024;
 
 /** Finds what could switch on a mode or draw over earlier text. Lines of text and their colours can't. */
 const OTHER_THAN_LINES = /[^\P{Control}\t\r\n\x1b]|\r(?![\r\n])|\x1b(?!\[[\d;:]*m)/u;
+/** Ends the scrolling region. That moves the cursor, so it has to be put back. */
+const END_REGION = '\x1b7\x1b[r\x1b8';
 const ERASE_TEXT = '\x1b[m\x1b[H\x1b[2J\x1b[3J';
 
 interface Piece {
@@ -44,9 +46,12 @@ export class ReplayBuffer {
   }
 
   resize(cols: number, rows: number): void {
+    if (cols === this.cols && rows === this.rows) return;
     this.cols = cols;
     this.rows = rows;
     this.copy?.resize(cols, rows);
+    // A terminal does the same when its size changes. The output may end within an escape sequence.
+    this.incomplete = this.incomplete.replace(/(?:\x1b(?:\[[^@-~]*)?)?$/u, `${END_REGION}$&`);
   }
 
   /** Returns text that reproduces the terminal. */

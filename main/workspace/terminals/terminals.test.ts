@@ -256,7 +256,9 @@ describe('a terminal in a remote workspace', () => {
     expect(printed()).toBe('early late');
     expect(remoteShell).toEqual(['100x30', 'ls\r']);
     await openRemote();
-    expect(events.at(-1)).toEqual({ type: 'terminalData', ptyKey: shellKey, data: 'early late', replay: true });
+    // The changes of the size are part of the replay.
+    const data = expect.stringMatching(/^early \x1b\S+late\x1b\S+$/) as string;
+    expect(events.at(-1)).toEqual({ type: 'terminalData', ptyKey: shellKey, data, replay: true });
     remote?.options.onClose();
     expect(exits()).toEqual([{ type: 'ptyExit', ptyKey: shellKey }]);
   });
