@@ -59,7 +59,7 @@ it.each<[string, Partial<SessionContext>, predicted: string, resolved: string, i
     false,
   ],
   ["is the project's folder if there are no commits yet", { projectId: 'new', baseRef: 'HEAD' }, 'new', 'new', false],
-  ["is the user's checkout if the session uses no worktree", { isWorktree: false }, 'repo', 'repo', false],
+  ["is the user's checkout if the session uses no worktree", { isWorktree: false, baseRef: '' }, 'repo', 'repo', false],
   ['is a worktree otherwise', {}, 'repo', 'worktrees/repo/s1', true],
 ])('the folder %s', async (_name, fields, predicted, resolved, isWorktree) => {
   const before = fs.readdirSync(dir());
@@ -147,6 +147,14 @@ describe("in the user's checkout", () => {
     await pushElsewhere('bug-7');
     expect(await checkOut('HEAD')).toMatchObject({ baseRef: 'origin/bug-7' });
     expect(await state()).toEqual(['fix', 'Theirs on bug-7']);
+  });
+
+  it('records the commit that the session starts from if the branch has no upstream, or if there is no branch', async () => {
+    const baseRef = (await git('rev-parse', 'HEAD')).trim();
+    for (const ref of ['HEAD', 'main']) expect(await checkOut(ref)).toMatchObject({ baseRef });
+    await git('checkout', '--quiet', '--detach');
+    expect(await checkOut('HEAD')).toMatchObject({ baseRef });
+    expect(await resolver.resolve(session({ baseRef: 'HEAD' }))).toMatchObject({ isWorktree: true, baseRef });
   });
 
   it('changes nothing without a branch, or if uncommitted changes are in the way', async () => {

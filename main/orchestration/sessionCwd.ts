@@ -38,14 +38,17 @@ export type CwdKind =
 export interface SessionFolder {
   cwd: string;
   isWorktree: boolean;
-  /** The branch that was checked out, for a session that starts from whatever that is. */
+  /** Replaces the session's base, which could move with the session's own commits. */
   baseRef?: string;
 }
 
 export interface SessionCwdResolverDeps {
   projectStore: Pick<ProjectStore, 'listProjects'>;
   worktreeService: Pick<WorktreeService, 'ensureTaskWorktree'>;
-  gitService: Pick<GitService, 'branches' | 'checkout' | 'fastForwardBranch' | 'isRemoteTrackingRef' | 'repoInfo'>;
+  gitService: Pick<
+    GitService,
+    'branches' | 'checkout' | 'fastForwardBranch' | 'headCommit' | 'isRemoteTrackingRef' | 'repoInfo'
+  >;
   /** Returns the private folder of a session. */
   scratchDir(sessionId: string): string;
   homeDir?(): string;
@@ -108,25 +111,28 @@ export class SessionCwdResolver {
     const { worktreePath } = await this.deps.worktreeService.ensureTaskWorktree(task).catch((cause: unknown) => {
       throw GitWorktreeError.from(cause);
     });
-    return { cwd: worktreePath, isWorktree: true };
+    // "HEAD" moves with each of the session's commits.
+    const start = baseRef === CHECKED_OUT && { baseRef: await this.deps.gitService.headCommit(worktreePath) };
+    return { cwd: worktreePath, isWorktree: true, ...start };
   }
 
   private async resolveCheckoutCwd({ baseRef }: SessionContext, { folderPath: cwd }: Project): Promise<SessionFolder> {
-    if (baseRef === CHECKED_OUT) {
-      const { current, upstreamByBranch } = await this.deps.gitService.branches(cwd);
-      await this.fastForwardBaseRef(cwd, current);
-      const upstream = new Map(Object.entries(upstreamByBranch)).get(current);
-      return { cwd, isWorktree: false, baseRef: upstream ?? (current || CHECKED_OUT) };
-    }
-    if (baseRef) {
-      const { branch, remote } = await this.localBranch(cwd, baseRef);
-      if (!isGitRef(branch)) throw new GitCheckoutError(`invalid base ref "${branch}"`);
-      await this.deps.gitService.checkout(cwd, branch, remote).catch((cause: unknown) => {
-        throw new GitCheckoutError(errorMessage(cause), cause);
-      });
-      await this.fastForwardBaseRef(cwd, branch);
-    }
-    return { cwd, isWorktree: false };
+    const { gitService } = this.deps;
+    if (!baseRef) return { cwd, isWorktree: false };
+    if (baseRef !== CHECKED_OUT) await this.checkOut(cwd, baseRef);
+    const { current, upstreamByBranch } = await gitService.branches(cwd);
+    await this.fastForwardBaseRef(cwd, current);
+    const upstream = new Map(Object.entries(upstreamByBranch)).get(current);
+    // The local branch moves with each of the session's commits.
+    return { cwd, isWorktree: false, baseRef: upstream ?? (await gitService.headCommit(cwd)) };
+  }
+
+  private async checkOut(cwd: string, baseRef: string): Promise<void> {
+    const { branch, remote } = await this.localBranch(cwd, baseRef);
+    if (!isGitRef(branch)) throw new GitCheckoutError(`invalid base ref "${branch}"`);
+    await this.deps.gitService.checkout(cwd, branch, remote).catch((cause: unknown) => {
+      throw new GitCheckoutError(errorMessage(cause), cause);
+    });
   }
 
   /**

@@ -106,7 +106,7 @@ it("follows the user's own git commands in a project that is a folder of its rep
   await git('switch', '--quiet', 'feature');
   await button(page, 'Branch: feature').waitFor();
   await beginSession(page, 'First');
-  expect(sessions()).toMatchObject([{ isWorktree: false, baseRef: 'feature' }]);
+  expect(sessions()).toMatchObject([{ isWorktree: false, baseRef: (await git('rev-parse', 'feature')).trim() }]);
   expect((await git('branch', '--show-current')).trim()).toBe('feature');
 
   write('packages/web/a.txt', 'new\n');

@@ -210,6 +210,11 @@ export class GitService {
     return (await askLine(cwd, 'rev-parse', '--abbrev-ref', 'HEAD')) ?? '';
   }
 
+  /** Returns the id of the commit that is checked out, or an empty text if there is none. */
+  async headCommit(cwd: string): Promise<string> {
+    return (await askLine(cwd, 'rev-parse', '--verify', '--quiet', 'HEAD')) ?? '';
+  }
+
   async isRemoteTrackingRef(cwd: string, ref: string): Promise<boolean> {
     return ref !== '' && (await ask(cwd, 'rev-parse', '--verify', '--quiet', `refs/remotes/${ref}`)) !== null;
   }
