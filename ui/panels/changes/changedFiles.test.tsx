@@ -42,12 +42,13 @@ const bridge = ({ diff = {}, untracked = {}, texts = {}, files = {}, links = {} 
     }),
   });
 
-/** The changes as a list of rows: path, counts, old text and new text. */
+/** The changes as a list of rows: path, counts, old text, new text and notes. */
 function showChanges(first: ChangeScope, cwd = '/w', baseRef = '') {
-  type Row = [path: string, counts: string, original: string | null, modified: string | null];
+  type Row = [path: string, counts: string, original: string | null, modified: string | null, ...notes: string[]];
   function File({ file, scope }: { file: FileDiffModel; scope: ChangeScope }) {
     const { original, modified } = useDiffContents(cwd, file, scope, true, baseRef);
-    const row: Row = [file.path, `+${file.additions} -${file.deletions}`, original, modified];
+    const counts = `+${file.additions} -${file.deletions}`;
+    const row: Row = [file.path, counts, original, modified, ...(file.notes ?? [])];
     return <li>{JSON.stringify(row)}</li>;
   }
   function List({ scope }: { scope: ChangeScope }) {
@@ -193,10 +194,11 @@ describe('in a real repository', () => {
       fsReadFile: (path: string, cwd: string) => files.readFile(cwd, path),
     });
     const { rows } = showChanges(scope, root(), baseRef);
-    /** Each file with its counts, then the lines that the comparison of its two versions shows. */
+    /** Each file with its counts, then its notes and the lines that the comparison of its two versions shows. */
     return () =>
-      rows().flatMap(([path, counts, original, modified]) => [
+      rows().flatMap(([path, counts, original, modified, ...notes]) => [
         `${path} ${counts}`,
+        ...notes,
         ...diffTextsToFileModel('', original, modified).lines.flatMap(({ type, code }) =>
           type === 'ctx' ? [] : `${type === 'add' ? '+' : '-'}${code}`,
         ),
@@ -231,7 +233,7 @@ describe('in a real repository', () => {
       '* filter=count',
       'echo a > a',
       'seq 2 > a; git add a; chmod +x a',
-      ['a +0 -0'],
+      ['a +0 -0', 'File mode changed from 100644 to 100755'],
     ],
     [
       'do not end with a line break, or become a link',
@@ -249,7 +251,7 @@ describe('in a real repository', () => {
     await expect.poll(showRealChanges('uncommitted')).toEqual(lines);
   });
 
-  it('lists every file of an unfinished merge', async () => {
+  it('lists every file of an unfinished merge, and says what is in conflict', async () => {
     run('for name in both \'gone here\' \'gone there\' moved; do echo "$name" > "$name"; done');
     await commit('base');
     run("git switch -qc other; echo there > both; echo there > 'gone here'; rm 'gone there'; git mv moved there");
@@ -260,8 +262,12 @@ describe('in a real repository', () => {
     await expect
       .poll(showRealChanges('uncommitted'))
       .toEqual([
-        ...['both +4 -0', '+<<<<<<< HEAD', '+=======', '+there', '+>>>>>>> other'],
-        ...['gone here +1 -0', '+there', 'gone there +0 -0', 'here +0 -0', 'moved +0 -0', 'there +1 -0', '+moved'],
+        ...['both +4 -0', 'Merge conflict: both modified', '+<<<<<<< HEAD', '+=======', '+there', '+>>>>>>> other'],
+        ...['gone here +1 -0', 'Merge conflict: deleted by us', '+there'],
+        ...['gone there +0 -0', 'Merge conflict: deleted by them'],
+        ...['here +0 -0', 'Merge conflict: added by us'],
+        ...['moved +0 -0', 'Merge conflict: both deleted'],
+        ...['there +1 -0', 'Merge conflict: added by them', '+moved'],
       ]);
   });
 

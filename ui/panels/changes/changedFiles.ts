@@ -73,8 +73,13 @@ export function useChangesFiles(cwd: string, scope: ChangeScope, active: boolean
   );
   const fileTree = useMemo(() => {
     if (diffScope !== 'uncommitted') return diff;
-    const listed = new Set(diff.map(({ path }) => path));
-    return [...diff, ...unlisted.filter(({ path }) => !listed.has(path))];
+    const others = new Map(unlisted.map((file) => [file.path, file]));
+    const compared = diff.map((file) => {
+      const conflict = others.get(file.path)?.notes;
+      others.delete(file.path);
+      return conflict ? { ...file, notes: [...conflict, ...(file.notes ?? [])] } : file;
+    });
+    return [...compared, ...others.values()];
   }, [diffScope, diff, unlisted]);
 
   return {
