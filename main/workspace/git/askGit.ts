@@ -34,8 +34,16 @@ interface GitDir {
 
 /** Returns undefined if the folder isn't in a repository. */
 export async function findGitDir(cwd: string): Promise<GitDir | undefined> {
-  const answer = await ask(cwd, 'rev-parse', '--show-cdup', '--git-dir', '--git-common-dir');
-  const [pathToTop, gitDir, commonDir] = answer?.split('\n') ?? [];
+  // A path may contain line breaks, so each one is the last part of its own answer.
+  const [answer, commonDir] = await Promise.all([
+    ask(cwd, 'rev-parse', '--show-cdup', '--git-dir'),
+    ask(cwd, 'rev-parse', '--git-common-dir'),
+  ]);
+  const [, pathToTop, gitDir] = /^(.*)\n([^]+)\n$/.exec(answer ?? '') ?? [];
   if (!gitDir || !commonDir) return undefined;
-  return { isTop: pathToTop === '', gitDir: path.resolve(cwd, gitDir), refsDir: path.resolve(cwd, commonDir) };
+  return {
+    isTop: pathToTop === '',
+    gitDir: path.resolve(cwd, gitDir),
+    refsDir: path.resolve(cwd, commonDir.replace(/\n$/, '')),
+  };
 }

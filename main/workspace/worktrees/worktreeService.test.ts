@@ -71,6 +71,16 @@ it('gives each session its own checkout, with links that git neither lists nor a
   for (const name of ['node_modules', ...names]) expect(read(root(), `${name}/inner/file`)).toBe('kept\n');
 });
 
+it('keeps to its repository if the first line of a name with a line break is the name of another one', async () => {
+  const repoPath = `${root()}\ncopy`;
+  write('node_modules/file', '');
+  fs.cpSync(root(), repoPath, { recursive: true });
+  const before = fs.readdirSync(root());
+  const worktree = await serviceIn(worktreesRoot()).ensureTaskWorktree({ taskId: 's1', repoPath, baseRef: 'main' });
+  expect(await status(worktree.worktreePath)).toBe('');
+  expect(fs.readdirSync(root())).toEqual(before);
+});
+
 it('hides nothing that the user keeps on a branch with other ignore rules', async () => {
   await git('branch', 'bare');
   write('node_modules/file', '');
