@@ -130,12 +130,14 @@ it('moves from one request to the next with the keyboard, and never sends the dr
     await next.and(page.locator(':focus')).waitFor();
     await page.keyboard.down('Enter');
     await page.keyboard.up('Enter');
-    // To the first answer of the remaining request.
-    if (next === answers) await page.keyboard.press('Tab');
+    if (next !== answers) continue;
+    // Continues the draft, and moves from there to the remaining request.
+    await page.keyboard.type(' a');
+    await page.keyboard.press('Shift+Tab');
   }
   await page.getByText('Done.').waitFor();
   await stopButton(page).waitFor({ state: 'detached' });
-  await page.keyboard.type(' a draft');
+  await page.keyboard.type(' draft');
   await page.keyboard.press('Enter');
   await expect.poll(prompts).toEqual(['Work', 'Half a draft']);
 });

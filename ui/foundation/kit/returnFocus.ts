@@ -37,20 +37,30 @@ function focusField(field: HTMLElement, caret = caretIn(field)): void {
   else selection?.collapse(field, field.childNodes.length);
 }
 
+const conversationField = () => document.querySelector<HTMLElement>(`main :is(${COMPOSER}, .xterm-helper-textarea)`);
+
 /** Focuses the composer or terminal of the conversation on screen. */
 export function focusConversation(): void {
-  const field = document.querySelector<HTMLElement>(`main :is(${COMPOSER}, .xterm-helper-textarea)`);
+  const field = conversationField();
   if (field) focusField(field);
 }
 
 function returnTo({ element, caret }: Place): void {
-  if (element !== document.body && element.isConnected) focusField(element, caret);
-  // Nothing had the focus, or the composer has been replaced since, for example by that of a new session.
-  else focusConversation();
+  focusField(element, caret);
+  // Nothing had the focus, or the field has disappeared since. A new session, for example, has a composer of its own.
+  if (element === document.body || document.activeElement !== element) focusConversation();
 }
 
-/** Where the user was writing when the pointer took the focus. */
+/** Where the user was writing when something else took the focus. */
 let left: Place | undefined;
+
+/** Focuses a group of buttons. If the user types instead of choosing one, the text goes to the conversation. */
+export function focusGroup(group: HTMLElement): void {
+  const element = conversationField();
+  if (element) left = { element, caret: caretIn(element) };
+  group.tabIndex = -1;
+  group.focus();
+}
 
 const openDialogAround = (element: Element) => element.closest('[data-slot="dialog-content"][data-state="open"]');
 
@@ -58,8 +68,8 @@ const openDialogAround = (element: Element) => element.closest('[data-slot="dial
 const textLeftFor = (element: Element): Place | undefined =>
   left && openDialogAround(left.element) === openDialogAround(element) ? left : undefined;
 
-/** What may have the focus after a click, but ignores text. The last one is in a dialog that is fading out. */
-const IGNORES_TEXT = 'body, button, a, [role="dialog"][data-state="closed"] *';
+/** What may have the focus although it ignores text. The last one is in a dialog that is fading out. */
+const IGNORES_TEXT = 'body, button, a, [role="group"], [role="dialog"][data-state="closed"] *';
 /** A space scrolls the conversation. */
 const IGNORES_LETTERS = `${IGNORES_TEXT}, [${CHAT_SCROLLER_ATTR}]`;
 

@@ -9,8 +9,15 @@ const COMPOSER = '[contenteditable]';
 /** Where Enter sends what the user has written: the composer, or an answer to the agent. */
 const MESSAGE = `${COMPOSER}, [data-request] textarea`;
 
+const CLOSED_DIALOG = '[data-slot="dialog-content"][data-state="closed"]';
+
+interface Press {
+  target: Element;
+  time: number;
+}
+
 /** The last key press, if the user hasn't done anything else since. */
-let last: { target: Element; time: number } | undefined;
+let last: Press | undefined;
 
 /** The pressed element may only disappear later, for example when the agent has stopped. The time starts again then. */
 const removals = new MutationObserver(() => {
@@ -23,13 +30,19 @@ function forget(): void {
   last = undefined;
 }
 
+function isSecondPress(first: Press, target: Element, time: number): boolean {
+  if (time - first.time > SAME_TARGET_MS) return false;
+  // The focus has returned to the button that opened the dialog, and the press would open it again.
+  if (first.target.closest(CLOSED_DIALOG)) return true;
+  // A menu closes immediately, and a sent prompt leaves the composer immediately, so there is no reason to press twice.
+  return target.matches(MESSAGE) && !first.target.closest(`[role="menu"], ${COMPOSER}`);
+}
+
 function onKeyDown(event: KeyboardEvent): void {
   const { key, target, repeat, isComposing, timeStamp: time } = event;
   if (!(target instanceof Element) || isComposing) return forget();
   if (key !== 'Enter' && !(key === ' ' && target.matches('button'))) return forget();
-  // The composer of a new session replaces the one in which the first prompt was sent. The next press is meant for it.
-  const isSoon = last && !last.target.matches(COMPOSER) && time - last.time < SAME_TARGET_MS;
-  if (last && last.target !== target && (repeat || (isSoon && target.matches(MESSAGE)))) {
+  if (last && last.target !== target && (repeat || isSecondPress(last, target, time))) {
     last.time = time;
     event.preventDefault();
     event.stopImmediatePropagation();

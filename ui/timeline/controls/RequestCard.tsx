@@ -3,7 +3,7 @@
 import { useCallback, useEffect, useId, useState, type ComponentProps, type ReactNode } from 'react';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
 import { cn } from '@/ui/foundation/kit/cn';
-import { focusConversation } from '@/ui/foundation/kit/returnFocus';
+import { focusConversation, focusGroup } from '@/ui/foundation/kit/returnFocus';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { wasPressedIn } from '@/ui/foundation/kit/strayPresses';
 import { useSubagentStore } from '@/ui/foundation/stores/subagentStore';
@@ -16,18 +16,16 @@ let isFocusPassedOn = false;
 /** Whether the user has just answered a request with the keyboard. The focus is then about to move to the next one. */
 export const isNextRequestAwaited = (): boolean => isFocusPassedOn;
 
-/**
- * Focuses the answer to the request that has waited longest. If there are several to choose from, it focuses the group:
- * should the user be about to type a message, its first space must not allow anything.
- */
+/** Focuses the answer to the request that has waited longest. */
 function focusNextRequest(): void {
   isFocusPassedOn = false;
   const cards = [...document.querySelectorAll<HTMLElement>('[data-request]')];
   if (cards.some((card) => card.contains(document.activeElement))) return;
   const next = cards.sort((a, b) => Number(a.style.order) - Number(b.style.order))[0];
   const answer = next?.querySelector<HTMLElement>('textarea, [role="group"]');
-  if (answer?.matches('[role="group"]')) answer.tabIndex = -1;
-  answer?.focus();
+  if (answer?.matches('textarea')) answer.focus();
+  // No single button, because a space that belongs to a message must not allow anything.
+  else if (answer) focusGroup(answer);
   // A collapsed request can't receive the focus.
   if (document.activeElement === document.body) focusConversation();
 }
