@@ -1,9 +1,9 @@
 // Where the focus goes after a dialog, a menu or a popover has closed, and after a click.
 //
 // Usually it returns to the button that opened the dialog. But a click moves the focus to the clicked button even if the
-// user is in the middle of a text. If it stayed there, the next words would be lost, and a space would press the button
-// again. So if the pointer took the focus from a text, the text gets it back: when the dialog closes, or with the next
-// letter.
+// user is in the middle of a text. If the focus stayed there, the next words would be lost, and a space would press the
+// button again. So if the pointer took the focus from a text, the text gets it back when the dialog closes, or as soon as
+// the user types.
 import { useRef } from 'react';
 import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
 
@@ -64,8 +64,8 @@ export function focusGroup(group: HTMLElement): void {
 
 const openDialogAround = (element: Element) => element.closest('[data-slot="dialog-content"][data-state="open"]');
 
-/** The text that the user has left for this element, unless a dialog has opened in between. */
-const textLeftFor = (element: Element): Place | undefined =>
+/** The text to continue when this element has the focus. A text behind an open dialog can't be continued. */
+const textFor = (element: Element): Place | undefined =>
   left && openDialogAround(left.element) === openDialogAround(element) ? left : undefined;
 
 /** What may have the focus although it ignores text. The last one is in a dialog that is fading out. */
@@ -84,9 +84,10 @@ document.addEventListener(
 document.addEventListener(
   'keydown',
   (event) => {
+    const element = document.activeElement;
+    if (!left || !element) return;
     const { key, ctrlKey, metaKey } = event;
-    const { element } = focusedPlace();
-    const place = textLeftFor(element);
+    const place = textFor(element);
     // Pasting counts too.
     const isText = key.length === 1 && (key === 'v' || !(ctrlKey || metaKey));
     if (place && isText && element.matches(key === ' ' ? IGNORES_TEXT : IGNORES_LETTERS)) {
@@ -113,7 +114,7 @@ export function useReturnFocus() {
       const focused = focusedPlace();
       // The user may be typing in one of these already. `[data-view]` is a page in a browser tab.
       const isField = focused.element.matches(`input, [data-view], ${TEXT}`);
-      place.current = isField ? focused : (textLeftFor(focused.element) ?? focused);
+      place.current = isField ? focused : (textFor(focused.element) ?? focused);
     },
     /**
      * Use this as `onCloseAutoFocus`. If it doesn't prevent the event's default, the opener has to receive the focus.
