@@ -364,16 +364,24 @@ it('ends a turn whose session continues in a terminal, and keeps its text', asyn
 });
 
 // Must be the last test, because the application can't leave the quitting state.
-it('ends a turn as aborted while the application exits, and keeps the prompt', async () => {
+it('ends a turn as aborted while the application exits, begins no other, and keeps the prompts', async () => {
   await start();
   const gate = gateIn(dir());
   const sent = send([{ say: 'Done' }, { gate: gate.file }]);
   await main.next('streamToken');
   id = await newChat();
-  markAppQuitting();
+  const { sessionStore } = main.root;
+  const { savePreservingVolatile: store } = sessionStore;
+  vi.spyOn(sessionStore, 'savePreservingVolatile').mockImplementationOnce((...prompt) => {
+    markAppQuitting();
+    return store.apply(sessionStore, prompt);
+  });
+  expect(await send('Too late')).toBe('refused');
+  expect((await stored()).messages).toEqual([]);
   gate.open();
   await sent;
   expect(await main.next('agentDone')).toMatchObject({ aborted: true });
+  id = await newChat();
   const prompt = { id: 'p', composer: id, isSubmitted: true as const, text: 'Keep me', attachments: [] };
   main.tell('keepUnsent', prompt);
   await expect(send('Keep me')).rejects.toThrow('closing');

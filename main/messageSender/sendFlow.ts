@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { isAppQuitting } from '@/main/core/quitting';
 import { OptionRefusedError } from '@/main/sessionProvider/handler/sessionOptions';
 import { isAuthRequiredError, STILL_WORKING } from '@/main/sessionProvider/turnErrors';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
@@ -152,12 +153,14 @@ async function beginTurn(
 
   // Store the prompt before the agent receives it. After a crash, the composer could otherwise offer a prompt that the
   // agent has already carried out.
-  const canBegin = () => !signal.aborted && !host.agentRuns.isStreaming(sessionId);
+  const isWorking = () => host.agentRuns.isStreaming(sessionId);
+  // On exit the agent is being stopped, so it would no longer receive the prompt.
+  const canBegin = () => !signal.aborted && !isWorking() && !isAppQuitting();
   const isStoredNow = canBegin() && !send.message.echoUserMessage;
   if (isStoredNow) await storePrompt(sessionStore, prompt);
   // There must be no `await` between this check and the start of the turn, so that a later stop finds the turn.
   if (canBegin()) return startTurn(host, pending, sendable, state, prompt);
-  if (!signal.aborted) {
+  if (!signal.aborted && isWorking()) {
     pending.yieldToAgentRun();
     // If the agent was already working in its remote workspace, nothing forwards its permission requests yet.
     if (isRemoteSession(record)) acpHandler.setRequestHandler(state.acpSessionId, requestHandler(host, sessionId));
