@@ -1,5 +1,6 @@
 // Creates all services of the main process, in order, and passes each one the services that it uses. The returned
 // object owns them until the application exits.
+import { randomUUID } from 'node:crypto';
 import os from 'node:os';
 import path from 'node:path';
 import type { Emit } from '@/bridge/events';
@@ -44,6 +45,7 @@ import { SearchService } from '@/main/workspace/searchService';
 import { FileWatcher } from '@/main/workspace/watch/fileWatcher';
 import { RepoStateWatcher } from '@/main/workspace/watch/repoStateWatcher';
 import { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
+import type { FileAttachment } from '@/shared/types/attachment';
 import { localCwd } from '@/shared/utils/sessions';
 import type { AppWindow, Shell } from '@/shell/contract';
 import { createAcpCore, makeAcpHandler } from './acpCore';
@@ -158,7 +160,12 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   });
   // The lists of open sessions show which of them are running.
   const showRunningTurns = () => emitTabStates({ emit, sessionManager, sessionStore, messageSender });
+  const returnSteers = (composer: string, text = '', attachments: FileAttachment[] = []) =>
+    text && unsentPrompts.putBack({ id: randomUUID(), composer, text, attachments });
   pageMessenger.setEmitter((event) => {
+    // A page that is still loading ignores these events, but finds the steers among the drafts.
+    if (event.type === 'steerQueueDropped') returnSteers(event.sessionId, event.steering.join('\n'), event.attachments);
+    if (event.type === 'streamCancelling') returnSteers(event.sessionId, event.steerPrompt, event.attachments);
     emit(event);
     if (event.type === 'streamStart') showRunningTurns();
     // The turn counts as running until its `send` has returned, which happens before `setImmediate` calls back.

@@ -166,3 +166,17 @@ it('shows a prompt in the conversation while its agent starts, and returns it to
   expect(await main.next('loadMessages')).toMatchObject({ messages: [] });
   expect(await main.ask('readUnsent')).toEqual([prompt(id, { attachments: [] })]);
 });
+
+it('returns a steer to the next page if its agent ends while the page is being reloaded', async () => {
+  const gate = gateIn(dir());
+  const main = await start({ replies: { Wait: [{ say: 'Working' }, { gate: gate.file }] } });
+  const id = await newChat(main);
+  const sent = main.ask('send', { text: 'Wait' }, context, id);
+  await main.next('streamToken');
+  expect(await main.ask('steer', id, 'Look', [])).toEqual({ status: 'injected' });
+  const { acpHandler } = main.root;
+  await acpHandler.closeSession(id, acpHandler.getSessionState(id)!.acpSessionId);
+  gate.open();
+  await sent;
+  expect(await main.ask('readUnsent')).toEqual([prompt(id, { id: expect.any(String), attachments: [] })]);
+});
