@@ -100,9 +100,8 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
       withRecoveredAttachments(services, payload, async (recovered) => {
         const { sessionId, queuedMessages } = validate('updateQueuedMessages', queuedMessagesSchema, recovered);
         const stored = await sessionStore.updateQueuedMessages(sessionId, queuedMessages);
-        if (stored) services.unsentPrompts.forget(...queuedMessages.map((message) => message.id));
         // A deleted session doesn't need its queue.
-        else if (sessionStore.findMetaSync(sessionId)) {
+        if (!stored && sessionStore.findMetaSync(sessionId)) {
           throw new Error('The waiting prompts could not be stored. Check that the disk has room.');
         }
       }),

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { sweepBlobs } from '@/main/app/startupMaintenance';
 import { MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
+import type { QueuedMessage } from '@/shared/types/session';
 import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
@@ -36,6 +37,14 @@ const prompt = (composer: string, changes: Partial<UnsentPrompt> = {}): UnsentPr
   text: 'Look',
   attachments: [picture],
   ...changes,
+});
+const queued = (id: string): QueuedMessage => ({
+  id,
+  prompt: 'Look',
+  attachments: [],
+  modelId: 'm',
+  permissionMode: 'default',
+  queuedAt: 1,
 });
 const newChat = async (main: MainProcess, draft?: string) =>
   (await main.ask('newSession', draft, 'chat', { isWorktree: false })).sessionId;
@@ -137,10 +146,7 @@ it('does not return a prompt that its session already contains', async () => {
   main.tell('keepUnsent', sending);
   expect(await main.ask('send', { id: 'p', text: 'Look' }, context, sent)).toBe('delivered');
   expect(await main.ask('readUnsent')).toEqual([]);
-  const settings = { modelId: 'm', permissionMode: 'default' } as const;
-  await main.ask('updateQueuedMessages', waiting, [
-    { id: 'q', prompt: 'Later', attachments: [], queuedAt: 1, ...settings },
-  ]);
+  await main.ask('updateQueuedMessages', waiting, [queued('q')]);
   // The application ends before these are forgotten.
   main.tell('keepUnsent', sending);
   main.tell('keepUnsent', prompt(waiting, { id: 'q', isSubmitted: true }));
@@ -179,4 +185,13 @@ it('returns a steer to the next page if its agent ends while the page is being r
   gate.open();
   await sent;
   expect(await main.ask('readUnsent')).toEqual([prompt(id, { id: expect.any(String), attachments: [] })]);
+});
+
+it('keeps a queued prompt that leaves the queue while that is still being stored', async () => {
+  let main = await start();
+  const id = await newChat(main);
+  main.tell('keepUnsent', prompt(id, { isSubmitted: true }));
+  await Promise.all([main.ask('updateQueuedMessages', id, [queued('p')]), main.ask('updateQueuedMessages', id, [])]);
+  main = await start();
+  expect(await main.ask('readUnsent')).toEqual([prompt(id)]);
 });
