@@ -62,7 +62,7 @@ export function shutdownSteps(root: CompositionRoot, { isRepeated = false } = {}
     () => root.browserViewManager.disposePreviewWatches(),
     // Save the turns again, with what the agent still streamed while it was stopping.
     saveTurns,
-    () => written(root.sessionStore.whenWritten(), whenAllWritten()),
+    () => written(root.sessionStore.whenWritten(), root.unsentPrompts.whenWritten(), whenAllWritten()),
     () => drainPendingUnsubscribes(WATCHER_DRAIN_TIMEOUT_MS),
   ];
 }

@@ -14,7 +14,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('tells the user once while the disk is full, and stores the text as soon as there is room', async () => {
+it('tells the user once while the disk is full, and stores the text on exit if there is room again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const onUnstored = vi.fn();
   const prompts = new UnsentPrompts(file(), onUnstored);
@@ -25,9 +25,8 @@ it('tells the user once while the disk is full, and stores the text as soon as t
   }
   expect(onUnstored).toHaveBeenCalledOnce();
   full.mockRestore();
-  prompts.keep(prompt('Mind'));
-  await whenAllWritten();
-  expect(new UnsentPrompts(file()).list()).toEqual([prompt('Mind')]);
+  await prompts.whenWritten();
+  expect(new UnsentPrompts(file()).list()).toEqual([prompt('Mi')]);
 });
 
 it('tells the user if the disk hangs', async () => {

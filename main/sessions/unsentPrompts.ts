@@ -74,6 +74,12 @@ export class UnsentPrompts {
     if (ids.map((id) => this.prompts.delete(id)).includes(true)) this.save();
   }
 
+  /** Tries again to store what could not be written before. Awaited on exit. */
+  async whenWritten(): Promise<void> {
+    if (!this.isStored) this.save();
+    await this.writes.idle();
+  }
+
   private save(): void {
     if (this.isWriteWaiting) return;
     this.isWriteWaiting = true;
