@@ -82,8 +82,9 @@ export class SessionManager {
     this.persistTabState();
   }
 
+  /** For a session that is still being created, this is its first prompt. */
   getDraft(id: string): UnsentPrompt | undefined {
-    return this.unsentPrompts.find(id);
+    return this.unsentPrompts.list().find(({ sessionId }) => sessionId === id) ?? this.unsentPrompts.find(id);
   }
 
   /** For callers without a composer. The page reports its drafts itself. */

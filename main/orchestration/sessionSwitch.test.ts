@@ -15,6 +15,7 @@ const dir = useTempDir();
 let events: MainEvent[];
 let sessionStore: SessionStore;
 let sessionManager: SessionManager;
+let unsentPrompts: UnsentPrompts;
 let sessionSwitch: SessionSwitchService;
 let services: {
   emit: Emit;
@@ -44,7 +45,7 @@ const messageSender = {
 beforeEach(async () => {
   events = [];
   sessionStore = new SessionStore(dir(), new ProjectStore(`${dir()}/_projects.json`));
-  const unsentPrompts = new UnsentPrompts(`${dir()}/_unsent`);
+  unsentPrompts = new UnsentPrompts(`${dir()}/_unsent`);
   sessionManager = new SessionManager(sessionStore, { get: () => undefined, set: async () => {} }, unsentPrompts);
   const emit = (event: MainEvent) => void events.push(event);
   services = { emit, sessionManager, sessionStore, messageSender };
@@ -95,6 +96,14 @@ it('shows one conversation after the other, each with its own draft', async () =
     'loadMessages 1',
     'tabState 1',
   ]);
+});
+
+it('shows the first prompt of a session that is still being created', async () => {
+  const [sessionId] = ids;
+  const prompt = { id: 'p', text: 'Fix it', composer: 'new:code:shop', attachments: [] };
+  unsentPrompts.keep({ ...prompt, isSubmitted: true, sessionId });
+  await sessionSwitch.switch(sessionId!);
+  expect(events.at(-1)).toMatchObject({ type: 'restoreDraft', promptId: 'p', text: 'Fix it', sessionId });
 });
 
 it('does not let an earlier click replace a new chat, and keeps the draft of that click', async () => {

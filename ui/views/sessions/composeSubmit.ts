@@ -56,9 +56,9 @@ export function seedPromptOnCreate(store: ModeSessionStore, session: CreatedSess
   // what they have chosen there applies.
   const options = { preserveExisting: scope !== 'chat' };
   useSessionConfigStore.getState().hydrateSession(sessionId, { modelId: model, permissionMode }, options);
+  hideFirstPrompt(promptId);
   if (!isInTerminal(session)) {
     const route = { store, sessionId, scope, defaults: { model, permissionMode } };
-    hideFirstPrompt(promptId);
     submitPrompt(route, { id: promptId, prompt: firstPrompt, attachments });
     return;
   }
