@@ -14,13 +14,10 @@ window.addEventListener(
 );
 
 /**
- * Replacing the field takes a moment, in which the next key could begin a new composition. That is least likely right
- * after a word, or when the user has paused. A field that was removed doesn't report the end of its composition.
+ * Replacing the field takes a moment, in which the next key could begin a new composition. Only a pause is safe: between
+ * two words, the next key is already on its way. A field that was removed doesn't report the end of its composition.
  */
-function canReplaceField(): boolean {
-  const sinceEnd = performance.now() - latestEnd;
-  return !composingIn?.isConnected && (sinceEnd < 30 || sinceEnd > 1000);
-}
+const canReplaceField = (): boolean => !composingIn?.isConnected && performance.now() - latestEnd > 1000;
 
 /** Resolves immediately if the user writes without an input method. */
 export async function compositionEnded(): Promise<void> {

@@ -1,7 +1,7 @@
 // Starting a code session. The tests control when the main process answers.
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { $getRoot, getNearestEditorFromDOMNode } from 'lexical';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { Project } from '@/shared/types/project';
 import type { SessionMeta } from '@/shared/types/session';
@@ -365,14 +365,25 @@ it('preselects the project that the lists show, until the user chooses one or ty
   expect(callsOf('prewarmCommandDiscovery').at(-1)).toEqual([{ scope: 'code', projectId: 'a', isWorktree: true }]);
 });
 
-it('replaces the composer only after an input method has finished its text', async () => {
+it('replaces the composer only when the user pauses between the words of an input method', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const isReplaced = () => store.getState().activeSessionId === 'new';
+  const wait = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
   show();
   write('Fix it');
   await pressSend();
   const field = screen.getByRole('textbox');
   fireEvent.compositionStart(field);
   await creation.resolve(created);
-  expect([words(), store.getState().isComposingNew]).toEqual([['Fix it'], true]);
+  await wait(5000);
+  expect([words(), isReplaced()]).toEqual([['Fix it'], false]);
   fireEvent.compositionEnd(field);
-  await expect.poll(() => store.getState().activeSessionId).toBe('new');
+  await wait(500);
+  fireEvent.compositionStart(field);
+  fireEvent.compositionEnd(field);
+  await wait(900);
+  expect(isReplaced()).toBe(false);
+  await wait(200);
+  expect(isReplaced()).toBe(true);
 });
