@@ -19,7 +19,7 @@ import type { Channels } from '@/shell/contract';
 import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
 import { InvalidIpcPayloadError, registerHandler, validate } from './registerHandler';
 import { placeNewSession, type PlacementServices, resolveSendCwd } from './sessionWorkspace';
-import { createForPrompt, followPrompt } from './unsentHandlers';
+import { followPrompt } from './unsentHandlers';
 
 export interface MessageServices extends PlacementServices, AttachmentServices, TabServices {
   channels: Channels;
@@ -236,17 +236,18 @@ async function resolveBoundAcpSessionId(services: MessageServices, sessionId: st
 
 async function createSession(
   services: MessageServices,
-  { draft, scope = 'chat', ...options }: z.output<typeof newSessionPayload>,
+  { draft, promptId, scope = 'chat', ...options }: z.output<typeof newSessionPayload>,
 ): Promise<{ sessionId: string }> {
-  const given = { ...options, ...(draft !== undefined && { title: deriveSessionTitle(draft), firstPrompt: draft }) };
-  return createForPrompt(services, { ...given, scope }, async (sessionId) => {
-    const session = await services.sessionManager.newSession(scope, { ...given, id: sessionId });
-    if (!session) throw new Error('Failed to create conversation');
-    try {
-      await placeNewSession(services, session);
-    } finally {
-      emitTabState(services, scope);
-    }
-    return { sessionId };
+  const session = await services.sessionManager.newSession(scope, {
+    ...options,
+    id: services.unsentPrompts.newSessionId(promptId),
+    ...(draft !== undefined && { title: deriveSessionTitle(draft), firstPrompt: draft }),
   });
+  if (!session) throw new Error('Failed to create conversation');
+  try {
+    await placeNewSession(services, session);
+  } finally {
+    emitTabState(services, scope);
+  }
+  return { sessionId: session.id };
 }

@@ -32,7 +32,6 @@ import { type AttachmentServices, withRecoveredAttachments } from './inlineAttac
 import { registerHandler, validate } from './registerHandler';
 import { registerSessionDeletionHandlers, type SessionDeletionServices } from './sessionDeletion';
 import { placeNewSession, type PlacementServices } from './sessionWorkspace';
-import { createForPrompt } from './unsentHandlers';
 
 const log = createLogger('sessions');
 
@@ -112,18 +111,17 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
 
 async function createSession(
   services: SessionHandlerServices,
-  input: CreateSessionInput,
+  { promptId, ...input }: CreateSessionInput,
   open?: (session: Session) => Promise<unknown>,
 ): Promise<Session> {
-  const { configManager, emit, sessionStore } = services;
+  const { configManager, emit, sessionStore, unsentPrompts } = services;
   const codeMode = input.scope === 'code' ? configManager.getConfig().preferences.code?.defaultCodeMode : undefined;
   try {
-    const session = await createForPrompt(services, input, async (id) => {
-      const created = await sessionStore.createSession({ ...input, id, codeMode }).catch((cause: unknown) => {
-        throw notStored('The session', cause);
-      });
-      return placeNewSession(services, created);
+    const id = unsentPrompts.newSessionId(promptId);
+    const created = await sessionStore.createSession({ ...input, id, codeMode }).catch((cause: unknown) => {
+      throw notStored('The session', cause);
     });
+    const session = await placeNewSession(services, created);
     await open?.(session);
     return session;
   } finally {

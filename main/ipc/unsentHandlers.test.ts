@@ -47,7 +47,7 @@ const queued = (id: string): QueuedMessage => ({
   queuedAt: 1,
 });
 const newChat = async (main: MainProcess, draft?: string) =>
-  (await main.ask('newSession', draft, 'chat', { isWorktree: false })).sessionId;
+  (await main.ask('newSession', draft, 'chat', { isWorktree: false, promptId: 'p' })).sessionId;
 
 it('returns typed text with its attachments and choices, until it is deleted', async () => {
   // Earlier versions allowed more inline text.
@@ -86,22 +86,21 @@ it('returns a first prompt to its composer if there is no session for it', async
   expect(await main.next('notify')).toMatchObject({ level: 'warn' });
 });
 
-it('moves a first prompt to its session if the page is reloaded while that is being created', async () => {
+it('shows a first prompt in its unfinished session, and moves it there if the page is reloaded', async () => {
   const main = await start();
-  const { sessionStore, sessionSwitch } = main.root;
-  const { save } = sessionStore;
   let goOn = () => {};
-  const held = new Promise<void>((resolve) => (goOn = resolve));
-  vi.spyOn(sessionStore, 'save').mockImplementationOnce((record) => held.then(() => save.call(sessionStore, record)));
+  const held = new Promise<string>((resolve) => (goOn = () => resolve(dir())));
+  vi.spyOn(main.root.sessionCwdResolver, 'resolve').mockReturnValue(held.then((cwd) => ({ cwd, isWorktree: false })));
   main.tell('keepUnsent', prompt('new:chat:chat', { isSubmitted: true }));
   const created = newChat(main, 'Look');
-  sessionSwitch.pageReplaced();
-  const left = await main.ask('readUnsent');
+  await expect.poll(() => main.root.sessionStore.listMeta()).toHaveLength(1);
+  const { id } = main.root.sessionStore.listMeta()[0]!;
+  await main.ask('openSession', id);
+  expect(await main.next('restoreDraft')).toMatchObject({ promptId: 'p', sessionId: id, text: 'Look' });
+  main.root.sessionSwitch.pageReplaced();
+  expect(await main.ask('readUnsent')).toEqual([prompt(id)]);
   goOn();
-  expect(left).toEqual([prompt(await created)]);
-  // Another prompt from the same composer doesn't belong to that session.
-  main.tell('keepUnsent', prompt('new:chat:chat', { id: 'other', isSubmitted: true }));
-  expect(await main.ask('readUnsent')).toEqual([prompt(await created), prompt('new:chat:chat', { id: 'other' })]);
+  expect(await created).toBe(id);
 });
 
 it('opens the new chat of a first prompt if the application was killed before it had stored the tab', async () => {

@@ -1,5 +1,4 @@
 // Stores what the user types, returns it to the next page, and follows prompts from their composer to their session.
-import { randomUUID } from 'node:crypto';
 import type { Emit } from '@/bridge/events';
 import type { OperationName } from '@/bridge/operations';
 import { loggedMessage } from '@/main/core/errors';
@@ -12,9 +11,8 @@ import { containsPrompt } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import type { SendOutcome } from '@/shared/types/message';
-import { HOME_PROJECT_ID } from '@/shared/types/project';
-import { isSessionId, type Session } from '@/shared/types/session';
-import { newSessionDraftId, type UnsentPrompt, unsentPromptSchema } from '@/shared/types/unsentPrompt';
+import { isSessionId } from '@/shared/types/session';
+import { type UnsentPrompt, unsentPromptSchema } from '@/shared/types/unsentPrompt';
 import { isInTerminal } from '@/shared/utils/sessions';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, registerListener } from './registerHandler';
@@ -98,31 +96,5 @@ export async function followPrompt(
     else if (prompt && sessionSwitch.pageCount !== pageCount && !isAppQuitting()) {
       sessionSwitch.returnPrompt(prompt);
     }
-  }
-}
-
-/**
- * Creates a session for a first prompt. If the page is gone before it can send the prompt there, the user finds the
- * prompt in the session.
- */
-export async function createForPrompt<T>(
-  { sessionStore, unsentPrompts }: Pick<UnsentServices, 'sessionStore' | 'unsentPrompts'>,
-  { scope = 'code', projectId }: Partial<Pick<Session, 'scope' | 'projectId'>>,
-  create: (id: string) => Promise<T>,
-): Promise<T> {
-  const sessionId = randomUUID();
-  const submittedIn = (project?: string) =>
-    unsentPrompts.list().find((prompt) => {
-      const isWaiting = prompt.isSubmitted && !prompt.sessionId;
-      return isWaiting && prompt.composer === newSessionDraftId(scope, project);
-    });
-  // The composer doesn't know the default project's own id.
-  const prompt = submittedIn(projectId || undefined) ?? submittedIn(HOME_PROJECT_ID);
-  if (prompt) unsentPrompts.keep({ ...prompt, sessionId });
-  try {
-    return await create(sessionId);
-  } catch (error) {
-    if (prompt && !sessionStore.findMetaSync(sessionId)) unsentPrompts.keep(prompt);
-    throw error;
   }
 }

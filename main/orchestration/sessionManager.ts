@@ -16,7 +16,6 @@ import {
   type Session,
   type SessionScope,
 } from '@/shared/types/session';
-import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { isRecord } from '@/shared/utils/unknownValues';
 
@@ -82,9 +81,8 @@ export class SessionManager {
     this.persistTabState();
   }
 
-  /** For a session that is still being created, this is its first prompt. */
-  getDraft(id: string): UnsentPrompt | undefined {
-    return this.unsentPrompts.list().find(({ sessionId }) => sessionId === id) ?? this.unsentPrompts.find(id);
+  getDraft(id: string): string | undefined {
+    return this.unsentPrompts.find(id)?.text;
   }
 
   /** For callers without a composer. The page reports its drafts itself. */

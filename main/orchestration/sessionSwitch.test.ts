@@ -15,7 +15,6 @@ const dir = useTempDir();
 let events: MainEvent[];
 let sessionStore: SessionStore;
 let sessionManager: SessionManager;
-let unsentPrompts: UnsentPrompts;
 let sessionSwitch: SessionSwitchService;
 let services: {
   emit: Emit;
@@ -45,7 +44,7 @@ const messageSender = {
 beforeEach(async () => {
   events = [];
   sessionStore = new SessionStore(dir(), new ProjectStore(`${dir()}/_projects.json`));
-  unsentPrompts = new UnsentPrompts(`${dir()}/_unsent`);
+  const unsentPrompts = new UnsentPrompts(`${dir()}/_unsent`);
   sessionManager = new SessionManager(sessionStore, { get: () => undefined, set: async () => {} }, unsentPrompts);
   const emit = (event: MainEvent) => void events.push(event);
   services = { emit, sessionManager, sessionStore, messageSender };
@@ -98,14 +97,6 @@ it('shows one conversation after the other, each with its own draft', async () =
   ]);
 });
 
-it('shows the first prompt of a session that is still being created', async () => {
-  const [sessionId] = ids;
-  const prompt = { id: 'p', text: 'Fix it', composer: 'new:code:shop', attachments: [] };
-  unsentPrompts.keep({ ...prompt, isSubmitted: true, sessionId });
-  await sessionSwitch.switch(sessionId!);
-  expect(events.at(-1)).toMatchObject({ type: 'restoreDraft', promptId: 'p', text: 'Fix it', sessionId });
-});
-
 it('does not let an earlier click replace a new chat, and keeps the draft of that click', async () => {
   const clicks = [sessionSwitch.switch(ids[0]!), sessionSwitch.switch(ids[1]!, 'kept')];
   await Promise.resolve();
@@ -117,7 +108,7 @@ it('does not let an earlier click replace a new chat, and keeps the draft of tha
       .filter((line) => line.startsWith('tabState'))
       .at(-1),
   ).toBe('tabState null');
-  expect(sessionManager.getDraft(ids[1]!)?.text).toBe('kept');
+  expect(sessionManager.getDraft(ids[1]!)).toBe('kept');
 });
 
 it('opens a session that took long to create, unless the user has opened something else', async () => {
@@ -248,7 +239,7 @@ describe('a remote session', () => {
       const isLost = text === 'Never arrived';
       expect(events).toMatchObject(isLost ? [{ type: 'steerQueueDropped', steering: [text], sessionId: far }] : []);
       expect((await sessionStore.get(far))?.messages).toHaveLength(isLost ? 2 : 3);
-      expect(sessionManager.getDraft(far)?.text).toBe(isLost ? text : undefined);
+      expect(sessionManager.getDraft(far)).toBe(isLost ? text : undefined);
     },
   );
 

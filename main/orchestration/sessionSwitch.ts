@@ -227,8 +227,9 @@ export class SessionSwitchService {
     if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
-    const draft = sessionManager.getDraft(id);
-    if (draft?.text) emit({ type: 'restoreDraft', promptId: draft.id, text: draft.text, scope, sessionId: id });
+    const firstPrompt = this.deps.unsentPrompts.firstPromptOf(id);
+    const text = firstPrompt?.text ?? sessionManager.getDraft(id);
+    if (text) emit({ type: 'restoreDraft', promptId: firstPrompt?.id, text, scope, sessionId: id });
     // The application exited during the turn for which these steers were meant.
     if (session.waitingSteers && !isRunning()) {
       if (!isRemoteSession(session))

@@ -1,5 +1,6 @@
 // Stores what the user has typed but no agent has received yet. The page reports every change, and the file is written
 // a moment later, so that a crash loses no more than the last word.
+import { randomUUID } from 'node:crypto';
 import { readFileSync, renameSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { atomicWriteJson } from '@/main/core/atomicWrite';
@@ -61,6 +62,19 @@ export class UnsentPrompts {
     this.save();
     // The user considers a submitted prompt done, so not even its last word may be missing.
     if (prompt.isSubmitted) this.writeNow();
+  }
+
+  /** Chooses the id of a new session, and remembers it for the submitted prompt that the session begins with. */
+  newSessionId(promptId = ''): string {
+    const sessionId = randomUUID();
+    const prompt = this.prompts.get(promptId);
+    if (prompt) this.keep({ ...prompt, sessionId });
+    return sessionId;
+  }
+
+  /** Returns the prompt for which the session is being created. */
+  firstPromptOf(sessionId: string): UnsentPrompt | undefined {
+    return this.list().find((prompt) => prompt.sessionId === sessionId);
   }
 
   /** Returns a submitted prompt to its composer, before the text that was typed there since. */

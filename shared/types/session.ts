@@ -164,13 +164,15 @@ export const createSessionSchema = sessionSchema
     projectId: text,
     title: text,
     isWorktree: z.boolean(),
+    /** The unsent prompt that the page will send to the session. */
+    promptId: text.optional(),
     /** An unknown value is replaced by the default. */
     permissionMode: permissionModeSchema.optional().catch(undefined),
   });
 
 /** The page's input for creating a session with or without a project. The title is derived from the first prompt. */
 export const newSessionSchema = createSessionSchema
-  .pick({ scope: true, environment: true, baseRef: true, isWorktree: true })
+  .pick({ scope: true, environment: true, baseRef: true, isWorktree: true, promptId: true })
   .extend({ projectId: z.string().optional() });
 
 const idIfGiven = z

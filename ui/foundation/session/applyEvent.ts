@@ -79,9 +79,7 @@ export function applySessionEvent(store: StoreAccess, event: MainEvent): void {
   const session = before.sessions[sessionId];
 
   if (event.type === 'loadMessages') return loadMessages(store, sessionId, event);
-  // The user has opened an unfinished session. Until it exists, the main process keeps its first prompt as its draft.
-  if (event.type === 'restoreDraft' && before.firstPrompts.some(({ id }) => id === event.promptId))
-    return before.showFirstPrompt(event.promptId, sessionId);
+  if (event.type === 'restoreDraft' && event.promptId) return before.showFirstPrompt(event.promptId, sessionId);
   if (event.type === 'addAttachment')
     return setState((state) =>
       updateKnownSession(state, sessionId, (known) => around.withAttachment(known, event.attachment)),

@@ -74,7 +74,7 @@ it('returns a refused prompt to the composer, and ignores an older draft from th
   const bubbleId = lastTimelineMessageId(session());
   actions.setDraft(id, 'more');
   actions.recoverBouncedDraft(id, { prompt: 'Prompt', attachments: [FILE], bubbleId });
-  emit({ type: 'restoreDraft', promptId: 'p', scope: 'chat', text: 'old' });
+  emit({ type: 'restoreDraft', scope: 'chat', text: 'old' });
   expect(rows()).toEqual([]);
   expect(session()).toMatchObject({
     draft: 'Prompt\nmore',
@@ -88,13 +88,13 @@ it('returns a refused prompt to the composer, and ignores an older draft from th
 
 it('uses the stored draft only if the page has none of its own', () => {
   const { emit, session } = testSession();
-  emit({ type: 'restoreDraft', promptId: 'p', scope: 'chat', text: 'from before the restart' });
+  emit({ type: 'restoreDraft', scope: 'chat', text: 'from before the restart' });
   expect(session().draft).toBe('from before the restart');
 
   // Typed after clicking a session that is still loading.
   const other = testSession();
   other.actions.setActiveSession(other.id);
   other.actions.setDraft(other.id, 'new');
-  other.emit({ type: 'restoreDraft', promptId: 'p', scope: 'chat', text: 'old' });
+  other.emit({ type: 'restoreDraft', scope: 'chat', text: 'old' });
   expect(other.session().draft).toBe('new');
 });

@@ -250,7 +250,7 @@ export interface SessionStoreActions {
   submitFirstPrompt(draftId: string): FirstPrompt;
   /** Shows the prompt as a message in its unfinished session. */
   showFirstPrompt(promptId: string, sessionId: string): void;
-  /** Call this before the prompt is sent to its session, which then shows it as any other message. */
+  /** Call this when the session exists. If the prompt is then sent there, it is shown like any other message. */
   hideFirstPrompt(promptId: string): void;
   /** Call this when the session exists or can't be created. In the second case, the prompt returns to its composer. */
   settleFirstPrompt(prompt: FirstPrompt, isCreated: boolean): void;

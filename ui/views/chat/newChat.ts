@@ -9,7 +9,7 @@ import { replaceComposer, seedPromptOnCreate } from '../sessions/composeSubmit';
 const store = useChatStore;
 
 /** Returns the chat for the prompt: the one on screen if it is still empty, otherwise a new one. */
-async function openTarget(firstPrompt: string): Promise<string> {
+async function openTarget({ promptId, firstPrompt }: NewSessionInput): Promise<string> {
   const open = activeSession(store.getState());
   if (open && open.timeline.length === 0) {
     await ipc.switchTab(open.sessionId);
@@ -18,13 +18,14 @@ async function openTarget(firstPrompt: string): Promise<string> {
   const { sessionId } = await ipc.newSession(firstPrompt, 'chat', {
     isWorktree: false,
     environment: LOCAL_SESSION_ENVIRONMENT,
+    promptId,
   });
   return sessionId;
 }
 
 /** Resolves like `replaceComposer`. Rejects without changing anything if the chat could not be created. */
 export async function handleNewChat(input: NewSessionInput): Promise<string | undefined> {
-  const id = await openTarget(input.firstPrompt);
+  const id = await openTarget(input);
   const chat = { id, scope: 'chat', codeMode: 'chat', projectId: '' } as const;
   seedPromptOnCreate(store, chat, input);
   return replaceComposer(store, chat, input);

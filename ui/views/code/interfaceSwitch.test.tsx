@@ -47,7 +47,7 @@ it('ends the chat before the terminal starts, and starts the terminal even if th
 
 it('keeps an unsent first prompt in the composer', async () => {
   const { now } = show('chat');
-  const draft = { type: 'restoreDraft', promptId: 'p', scope: 'code', sessionId: 's', text: 'Fix it' } as const;
+  const draft = { type: 'restoreDraft', scope: 'code', sessionId: 's', text: 'Fix it' } as const;
   act(() => streamStoreForScope('code').getState().applyEvent(draft));
   act(() => now().request('cli'));
   await waitFor(() => expect(now().isBusy).toBe(false));

@@ -120,6 +120,7 @@ it('creates one session for a prompt, and keeps the composer until the session c
   expect(callsOf('createAndOpenSession')).toEqual([
     [
       {
+        promptId: expect.any(String),
         projectId: 'a',
         title: 'Fix it',
         firstPrompt: 'Fix it \nnow',

@@ -31,7 +31,7 @@ async function submitNewSession(scope: SessionScope, input: NewSessionInput): Pr
 }
 
 const createNewSessionFromInput = (
-  { attachments, promptId, ...input }: NewSessionInput,
+  { attachments, ...input }: NewSessionInput,
   projectId: string,
   scope: SessionScope,
 ): Promise<SessionMeta> =>
