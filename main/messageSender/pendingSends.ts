@@ -41,8 +41,8 @@ export class PendingSend {
   private markEnded = () => {};
   /** Resolves when the session is free for the next send. */
   readonly ended = new Promise<void>((resolve) => (this.markEnded = resolve));
-  /** The prompt stays in the record even if the agent never answers it, because no composer can take it back. */
-  keepsPrompt: boolean;
+  /** The application is exiting, so the prompt stays in the record even if the agent never answers it. */
+  keepsPrompt = false;
   /** The page has been told that the turn has failed, and may send the next prompt before this send has ended. */
   hasFailed = false;
   /** Allows restarts of the agent again. Set while the send prevents them; as soon as the turn runs, the turn does. */
@@ -56,9 +56,7 @@ export class PendingSend {
     /** The prompt, if it came from a composer and hasn't returned there. The record contains it once the turn begins. */
     public prompt: UserChatMessage | undefined,
     private readonly onEnd: () => void,
-  ) {
-    this.keepsPrompt = !prompt;
-  }
+  ) {}
 
   /** Whether the page has been notified that the session is working. */
   get isAnnounced(): boolean {

@@ -26,7 +26,7 @@ import {
   syncSessionConfig,
   type SessionConfig,
 } from './sessionBinding';
-import { storePrompt, takePromptBack } from './sessionCommits';
+import { type StoredPrompt, storePrompt, takePromptBack } from './sessionCommits';
 import type { StreamContext } from './streamContext';
 import { runAgentStream } from './turnStream';
 
@@ -36,10 +36,7 @@ export interface Send {
   message: MessageInput;
   context: SendContext;
   sessionId: string;
-  /**
-   * Finds a folder for a session that has none. Called only after the prompt is stored, because it may have to check
-   * out a whole worktree.
-   */
+  /** Finds a folder for a session that has none. This may take minutes, because a worktree may have to be checked out. */
   resolveCwd(session: Session): Promise<string>;
 }
 
@@ -101,8 +98,8 @@ async function sendPrompt(
   if (typeof turn === 'string') return turn;
   await turn.ended;
   const isAnswered = !turn.context.authRequired && !turn.context.undelivered;
-  // If the application is exiting, the prompt stays in the conversation, so the composer must not take it back.
-  return isAnswered || (pending.keepsPrompt && !echoUserMessage) ? 'delivered' : 'refused';
+  // If the application is exiting, the prompt has stayed in the conversation, so the composer must not take it back.
+  return isAnswered || pending.prompt ? 'delivered' : 'refused';
 }
 
 /** Evaluated late, so that a choice which the user makes while the session starts takes effect. */
@@ -186,8 +183,6 @@ function unlessAborted<T>(signal: AbortSignal, step: Promise<T>): Promise<T | un
 }
 
 // ---- The stored prompt
-
-type StoredPrompt = Pick<StreamContext, 'snap' | 'baselineMessageCount'>;
 
 function turnSnapshot(record: Session, prompt: UserChatMessage): TurnSnapshot {
   const { id, updatedAt, messages, environment, scheduledRun } = record;

@@ -124,13 +124,15 @@ export const persistRunningTurn = (
   end?: TurnEnd,
 ): Promise<void> => persistStreamContext(sessionStore, committedCopy(turn, end));
 
+export type StoredPrompt = Pick<StreamContext, 'snap' | 'baselineMessageCount'>;
+
 /**
  * Stores the prompt that begins a turn. If that fails, the prompt is sent anyway: the store keeps it in memory and
  * informs the user.
  */
 export async function storePrompt(
   sessionStore: Pick<SessionStore, 'savePreservingVolatile'>,
-  { snap, baselineMessageCount }: Pick<StreamContext, 'snap' | 'baselineMessageCount'>,
+  { snap, baselineMessageCount }: StoredPrompt,
 ): Promise<void> {
   try {
     await sessionStore.savePreservingVolatile(snap, { touch: true, baselineMessageCount });
@@ -143,7 +145,7 @@ export async function storePrompt(
 export async function takePromptBack(
   sessionStore: Pick<SessionStore, 'savePreservingVolatile'>,
   pending: PendingSend,
-  { snap, baselineMessageCount }: Pick<StreamContext, 'snap' | 'baselineMessageCount'>,
+  { snap, baselineMessageCount }: StoredPrompt,
 ): Promise<void> {
   pending.prompt = undefined;
   try {

@@ -101,7 +101,7 @@ async function finishTurn(
   const { signal } = pending.abort;
   const endedWell = !pending.hasFailed && !signal.aborted && stopReason === 'end_turn';
   commitPendingSegments(context, endedWell ? 'completed' : 'interrupted');
-  const returnsToComposer = (context.authRequired || context.undelivered) && !pending.keepsPrompt;
+  const returnsToComposer = (context.authRequired || context.undelivered) && pending.prompt && !pending.keepsPrompt;
   if (returnsToComposer) await takePromptBack(sessionStore, pending, context);
   // Store waiting steers only on exit. Otherwise they return to the composer, or the agent still picks them up.
   else await persistStreamContext(sessionStore, isAppQuitting() ? context : { ...context, steerPrompts: [] });
