@@ -82,17 +82,18 @@ async function sweepRuns({ scheduledRunService }: Stores): Promise<void> {
 }
 
 /**
- * Deletes unused attachments. Call this before the first page loads; the work begins only when that page has
- * loaded and has read its drafts, because it reads every session file, and the drafts may contain attachments.
+ * Deletes unused attachments. Call this before the first page loads. The work begins after that, because it reads every
+ * session file. It also waits for the drafts that an earlier version has stored in the page, because they may contain
+ * attachments.
  */
 export async function sweepBlobs(
-  { sessionStore, attachmentBlobStore, unsentPrompts }: Omit<MigratedStores, 'host' | 'projectStore'>,
+  { sessionStore, attachmentBlobStore, unsentPrompts }: MigratedStores,
   loaded: Promise<void>,
 ): Promise<void> {
   try {
-    const unsent = () => JSON.stringify(unsentPrompts.list());
     const start = Promise.all([loaded, unsentPrompts.whenRead]);
-    const count = await sessionStore.sweepOrphanedBlobs(attachmentBlobStore, start, Date.now(), unsent);
+    const unsent = () => JSON.stringify(unsentPrompts.list());
+    const count = await sessionStore.sweepOrphanedBlobs(attachmentBlobStore, start, unsent);
     if (count > 0) log.info(`attachment blob sweep removed ${count} orphan(s)`);
   } catch (error) {
     report('attachment blob sweep failed:')(error);

@@ -453,14 +453,14 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
    */
   async sweepOrphanedBlobs(
     blobStore: SweptBlobStore,
-    start?: Promise<unknown>,
+    start: Promise<unknown>,
+    usedElsewhere: () => string,
     now = Date.now(),
-    usedElsewhere = () => '',
   ): Promise<number> {
     const writesStarted = () => this.records.writesStarted + blobStore.writesStarted;
     const before = writesStarted();
     await start;
-    return sweepOrphanedBlobs(this.sessionsDir, blobStore, () => writesStarted() !== before, now, usedElsewhere);
+    return sweepOrphanedBlobs(this.sessionsDir, blobStore, () => writesStarted() !== before, usedElsewhere, now);
   }
 
   dispose(): void {

@@ -56,8 +56,8 @@ export class UnsentPrompts {
   /** Replaces what was in the same composer. An empty prompt is forgotten. */
   keep(prompt: UnsentPrompt): void {
     const replaced = prompt.isSubmitted ? undefined : this.find(prompt.composer);
-    if (isEmpty(prompt)) return this.forget(prompt.id, ...(replaced ? [replaced.id] : []));
-    if (replaced && replaced.id !== prompt.id) this.prompts.delete(replaced.id);
+    if (replaced && replaced.id !== prompt.id) this.forget(replaced.id);
+    if (isEmpty(prompt)) return this.forget(prompt.id);
     this.prompts.set(prompt.id, prompt);
     this.save();
     // The user considers a submitted prompt done, so not even its last word may be missing.

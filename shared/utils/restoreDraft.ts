@@ -14,7 +14,7 @@ interface Draft {
  * refer to the same images.
  */
 export function restoreDraft(current: Draft, restored: Draft): Draft {
-  const placed = restoreSteerAttachments(current.attachments, restored.attachments);
+  const placed = restoreAttachments(current.attachments, restored.attachments);
   const missing = placed.filter((attachment) => !current.attachments.includes(attachment));
   const attachments = missing.length > 0 ? [...missing, ...current.attachments] : current.attachments;
   const images = attachments.filter(isImageAttachment);
@@ -24,12 +24,12 @@ export function restoreDraft(current: Draft, restored: Draft): Draft {
       return image ? images.indexOf(image) + 1 : number;
     });
   return {
-    text: restoreSteerDraft(renumbered(current.text, current.attachments), renumbered(restored.text, placed)),
+    text: restoreText(renumbered(current.text, current.attachments), renumbered(restored.text, placed)),
     attachments,
   };
 }
 
-function restoreSteerDraft(draft: string, text: string): string {
+function restoreText(draft: string, text: string): string {
   if (text === '') return draft;
   if (draft === '') return text;
   const lines = draft.split('\n');
@@ -43,7 +43,7 @@ function restoreSteerDraft(draft: string, text: string): string {
  * Finds or creates an attachment for each restored one. If a file on disk is already attached, that newer version is
  * kept. Pasted content with the same name is something else, so it gets a new name.
  */
-function restoreSteerAttachments(
+function restoreAttachments(
   current: readonly FileAttachment[],
   restored: readonly FileAttachment[],
 ): readonly FileAttachment[] {

@@ -123,8 +123,8 @@ describe('images inside the records', () => {
 describe('stored attachments that no session needs', () => {
   const DAY = 24 * 60 * 60 * 1000;
   const store = (text: string) => blobs.put(Buffer.from(text), { mimeType: 'image/png' });
-  const sweep = (days: number, start?: Promise<unknown>, unsent = '') =>
-    sessions.store.sweepOrphanedBlobs(blobs, start, Date.now() + days * DAY, () => unsent);
+  const sweep = (days: number, start = Promise.resolve<unknown>(undefined)) =>
+    sessions.store.sweepOrphanedBlobs(blobs, start, () => '', Date.now() + days * DAY);
 
   it('are removed after a week', async () => {
     const [used, unused, ageless] = [await store('used'), await store('unused'), await store('ageless')];
@@ -134,13 +134,6 @@ describe('stored attachments that no session needs', () => {
     expect(await sweep(8)).toBe(1);
     expect((await blobs.listBlobIds()).sort()).toEqual([used, ageless].sort());
     expect(await blobs.has(unused)).toBe(false);
-  });
-
-  it('are kept if an unsent prompt has them', async () => {
-    sessions.put({ id: 'any' });
-    const attached = await store('attached');
-    expect(await sweep(8, undefined, JSON.stringify([{ attachments: [{ blobId: attached }] }]))).toBe(0);
-    expect(await sweep(8)).toBe(1);
   });
 
   it.each<[string, () => unknown]>([

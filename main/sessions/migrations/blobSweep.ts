@@ -20,9 +20,9 @@ export async function sweepOrphanedBlobs(
   sessionsDir: string,
   blobStore: SweptBlobStore,
   isStale: () => boolean,
-  now: number,
-  /** Returns the ids that are in use elsewhere, among any other text. */
+  /** Returns a text that contains the ids that are in use outside the session files. */
   usedElsewhere: () => string,
+  now: number,
 ): Promise<number> {
   const orphans = await listOldBlobs(blobStore, now);
   if (orphans.size === 0) return 0;
