@@ -105,7 +105,7 @@ it('keeps the age of a reply up to date', () => {
 it('re-renders one message for a streamed word, and none for a key press in the composer', () => {
   emit(loaded([user('u1'), tool('c1'), reply('a1'), user('u2'), reply('a2')]));
   show();
-  act(() => test.actions.addUserMessage(test.id, 'u3'));
+  act(() => void test.actions.addUserMessage(test.id, 'u3'));
   emit({ type: 'streamStart' }, { type: 'streamToken', messageId: 'a3', token: 'Hello' });
   renderedTexts.length = 0;
   emit({ type: 'streamToken', messageId: 'a3', token: ' there' });
@@ -193,7 +193,7 @@ it('keeps the runs of earlier turns collapsed while a new turn runs', () => {
   } as const;
   emit(loaded([user('u1'), tool('c1'), tool('c2'), artifact]));
   show();
-  act(() => test.actions.addUserMessage(test.id, 'go on'));
+  act(() => void test.actions.addUserMessage(test.id, 'go on'));
   emit({ type: 'streamStart' });
   expect(screen.getByRole('button', { name: /^Worked/, expanded: false })).toBeDefined();
 });
@@ -336,7 +336,7 @@ it("answers a subagent's request, and leaves the session's own request open", ()
 it('says what the agent is doing, and for how long', () => {
   emit(loaded([]));
   show();
-  act(() => test.actions.addUserMessage(test.id, 'go'));
+  act(() => void test.actions.addUserMessage(test.id, 'go'));
   expect(screen.getByText('0s')).toBeDefined();
   emit(
     { type: 'streamStart' },

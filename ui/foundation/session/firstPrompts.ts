@@ -3,7 +3,6 @@ import { forgetSubmitted, keepSubmitted, takePromptId } from './drafts';
 import type { StoreAccess } from './messageQueue';
 import { hasDraft, updateKnownSession, updateSession } from './sessionRecord';
 import { withMovedDraft } from './steering';
-import { lastTimelineMessageId } from './timelineRows';
 import type { SessionStoreActions, SessionViewState } from './types';
 
 type FirstPromptActions = Pick<
@@ -41,10 +40,11 @@ export function firstPromptActions({ getState, setState }: StoreAccess): FirstPr
     showFirstPrompt(promptId, sessionId) {
       const shown = find(promptId);
       if (!shown || shown.bubble) return;
-      getState().addUserMessage(sessionId, shown.prompt, { attachments: shown.attachments });
-      const bubble = { sessionId, id: lastTimelineMessageId(getState().sessions[sessionId])! };
+      const id = getState().addUserMessage(sessionId, shown.prompt, { attachments: shown.attachments });
       setState(({ firstPrompts }) => ({
-        firstPrompts: firstPrompts.map((prompt) => (prompt === shown ? { ...prompt, bubble } : prompt)),
+        firstPrompts: firstPrompts.map((prompt) =>
+          prompt === shown ? { ...prompt, bubble: { sessionId, id } } : prompt,
+        ),
       }));
     },
     hideFirstPrompt(promptId) {

@@ -13,7 +13,6 @@ import { buildMessageInput } from './messageInput';
 import { persistQueue, type StoreAccess } from './messageQueue';
 import { applyQueuedSettings, restoreOwnSettings } from './queuedSettings';
 import { hasDraft, updateKnownSession } from './sessionRecord';
-import { lastTimelineMessageId } from './timelineRows';
 import type { SessionStoreActions, SessionViewState } from './types';
 
 /** The agent was stopped, or refused to answer. */
@@ -135,8 +134,7 @@ async function drainSend(
 
   try {
     await applyQueuedSettings(sessionId, message);
-    addUserMessage(sessionId, prompt, { attachments });
-    bubbleId = lastTimelineMessageId(store.getState().sessions[sessionId]);
+    bubbleId = addUserMessage(sessionId, prompt, { attachments });
     const selected = useSessionConfigStore.getState().modelTurnBySession[sessionId]?.selectedPair;
     pair = selected?.modelId === modelId ? selected : { modelId, thinkingLevel: null };
     config.noteModelTurnSubmitted(sessionId, pair);

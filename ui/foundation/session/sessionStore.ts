@@ -81,8 +81,10 @@ export function createSessionStore(scope: SessionScope): ModeSessionStore {
       choose: (draftId, choices) =>
         change(draftId, (session) => ({ ...session, choices: { ...session.choices, ...choices } })),
 
-      addUserMessage: (sessionId, text, options) =>
-        setState((state) => updateSession(state, sessionId, (session) => withUserMessage(session, text, options))),
+      addUserMessage: (sessionId, text, options) => {
+        setState((state) => updateSession(state, sessionId, (session) => withUserMessage(session, text, options)));
+        return getState().sessions[sessionId]!.timeline.at(-1)!.id;
+      },
       dropUndeliverableMessage: (sessionId, messageId) =>
         change(sessionId, (session) =>
           messageId && session.messages.has(messageId)

@@ -4,7 +4,6 @@ import type { FileAttachment } from '@/shared/types/attachment';
 import { restoreDraft } from '@/shared/utils/restoreDraft';
 import { latestDraft } from './drafts';
 import { testSession } from './testing/testSession';
-import { lastTimelineMessageId } from './timelineRows';
 
 const STEER = 'use the\nother file';
 const FILE: FileAttachment = { path: '/tmp/a.txt' };
@@ -70,8 +69,7 @@ it('keeps two pasted images with the same name apart, each with its tag, but att
 
 it('returns a refused prompt to the composer, and ignores an older draft from the main process', () => {
   const { id, actions, emit, session, rows } = testSession();
-  actions.addUserMessage(id, 'Prompt', { attachments: [FILE] });
-  const bubbleId = lastTimelineMessageId(session());
+  const bubbleId = actions.addUserMessage(id, 'Prompt', { attachments: [FILE] });
   actions.setDraft(id, 'more');
   actions.recoverBouncedDraft(id, { prompt: 'Prompt', attachments: [FILE], bubbleId });
   emit({ type: 'restoreDraft', scope: 'chat', text: 'old' });

@@ -12,12 +12,6 @@ export const subagentTimelineId = (subagentId: string): string => `subagent:${su
 export const isMessageItem = ({ kind }: TimelineItem): boolean =>
   kind === 'user-message' || kind === 'assistant-message';
 
-/** The id of the last row if it is a message. Right after `addUserMessage`, that is the new bubble. */
-export function lastTimelineMessageId(session: Pick<SessionViewState, 'timeline'> | undefined): string | undefined {
-  const last = session?.timeline.at(-1);
-  return last && isMessageItem(last) ? last.id : undefined;
-}
-
 export const isPendingSteer = (row: TimelineItem | undefined): boolean =>
   row?.kind === 'user-message' && row.steerPending;
 

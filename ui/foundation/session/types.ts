@@ -272,8 +272,8 @@ export interface SessionStoreActions {
   /** A status check found that the user is signed in. */
   authReReadAuthenticated(): void;
 
-  /** Creates the record if it is missing. `lastTimelineMessageId` then returns the bubble's id. */
-  addUserMessage(sessionId: string, text: string, options?: AddUserMessageOptions): void;
+  /** Creates the record if it is missing. Returns the id of the message. */
+  addUserMessage(sessionId: string, text: string, options?: AddUserMessageOptions): string;
   dropUndeliverableMessage(sessionId: string, messageId?: string): void;
   recoverBouncedDraft(sessionId: string, bounced: BouncedDraft): void;
 

@@ -6,7 +6,6 @@ import { closeDrainWindow, holdsDrainWindow, isDraining, openDrainWindow } from 
 import { forgetSubmitted, type SubmittedPrompt } from '@/ui/foundation/session/drafts';
 import { buildMessageInput } from '@/ui/foundation/session/messageInput';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
-import { lastTimelineMessageId } from '@/ui/foundation/session/timelineRows';
 import { useSessionConfigStore, type ModelTurnPair } from '@/ui/foundation/stores/sessionConfigStore';
 import { runAfterModelSync } from './modelSync';
 
@@ -25,8 +24,7 @@ export async function sendPrompt(
   const { addUserMessage, recoverBouncedDraft, restartQueueDrain, applyEvent } = store.getState();
   const { noteModelTurnSubmitted, discardModelTurnSubmission } = useSessionConfigStore.getState();
 
-  addUserMessage(sessionId, prompt, { attachments });
-  const bubbleId = lastTimelineMessageId(store.getState().sessions[sessionId]);
+  const bubbleId = addUserMessage(sessionId, prompt, { attachments });
   noteModelTurnSubmitted(sessionId, pair);
   // This "drain window" stays open until the turn begins. Queued prompts wait until then.
   const window = openDrainWindow(sessionId, submitted);

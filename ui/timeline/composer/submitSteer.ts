@@ -5,7 +5,6 @@ import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { forgetSubmitted, keepSubmitted, type SubmittedPrompt } from '@/ui/foundation/session/drafts';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
-import { lastTimelineMessageId } from '@/ui/foundation/session/timelineRows';
 import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 
 /**
@@ -21,8 +20,7 @@ export async function submitSteer(
   const { addUserMessage, dropUndeliverableMessage, applyEvent } = store.getState();
   const { id, prompt } = submitted;
   keepSubmitted(sessionId, submitted);
-  addUserMessage(sessionId, prompt, { steerPending: true });
-  const bubbleId = lastTimelineMessageId(store.getState().sessions[sessionId]);
+  const bubbleId = addUserMessage(sessionId, prompt, { steerPending: true });
   let status: string | undefined;
   try {
     ({ status } = await ipc.steer(sessionId, prompt, []));
@@ -31,11 +29,11 @@ export async function submitSteer(
   }
   if (status !== 'injected') {
     dropUndeliverableMessage(sessionId, bubbleId);
-    if (giveBack) giveBack();
-    else applyEvent({ type: 'steerQueueDropped', sessionId, steering: [prompt] });
+    // The prompt is kept until the queue has been stored with it.
+    if (giveBack) return giveBack();
+    applyEvent({ type: 'steerQueueDropped', sessionId, steering: [prompt] });
   }
-  const queue = store.getState().sessions[sessionId]?.queuedMessages;
-  if (!queue?.some((message) => message.id === id)) forgetSubmitted(sessionId, id);
+  forgetSubmitted(sessionId, id);
 }
 
 /**
