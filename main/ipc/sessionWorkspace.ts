@@ -114,8 +114,8 @@ export async function placeNewSession(services: PlacementServices, session: Sess
     return await resolveAndPersistSessionCwd(services, session);
   } catch (error) {
     if (session.environment.kind === 'remote') return session;
-    // If the page that sent the request is gone, only the record still contains the prompt, so keep it. Sending the
-    // prompt again chooses the folder again.
+    // If the page that sent the request is gone, the next one shows the prompt in this session's composer. Sending it
+    // again chooses the folder again.
     const isPageGone = isAppQuitting() || sessionSwitch.pageCount !== pageCount;
     // Also keep the session if the user has opened it from the list, because they may have continued writing there.
     const isOpened = !wasOpen && isOpen();

@@ -53,7 +53,7 @@ const APPLIERS = {
   authRequired: around.authRequired,
   sessionStartupProgress: around.sessionStartupProgress,
   userMessageSent: (session, { text, attachments }) => steering.withUserMessage(session, text, { attachments }),
-  // The main process's copy comes from this page, so a draft that the page has set itself is newer.
+  // The main process's copy comes from this page, so it is never newer than a draft that the page has.
   restoreDraft(session, { text, sessionId }) {
     return hasOwnDraft(sessionId) ? session : { ...session, draft: text };
   },

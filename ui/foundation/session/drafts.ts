@@ -63,7 +63,7 @@ export const unsentDraftIds = (beginning: string): readonly string[] =>
 
 export const latestDraft = (sessionId: string): Draft => drafts.get(sessionId) ?? EMPTY;
 
-/** If the page has no draft of its own, the main process may have one: the first prompt of an unfinished session. */
+/** Whether this page has read or changed the session's draft. */
 export const hasOwnDraft = (sessionId: string): boolean => drafts.has(sessionId);
 
 export function keepDraft(sessionId: string, { draft, attachments, choices }: Draft): void {
