@@ -52,6 +52,8 @@ export interface StreamContext {
   areSteersReturned: boolean;
   /** Steers with a smaller number belong to an earlier turn. */
   seq: TurnSeq;
+  /** Set once the agent has reported the end of the turn. */
+  stopReason?: string;
   /** The agent requires the user to sign in. */
   authRequired: boolean;
   /** The turn failed before the agent had answered anything. */

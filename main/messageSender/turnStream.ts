@@ -25,10 +25,6 @@ import { readStream, type StreamReader, type StreamStore } from './streamReader'
 
 const log = createLogger('messageSender.sendFlow.streaming');
 
-interface TurnProgress {
-  stopReason?: string;
-}
-
 /** Resolves when the turn has ended, its messages are stored and the page has been notified. Never fails. */
 export async function runAgentStream(
   host: SendFlowHost,
@@ -39,7 +35,6 @@ export async function runAgentStream(
 ): Promise<void> {
   const { deps } = host;
   const { id: sessionId, acpSessionId } = context;
-  const progress: TurnProgress = {};
   const stream = readStream(
     { ...host, ...deps },
     { sessionId, acpSessionId },
@@ -49,14 +44,14 @@ export async function runAgentStream(
     await deps.acpHandler.sendMessage(
       acpSessionId,
       contentBlocks,
-      buildStreamCallbacks(host, pending, context, progress, stream),
+      buildStreamCallbacks(host, pending, context, stream),
       requestHandler,
     );
   } catch (error) {
     reportFailedCall(deps, pending, context, error);
   }
   stream.end();
-  await finishTurn(host, pending, context, progress);
+  await finishTurn(host, pending, context);
 }
 
 const hasOutput = ({ streamingText, pendingSegments, snap }: StreamContext): boolean =>
@@ -94,10 +89,9 @@ async function finishTurn(
   { deps, agentRuns }: SendFlowHost,
   pending: PendingSend,
   context: StreamContext,
-  { stopReason }: TurnProgress,
 ): Promise<void> {
   const { acpHandler, sessionStore, pageMessenger, sessionStatusPolicy, onTurnSettled } = deps;
-  const { id, snap } = context;
+  const { id, snap, stopReason } = context;
   const { signal } = pending.abort;
   const endedWell = !pending.hasFailed && !signal.aborted && stopReason === 'end_turn';
   commitPendingSegments(context, endedWell ? 'completed' : 'interrupted');
@@ -168,7 +162,6 @@ function buildStreamCallbacks(
   { deps }: SendFlowHost,
   pending: PendingSend,
   context: StreamContext,
-  progress: TurnProgress,
   stream: StreamReader,
 ): StreamCallbacks {
   const { pageMessenger } = deps;
@@ -181,7 +174,7 @@ function buildStreamCallbacks(
       if (context.steerPrompts.length < waiting) void persistRunningTurn(deps.sessionStore, context);
     },
     onDone(stopReason) {
-      progress.stopReason = stopReason;
+      context.stopReason = stopReason;
       context.undelivered = false;
       stream.end();
       pageMessenger.post({ type: 'streamEnd', sessionId });

@@ -334,7 +334,7 @@ export class SessionSwitchService {
     if (prompt?.role !== 'user' || !prompt.messageId) return;
     if (!lacksLastPrompt(toTranscriptItems(parsed.messages), toTranscriptItems(messages))) return;
     const { messageId, content: text, attachments = [] } = prompt;
-    this.returnPrompt({ id: messageId, composer: id, isSubmitted: true, text, attachments });
+    this.returnPrompt({ id: messageId, composer: id, text, attachments });
     await this.deps.sessionStore.notePromptReturned(id, messageId);
   }
 
