@@ -142,7 +142,7 @@ export interface Operations {
   command(command: string, args?: string): void;
   /** Stores what the user has typed. A prompt without text, attachments and choices is forgotten. */
   keepUnsent(prompt: UnsentPrompt): void;
-  /** Returns what is in the composers. Submitted prompts that have not arrived anywhere are there again. */
+  /** Returns what is in the composers, after putting back the submitted prompts that have not arrived anywhere. */
   readUnsent(): UnsentPrompt[];
   requestTabState(scope: SessionScope): void;
   /** Returns the part before the messages that were read last. Null if the conversation has been loaded again since. */

@@ -42,7 +42,7 @@ export function registerGitHandlers(services: GitServices): OperationName[] {
     ),
     registerHandler(channels, 'gitRepoInfo', (payload) => {
       const { cwd } = validate('gitRepoInfo', givenFolderSchema, payload);
-      // The page asks again whenever something has changed, which may be that the folder has its own repository now.
+      // The page asks again whenever something has changed. The folder may have its own repository now.
       repoStateWatcher.lookAgain(cwd);
       return gitService.repoInfo(cwd);
     }),

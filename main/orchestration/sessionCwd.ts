@@ -38,7 +38,7 @@ export type CwdKind =
 export interface SessionFolder {
   cwd: string;
   isWorktree: boolean;
-  /** Replaces the session's base, which could move with the session's own commits. */
+  /** Replaces the session's base, which would move with the session's own commits. */
   baseRef?: string;
 }
 

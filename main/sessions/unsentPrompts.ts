@@ -33,7 +33,7 @@ export class UnsentPrompts {
   private isStored = true;
   /** Call this when a page reads the prompts. */
   markRead = (): void => {};
-  /** Resolves once the first page has read the prompts, and has reported those that an earlier version stored there. */
+  /** Resolves once the first page has reported what an earlier version stored there, and has read the prompts. */
   readonly whenRead = new Promise<void>((resolve) => (this.markRead = resolve));
 
   constructor(
