@@ -388,3 +388,15 @@ it('replaces the composer only when the user pauses between the words of an inpu
   await wait(200);
   expect(isReplaced()).toBe(true);
 });
+
+it('keeps the composer while the user is choosing from a menu', async () => {
+  show();
+  write('Fix it');
+  await pressSend();
+  fireEvent.keyDown(screen.getByRole('button', { name: 'Project: A' }), { key: 'Enter' });
+  const choice = await screen.findByRole('menuitem', { name: /^A/ });
+  await creation.resolve(created);
+  expect([words(), store.getState().isComposingNew]).toEqual([['Fix it'], true]);
+  fireEvent.click(choice);
+  await expect.poll(() => store.getState().activeSessionId).toBe('new');
+});

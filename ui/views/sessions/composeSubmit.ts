@@ -2,7 +2,7 @@
 import { useCallback } from 'react';
 import type { SessionMeta, SessionScope } from '@/shared/types/session';
 import { deriveSessionTitle, isInTerminal } from '@/shared/utils/sessions';
-import { compositionEnded } from '@/ui/composer/editor/composition';
+import { composerIdle } from '@/ui/composer/editor/composerIdle';
 import { currentLaunchProjectId, getProjectStateForTask } from '@/ui/composer/launch/projectState';
 import type { NewSessionInput } from '@/ui/composer/newSession';
 import { forgetSubmitted, newSessionDraftId } from '@/ui/foundation/session/drafts';
@@ -77,7 +77,7 @@ export async function replaceComposer(
   input: NewSessionInput,
 ): Promise<string | undefined> {
   const { id: sessionId, scope, projectId } = session;
-  await compositionEnded();
+  await composerIdle();
   if (!shouldSelectCreatedSession(store.getState(), sessionId, input)) return undefined;
   const composerId = newSessionDraftId(scope, input.projectId);
   const { sessions, isComposingNew, setActiveSession, moveDraft } = store.getState();
