@@ -7,13 +7,20 @@ import type { SessionStoreActions, SessionViewState } from './types';
 
 type FirstPromptActions = Pick<
   SessionStoreActions,
-  'startComposingNew' | 'submitFirstPrompt' | 'showFirstPrompt' | 'hideFirstPrompt' | 'settleFirstPrompt'
+  | 'startComposingNew'
+  | 'submitFirstPrompt'
+  | 'showFirstPrompt'
+  | 'hideFirstPrompt'
+  | 'stopFirstPrompt'
+  | 'settleFirstPrompt'
 >;
 
 export function firstPromptActions({ getState, setState }: StoreAccess): FirstPromptActions {
   const change = (draftId: string, apply: (draft: SessionViewState) => SessionViewState) =>
     setState((state) => updateKnownSession(state, draftId, apply));
   const find = (promptId: string) => getState().firstPrompts.find(({ id }) => id === promptId);
+  const remove = (promptId: string) =>
+    setState(({ firstPrompts }) => ({ firstPrompts: firstPrompts.filter(({ id }) => id !== promptId) }));
 
   return {
     startComposingNew() {
@@ -51,14 +58,23 @@ export function firstPromptActions({ getState, setState }: StoreAccess): FirstPr
       const bubble = find(promptId)?.bubble;
       if (bubble) getState().dropUndeliverableMessage(bubble.sessionId, bubble.id);
     },
+    stopFirstPrompt(sessionId) {
+      const { firstPrompts, sessions, recoverBouncedDraft } = getState();
+      // Once the prompt has been sent, it has another bubble.
+      const stopped = firstPrompts.find(({ bubble }) => bubble && sessions[sessionId]?.messages.has(bubble.id));
+      if (!stopped) return;
+      recoverBouncedDraft(sessionId, { ...stopped, bubbleId: stopped.bubble?.id });
+      forgetSubmitted(stopped.draftId, stopped.id);
+      remove(stopped.id);
+    },
     settleFirstPrompt({ id, draftId, prompt, attachments, choices }, isCreated) {
-      if (!isCreated) {
+      if (!isCreated && find(id)) {
         getState().hideFirstPrompt(id);
         const returned = { draft: prompt, attachments, choices };
         setState((state) => updateSession(state, draftId, (draft) => withMovedDraft(draft, returned)));
         forgetSubmitted(draftId, id);
       }
-      setState(({ firstPrompts }) => ({ firstPrompts: firstPrompts.filter((other) => other.id !== id) }));
+      remove(id);
     },
   };
 }

@@ -252,6 +252,8 @@ export interface SessionStoreActions {
   showFirstPrompt(promptId: string, sessionId: string): void;
   /** Call this when the session exists. If the prompt is then sent there, it is shown like any other message. */
   hideFirstPrompt(promptId: string): void;
+  /** The user has stopped an unfinished session. Its prompt moves to the composer there and isn't sent. */
+  stopFirstPrompt(sessionId: string): void;
   /** Call this when the session exists or can't be created. In the second case, the prompt returns to its composer. */
   settleFirstPrompt(prompt: FirstPrompt, isCreated: boolean): void;
 

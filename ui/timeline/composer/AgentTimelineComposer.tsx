@@ -121,6 +121,7 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       onSteer: () => routeComposerAction(route, 'steer'),
       onAbort() {
         stopWaitingForModel(sessionId);
+        store.getState().stopFirstPrompt(sessionId);
         ipc.abort(sessionId).catch((error: unknown) => showToast('error', errorMessage(error)));
       },
       onModelChange: (id: string) => changeModel(route, id),

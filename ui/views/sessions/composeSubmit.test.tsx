@@ -300,6 +300,14 @@ describe('in an unfinished session that the user opens', () => {
     expect(callsOf('send')).toMatchObject([[{ text: 'Fix it' }, { permissionMode: 'plan', modelId: 'heron' }, 'new']]);
   });
 
+  it.each(['created', 'not created'])('keeps the prompt in its composer if the user stops it: %s', async (outcome) => {
+    await open();
+    act(() => store.getState().stopFirstPrompt('new'));
+    await (outcome === 'created' ? creation.resolve(created) : creation.reject(new Error('The folder is gone.')));
+    expect([words(), store.getState().sessions.new?.draft, ...drafts()]).toEqual([[], 'Fix it', 'and more', '']);
+    expect(callsOf('send')).toEqual([]);
+  });
+
   it('removes the prompt if it returns to its composer, because the session could not be created', async () => {
     await open();
     await creation.reject(new Error('The folder is gone.'));

@@ -48,7 +48,7 @@ type CreatedSession = Pick<SessionMeta, 'id' | 'scope' | 'codeMode' | 'projectId
 export function seedPromptOnCreate(store: ModeSessionStore, session: CreatedSession, input: NewSessionInput): void {
   const { id: sessionId, scope } = session;
   const { promptId, firstPrompt, attachments, model, permissionMode } = input;
-  const { sessions, applyEvent, hideFirstPrompt } = store.getState();
+  const { sessions, firstPrompts, applyEvent, hideFirstPrompt } = store.getState();
   // A new conversation is empty, so there is nothing to load.
   if (!sessions[sessionId]?.timelineHydrated)
     applyEvent({ type: 'loadMessages', sessionId, messages: [], context: { permissionMode, modelHistory: [] } });
@@ -56,6 +56,8 @@ export function seedPromptOnCreate(store: ModeSessionStore, session: CreatedSess
   // what they have chosen there applies.
   const options = { preserveExisting: scope !== 'chat' };
   useSessionConfigStore.getState().hydrateSession(sessionId, { modelId: model, permissionMode }, options);
+  // The user has stopped it before the session existed.
+  if (!firstPrompts.some(({ id }) => id === promptId)) return;
   hideFirstPrompt(promptId);
   if (!isInTerminal(session)) {
     const route = { store, sessionId, scope, defaults: { model, permissionMode } };
