@@ -374,6 +374,18 @@ it('preselects the project that the lists show, until the user chooses one or ty
   expect(callsOf('prewarmCommandDiscovery').at(-1)).toEqual([{ scope: 'code', projectId: 'a', isWorktree: true }]);
 });
 
+it('keeps the composer while the user is choosing from a menu', async () => {
+  show();
+  write('Fix it');
+  await pressSend();
+  fireEvent.keyDown(screen.getByRole('button', { name: 'Project: A' }), { key: 'Enter' });
+  const choice = await screen.findByRole('menuitem', { name: /^A/ });
+  await creation.resolve(created);
+  expect([words(), store.getState().isComposingNew]).toEqual([['Fix it'], true]);
+  fireEvent.click(choice);
+  await expect.poll(() => store.getState().activeSessionId).toBe('new');
+});
+
 it('replaces the composer only when the user pauses between the words of an input method', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -395,16 +407,4 @@ it('replaces the composer only when the user pauses between the words of an inpu
   expect(isReplaced()).toBe(false);
   await wait(200);
   expect(isReplaced()).toBe(true);
-});
-
-it('keeps the composer while the user is choosing from a menu', async () => {
-  show();
-  write('Fix it');
-  await pressSend();
-  fireEvent.keyDown(screen.getByRole('button', { name: 'Project: A' }), { key: 'Enter' });
-  const choice = await screen.findByRole('menuitem', { name: /^A/ });
-  await creation.resolve(created);
-  expect([words(), store.getState().isComposingNew]).toEqual([['Fix it'], true]);
-  fireEvent.click(choice);
-  await expect.poll(() => store.getState().activeSessionId).toBe('new');
 });

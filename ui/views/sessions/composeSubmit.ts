@@ -56,7 +56,7 @@ export function seedPromptOnCreate(store: ModeSessionStore, session: CreatedSess
   // what they have chosen there applies.
   const options = { preserveExisting: scope !== 'chat' };
   useSessionConfigStore.getState().hydrateSession(sessionId, { modelId: model, permissionMode }, options);
-  // The user has stopped it before the session existed.
+  // The user may have stopped the prompt before the session existed.
   if (!firstPrompts.some(({ id }) => id === promptId)) return;
   hideFirstPrompt(promptId);
   if (!isInTerminal(session)) {
