@@ -160,12 +160,14 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   });
   // The lists of open sessions show which of them are running.
   const showRunningTurns = () => emitTabStates({ emit, sessionManager, sessionStore, messageSender });
-  const returnSteers = (composer: string, text = '', attachments: FileAttachment[] = []) =>
-    text && unsentPrompts.putBack({ id: randomUUID(), composer, text, attachments });
+  /** A page that is still loading ignores the event that returns a steer, but finds the text among the drafts. */
+  const keepReturnedSteer = (composer: string, text = '', attachments: FileAttachment[] = []) => {
+    if (text) unsentPrompts.putBack({ id: randomUUID(), composer, text, attachments });
+  };
   pageMessenger.setEmitter((event) => {
-    // A page that is still loading ignores these events, but finds the steers among the drafts.
-    if (event.type === 'steerQueueDropped') returnSteers(event.sessionId, event.steering.join('\n'), event.attachments);
-    if (event.type === 'streamCancelling') returnSteers(event.sessionId, event.steerPrompt, event.attachments);
+    if (event.type === 'steerQueueDropped')
+      keepReturnedSteer(event.sessionId, event.steering.join('\n'), event.attachments);
+    if (event.type === 'streamCancelling') keepReturnedSteer(event.sessionId, event.steerPrompt, event.attachments);
     emit(event);
     if (event.type === 'streamStart') showRunningTurns();
     // The turn counts as running until its `send` has returned, which happens before `setImmediate` calls back.
