@@ -74,6 +74,8 @@ it('keeps old attachments that only the draft of an earlier version contains', a
   const swept = sweepBlobs(main.root, Promise.resolve());
   main.tell('keepUnsent', prompt('new:chat:chat', { attachments: [{ path: 'red.png', blobId: attached }] }));
   await main.ask('readUnsent');
+  // The page deletes its own copy now.
+  expect(readFileSync(main.root.host.paths.unsentPromptsFile(), 'utf8')).toContain(attached);
   await swept;
   expect([await blobs.has(attached!), await blobs.has(unused!)]).toEqual([true, false]);
 });

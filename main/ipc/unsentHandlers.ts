@@ -4,6 +4,7 @@ import type { OperationName } from '@/bridge/operations';
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
+import { settledWithin } from '@/main/core/withDeadline';
 import type { MessageSender } from '@/main/messageSender/messageSender';
 import type { SessionManager } from '@/main/orchestration/sessionManager';
 import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
@@ -21,6 +22,9 @@ const log = createLogger('unsentHandlers');
 
 const NOT_STARTED = 'Your prompt could not start a session. It is back in the composer where you typed it.';
 
+/** A disk that has stopped responding must not keep the drafts from the page. */
+const WRITE_TIMEOUT_MS = 1000;
+
 export interface UnsentServices {
   emit: Emit;
   channels: Channels;
@@ -36,6 +40,8 @@ export function registerUnsentHandlers(services: UnsentServices): OperationName[
     registerListener(channels, 'keepUnsent', unsentPromptSchema, (prompt) => unsentPrompts.keep(prompt)),
     registerHandler(channels, 'readUnsent', async () => {
       unsentPrompts.markRead();
+      // After this reply, the page deletes the drafts that an earlier version stored there.
+      await settledWithin(WRITE_TIMEOUT_MS, unsentPrompts.whenWritten());
       await returnSubmitted(services);
       return unsentPrompts.list().filter(({ isSubmitted }) => !isSubmitted);
     }),

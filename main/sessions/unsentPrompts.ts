@@ -88,9 +88,10 @@ export class UnsentPrompts {
     if (ids.map((id) => this.prompts.delete(id)).includes(true)) this.save();
   }
 
-  /** Tries again to store what could not be written before. Awaited on exit. */
+  /** Writes everything now, also what could not be written before. Awaited on exit. */
   async whenWritten(): Promise<void> {
     if (!this.isStored) this.save();
+    this.writeNow();
     await this.writes.idle();
   }
 

@@ -119,8 +119,15 @@ it('takes over what earlier versions had not sent', async () => {
   store('vexel-steered:gone', leftover('deleted'));
   const sessions = [{ id: 'lost' }, { id: 'arrived', lastUserPromptAt: new Date(2000).toISOString() }];
   const listAllSessionsMetas = async () => ({ ok: true, data: [{ projectId: '', sessions }] });
-  vi.stubGlobal('vexel', { ...unsentOperations, listAllSessionsMetas });
+  let copies = 0;
+  const readUnsent = () => {
+    copies = localStorage.length;
+    return unsentOperations.readUnsent();
+  };
+  vi.stubGlobal('vexel', { ...unsentOperations, listAllSessionsMetas, readUnsent });
   await newStores();
+  // The main process has stored the prompts only when it answers.
+  expect(copies).toBe(7);
   expect([...unsentPrompts.values()].map(({ composer, text, isSubmitted }) => [composer, text, !!isSubmitted])).toEqual(
     [
       ['new:code:shop', 'typed since', false],

@@ -30,9 +30,10 @@ const READ_TIMEOUT_MS = 3000;
 let isRead = false;
 
 async function readDrafts(): Promise<readonly UnsentPrompt[]> {
-  await moveStoredDrafts().catch(reportFailure);
+  const removeStored = await moveStoredDrafts().catch(reportFailure);
   try {
     const prompts = await ipc.readUnsent();
+    removeStored?.();
     for (const { id, composer, text: draft, attachments, choices } of prompts) {
       drafts.set(composer, { draft, attachments, choices });
       promptIds.set(composer, id);

@@ -17,15 +17,15 @@ const FIRST_DRAFTS = /^vexel-new-session-(drafts:|attachments$)/;
 
 const idIn = (key: string): string => key.slice(key.indexOf(':') + 1);
 
-/** Moves the text to the main process. */
-export async function moveStoredDrafts(): Promise<void> {
+/** Passes the text to the main process. Call the returned function once that has stored it. */
+export async function moveStoredDrafts(): Promise<() => void> {
   const keys = Object.keys(localStorage).filter((key) =>
     [LEFTOVERS, DRAFTS, FIRST_DRAFTS].some((old) => old.test(key)),
   );
-  if (keys.length === 0) return;
+  if (keys.length === 0) return () => {};
   const leftovers = await readLeftovers(keys.filter((key) => LEFTOVERS.test(key)));
   for (const prompt of [...readFirstDrafts(), ...readDrafts(keys), ...leftovers]) ipc.keepUnsent(prompt);
-  for (const key of keys) localStorage.removeItem(key);
+  return () => keys.forEach((key) => localStorage.removeItem(key));
 }
 
 /** Empty drafts are moved too: the main process may have a first prompt that the user has deleted from the composer. */
