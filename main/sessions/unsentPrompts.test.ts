@@ -1,9 +1,12 @@
 import fs from 'node:fs';
 import path from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterEach, expect, it, vi } from 'vitest';
 import { whenAllWritten } from '@/main/core/keyedWriteQueue';
 import { useTempDir } from '@/test/support/tempDir';
 import { SLOW_WRITE_MS, UnsentPrompts } from './unsentPrompts';
+
+vi.mock('node:timers/promises', { spy: true });
 
 const dir = useTempDir();
 const file = () => path.join(dir(), 'unsent.json');
@@ -53,4 +56,14 @@ it('keeps a damaged file under another name', () => {
   fs.writeFileSync(file(), '[{');
   expect(new UnsentPrompts(file()).list()).toEqual([]);
   expect(fs.readFileSync(`${file()}.broken`, 'utf8')).toBe('[{');
+});
+
+it.each([
+  ['a pasted text', prompt('Mind the gap')],
+  ['a picture', { ...prompt('M'), attachments: [{ path: 'red.png' }] }],
+  ['a submitted prompt', { ...prompt('M'), isSubmitted: true as const }],
+])('does not wait for the next keystroke before it stores %s', async (_name, added) => {
+  vi.mocked(delay).mockReturnValueOnce(new Promise(() => {}));
+  new UnsentPrompts(file()).keep(added);
+  await vi.waitFor(() => expect(new UnsentPrompts(file()).list()).toEqual([added]));
 });

@@ -60,8 +60,10 @@ export class UnsentPrompts {
     if (isEmpty(prompt)) return this.forget(prompt.id);
     this.prompts.set(prompt.id, prompt);
     this.save();
-    // The user considers a submitted prompt done, so not even its last word may be missing.
-    if (prompt.isSubmitted) this.writeNow();
+    // Only a keystroke waits for the next one. A paste, a picture or a submitted prompt is more than the last word.
+    const isPasted = prompt.text.length > (replaced?.text.length ?? 0) + 1;
+    const isAttached = prompt.attachments.length > (replaced?.attachments.length ?? 0);
+    if (prompt.isSubmitted || isPasted || isAttached) this.writeNow();
   }
 
   /** Chooses the id of a new session, and remembers it for the submitted prompt that the session begins with. */
