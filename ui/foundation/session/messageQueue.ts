@@ -65,7 +65,7 @@ export function messageQueueActions({ getState, setState }: StoreAccess): QueueA
     const index = getState().sessions[sessionId]?.queuedMessages.findIndex(({ id }) => id === messageId) ?? -1;
     const message = getState().sessions[sessionId]?.queuedMessages[index];
     if (!message) return undefined;
-    // If the queue could not be stored since the prompt was added, it would return to the composer after a reload.
+    // Otherwise, the prompt would return to the composer after a reload.
     forgetSubmitted(sessionId, messageId);
     changeQueue(sessionId, (session) => {
       const { queuedMessages, queueEditIndex } = session;

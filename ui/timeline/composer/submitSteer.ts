@@ -29,7 +29,7 @@ export async function submitSteer(
   }
   if (status !== 'injected') {
     dropUndeliverableMessage(sessionId, bubbleId);
-    // The prompt is kept until the queue has been stored with it.
+    // It waits in the queue again, so it is still unsent.
     if (giveBack) return giveBack();
     applyEvent({ type: 'steerQueueDropped', sessionId, steering: [prompt] });
   }
