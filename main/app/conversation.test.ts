@@ -204,7 +204,7 @@ it('stores half a reply and an unanswered prompt when the user quits', async () 
   void main.ask('send', { text: '/script long 60000 60' }, context, streaming);
   await main.next('streamToken');
   void main.ask('send', { text: '/script hang' }, context, waiting);
-  await expect.poll(() => stored(waiting).messages).toHaveLength(1);
+  await expect.poll(() => received('session/prompt')).toHaveLength(2);
   markAppQuitting();
   await stop();
   expect(stored(streaming).messages).toMatchObject([
