@@ -125,7 +125,8 @@ function read(file: string): UnsentPrompt[] {
   } catch (error) {
     if (isEnoent(error)) return [];
   }
-  // Keep a damaged file under another name, because the next write would replace it.
+  log.error('the file of unsent prompts is damaged');
+  // Keep it under another name, because the next write would replace it.
   try {
     renameSync(file, `${file}.broken`);
   } catch {
