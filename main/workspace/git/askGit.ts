@@ -1,4 +1,5 @@
 // Read-only git queries. If git can't answer one, the result is null instead of an error.
+import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { type GitRunOptions, runGit } from './runGit';
 
@@ -34,16 +35,12 @@ interface GitDir {
 
 /** Returns undefined if the folder isn't in a repository. */
 export async function findGitDir(cwd: string): Promise<GitDir | undefined> {
-  // A path may contain line breaks, so each one is the last part of its own answer.
-  const [answer, commonDir] = await Promise.all([
-    ask(cwd, 'rev-parse', '--show-cdup', '--git-dir'),
-    ask(cwd, 'rev-parse', '--git-common-dir'),
-  ]);
-  const [, pathToTop, gitDir] = /^(.*)\n([^]+)\n$/.exec(answer ?? '') ?? [];
-  if (!gitDir || !commonDir) return undefined;
-  return {
-    isTop: pathToTop === '',
-    gitDir: path.resolve(cwd, gitDir),
-    refsDir: path.resolve(cwd, commonDir.replace(/\n$/, '')),
-  };
+  const answer = await ask(cwd, 'rev-parse', '--show-cdup', '--git-dir');
+  // The path may contain line breaks.
+  const [, pathToTop, relativeDir] = /^(.*)\n([^]+)\n$/.exec(answer ?? '') ?? [];
+  if (!relativeDir) return undefined;
+  const gitDir = path.resolve(cwd, relativeDir);
+  // Only a worktree has this file, which names the repository's main folder. Asking git would take another process.
+  const commonDir = await readFile(path.join(gitDir, 'commondir'), 'utf8').catch(() => '');
+  return { isTop: pathToTop === '', gitDir, refsDir: path.resolve(gitDir, commonDir.replace(/\n$/, '')) };
 }
