@@ -394,7 +394,8 @@ export class SessionSwitchService {
       if (!session) return;
       const conversation = await this.readConversation(session);
       if (this.deps.messageSender.isBusy(sessionId)) return;
-      this.incomplete.delete(sessionId);
+      // The page ignores this if it has already begun the next queued prompt. Then load it again after that turn.
+      if (!session.queuedMessages?.length) this.incomplete.delete(sessionId);
       this.show(conversation);
       this.showRemoteLog(session);
     }).catch((error: unknown) => log.warn({ sessionId }, 'could not reload the conversation after its turn', error));

@@ -115,6 +115,24 @@ it('steers a running turn, and returns steers that the agent had not picked up b
   ).toBe(0);
 });
 
+it('shows a steer again after the page was reloaded, even if a queued prompt follows immediately', async () => {
+  const gate = gateIn(dir());
+  const { page } = await startShared({ replies: { Begin: [{ say: 'Step 1. ' }, { gate: gate.file }] } });
+  await send(page, 'Begin');
+  await page.getByText('Step 1.').waitFor();
+  await send(page, 'Next');
+  await button(page, '1 queued').waitFor();
+  await send(page, 'Mind the gap', 'Control+Enter');
+  await messages(page).filter({ hasText: 'Mind the gap' }).waitFor();
+  await page.reload();
+  await page.getByText('Step 1.').waitFor();
+  gate.open();
+  await replyTo(page, 'Next').waitFor();
+  await messages(page)
+    .filter({ hasText: /^Mind the gap$/ })
+    .waitFor();
+});
+
 it('runs the next prompt with the model and mode that were chosen during a turn, even after a restart', async () => {
   const gate = gateIn(dir());
   let app = await start({ prompts: [[{ say: 'Working.' }, { gate: gate.file }]] });
