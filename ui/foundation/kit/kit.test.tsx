@@ -133,6 +133,15 @@ it('reports a chosen chip, but nothing while disabled', () => {
   expect(onChange).toHaveBeenCalledExactlyOnceWith('inline');
 });
 
+const PlainDialog = ({ open }: { open: boolean }) => (
+  <Dialog open={open}>
+    <DialogContent aria-describedby={undefined}>
+      <DialogTitle>Title</DialogTitle>
+      <button>Inside</button>
+    </DialogContent>
+  </Dialog>
+);
+
 it.each([
   { user: 'has pressed a button', expected: 'Opener' },
   { user: 'was writing when they clicked the button', wasWriting: true, expected: 'Text' },
@@ -143,12 +152,7 @@ it.each([
       <textarea defaultValue="Text" />
       <button>Opener</button>
       <button>Elsewhere</button>
-      <Dialog open={open}>
-        <DialogContent aria-describedby={undefined}>
-          <DialogTitle>Title</DialogTitle>
-          <button>Inside</button>
-        </DialogContent>
-      </Dialog>
+      <PlainDialog open={open} />
     </>
   );
   const { rerender } = render(view(false));
@@ -169,12 +173,7 @@ it('moves the focus to the new composer if another one was replaced while the di
       <div key={composer} contentEditable suppressContentEditableWarning tabIndex={0}>
         {composer}
       </div>
-      <Dialog open={open}>
-        <DialogContent aria-describedby={undefined}>
-          <DialogTitle>Title</DialogTitle>
-          <button>Inside</button>
-        </DialogContent>
-      </Dialog>
+      <PlainDialog open={open} />
     </main>
   );
   const { rerender } = render(view('Old', false));
