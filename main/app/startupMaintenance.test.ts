@@ -3,6 +3,7 @@ import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { oldSessions } from '@/main/sessions/testing/oldSessions';
+import { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { useTempDir } from '@/test/support/tempDir';
 import { runStartupMaintenance } from './startupMaintenance';
 
@@ -26,6 +27,7 @@ it('warns about a failed migration, starts with the existing sessions, and compl
       sessionStore: store,
       projectStore,
       attachmentBlobStore: new AttachmentBlobStore(inDir('attachments')),
+      unsentPrompts: new UnsentPrompts(inDir('unsent.json')),
       scheduledRunService: { sweepOrphanedRuns },
     };
     return runStartupMaintenance(stores as never, { showErrorBox });

@@ -56,7 +56,7 @@ export async function migrateSessions({
   await sessionStore.reconcileProjectIds();
   await sessionStore.removeShadowShells();
   await sessionStore.mergeCrossLinkedStubs();
-  await sessionStore.runSessionFileMigrations((prompt) => unsentPrompts.keep(prompt));
+  await sessionStore.runSessionFileMigrations(unsentPrompts);
   const rewritten = await sessionStore.migrateAttachmentRefs(attachmentBlobStore);
   if (rewritten > 0) log.info(`attachment-refs migration rewrote ${rewritten} session file(s)`);
 }

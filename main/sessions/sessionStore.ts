@@ -24,13 +24,12 @@ import {
   type SettledRunOutcome,
 } from '@/shared/types/session';
 import type { ChatMessage } from '@/shared/types/transcript';
-import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { localCwd } from '@/shared/utils/sessions';
 import { readCliSessionJsonlRaw } from './harnessLog';
 import { type BlobWriter, migrateAttachmentRefs } from './migrations/attachmentRefs';
 import { type SweptBlobStore, sweepOrphanedBlobs } from './migrations/blobSweep';
 import { mergeCrossLinkedStubs } from './migrations/crossLinks';
-import { runSessionFileMigrations } from './migrations/fileMigrations';
+import { type MigratedPrompts, runSessionFileMigrations } from './migrations/fileMigrations';
 import { runSessionMigration } from './migrations/firstLayout';
 import { reconcileProjectIds, removeShadowShells } from './migrations/repairs';
 import type { ProjectStore } from './projectStore';
@@ -439,8 +438,8 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     return mergeCrossLinkedStubs(this.sessionsDir);
   }
 
-  runSessionFileMigrations(keepUnsent: (prompt: UnsentPrompt) => void): Promise<Map<string, number>> {
-    return runSessionFileMigrations(this.sessionsDir, keepUnsent);
+  runSessionFileMigrations(unsent: MigratedPrompts): Promise<Map<string, number>> {
+    return runSessionFileMigrations(this.sessionsDir, unsent);
   }
 
   migrateAttachmentRefs(blobStore: BlobWriter): Promise<number> {

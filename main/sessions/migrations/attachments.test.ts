@@ -19,6 +19,7 @@ afterEach(() => vi.restoreAllMocks());
 
 const base64 = (text: string) => Buffer.from(text).toString('base64');
 const environment = { kind: 'local' };
+const unsent = { keep: vi.fn(), whenWritten: vi.fn(async () => {}) };
 
 it('migrates records to the current format once, and leaves current ones unchanged', async () => {
   sessions.put({ messages: [], conversationId: 'old', sessionId: 'acp', mode: 'chat' }, 'old.json');
@@ -27,7 +28,7 @@ it('migrates records to the current format once, and leaves current ones unchang
   fs.writeFileSync(sessions.place('broken.json'), '{');
   const { 'both.json': both, 'current.json': current } = sessions.files();
 
-  expect(Object.fromEntries(await sessions.store.runSessionFileMigrations(() => {}))).toEqual({
+  expect(Object.fromEntries(await sessions.store.runSessionFileMigrations(unsent))).toEqual({
     'messages-last-v1': 1,
     'field-names-v1': 1,
     'environment-v1': 1,
@@ -41,24 +42,28 @@ it('migrates records to the current format once, and leaves current ones unchang
     ['messages', []],
   ]);
   expect(sessions.files()).toMatchObject({ 'both.json': both, 'current.json': current });
-  expect((await sessions.store.runSessionFileMigrations(() => {})).size).toBe(0);
+  expect((await sessions.store.runSessionFileMigrations(unsent)).size).toBe(0);
 });
 
 it('takes the prompts out of the records that no agent has received', async () => {
-  const keepUnsent = vi.fn();
   const attachments = [{ path: 'red.png', blobId: 'red' }];
-  const [sent, unsent] = [
+  const [sent, interrupted] = [
     { role: 'user', content: 'One' },
     { role: 'user', content: 'Two', attachments },
   ];
   const put = (id: string, fields: Record<string, unknown>) =>
     sessions.put({ id, environment, scope: 'code', codeMode: 'chat', firstPrompt: 'One', messages: [], ...fields });
-  put('interrupted', { isLastPromptUnsent: true, messages: [sent, unsent] });
+  put('interrupted', { isLastPromptUnsent: true, messages: [sent, interrupted] });
   put('answered', { isLastPromptUnsent: false, messages: [sent] });
   put('unused', {});
   put('terminal', { codeMode: 'cli' });
-  await sessions.store.runSessionFileMigrations(keepUnsent);
-  expect(keepUnsent.mock.calls.flat()).toEqual([
+  const stillStored: unknown[] = [];
+  unsent.whenWritten.mockImplementationOnce(async () => {
+    stillStored.push(...(sessions.read('interrupted.json').messages as unknown[]));
+  });
+  await sessions.store.runSessionFileMigrations(unsent);
+  expect(stillStored).toEqual([sent, interrupted]);
+  expect(unsent.keep.mock.calls.flat()).toEqual([
     { id: 'interrupted', composer: 'interrupted', isSubmitted: true, text: 'Two', attachments },
     { id: 'unused', composer: 'unused', text: 'One', attachments: [] },
   ]);
@@ -68,9 +73,9 @@ it('takes the prompts out of the records that no agent has received', async () =
 it('retries a record that could not be written at the next startup', async () => {
   sessions.put({ id: 'a', messages: [] });
   const full = vi.spyOn(fs.promises, 'writeFile').mockRejectedValue(new Error('no space left on device'));
-  await expect(sessions.store.runSessionFileMigrations(() => {})).rejects.toThrow('no space');
+  await expect(sessions.store.runSessionFileMigrations(unsent)).rejects.toThrow('no space');
   full.mockRestore();
-  await sessions.store.runSessionFileMigrations(() => {});
+  await sessions.store.runSessionFileMigrations(unsent);
   expect(sessions.read('a.json')).toEqual({ id: 'a', environment, messages: [] });
 });
 

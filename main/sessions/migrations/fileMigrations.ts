@@ -5,15 +5,15 @@ import { atomicWriteJson } from '@/main/core/atomicWrite';
 import { LOCAL_SESSION_ENVIRONMENT, type Session } from '@/shared/types/session';
 import { readStoredMessages } from '@/shared/types/storedMessages';
 import { OLD_NAMES, type RawSession } from '@/shared/types/storedSession';
-import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { isInTerminal } from '@/shared/utils/sessions';
 import { messagesLast } from '../sessionRecord';
+import type { UnsentPrompts } from '../unsentPrompts';
 import { fileExists, storedRecords, writeRecord } from './storedRecords';
 
-type KeepUnsent = (prompt: UnsentPrompt) => void;
+export type MigratedPrompts = Pick<UnsentPrompts, 'keep' | 'whenWritten'>;
 
 /** Each returns the changed record, or undefined if the record already has this format. */
-const sessionFileMigrations: Record<string, (raw: RawSession, keepUnsent: KeepUnsent) => RawSession | undefined> = {
+const sessionFileMigrations: Record<string, (raw: RawSession, unsent: MigratedPrompts) => RawSession | undefined> = {
   'messages-last-v1': (raw) =>
     'messages' in raw && Object.keys(raw).at(-1) !== 'messages' ? messagesLast(raw) : undefined,
   'field-names-v1': renameFields,
@@ -33,7 +33,7 @@ function renameFields(raw: RawSession): RawSession | undefined {
 }
 
 /** Earlier versions stored a prompt in the record before the agent received it. */
-function takeUnsentPrompt(raw: RawSession, keepUnsent: KeepUnsent): RawSession | undefined {
+function takeUnsentPrompt(raw: RawSession, unsent: MigratedPrompts): RawSession | undefined {
   const { isLastPromptUnsent, ...record } = raw;
   const messages = Array.isArray(raw.messages) ? raw.messages : [];
   const id = String(raw.id);
@@ -43,13 +43,13 @@ function takeUnsentPrompt(raw: RawSession, keepUnsent: KeepUnsent): RawSession |
     // In records without `codeMode`, the first prompt is only a description. In a terminal, the agent receives it when it
     // starts.
     if (isUnused && codeMode && !isInTerminal(raw as Session) && typeof firstPrompt === 'string')
-      keepUnsent({ id, composer: id, text: firstPrompt, attachments: [] });
+      unsent.keep({ id, composer: id, text: firstPrompt, attachments: [] });
     return undefined;
   }
   const [prompt] = readStoredMessages(messages.slice(-1));
   if (prompt?.role !== 'user') return record;
   const { content: text, attachments = [] } = prompt;
-  keepUnsent({ id, composer: id, isSubmitted: true, text, attachments });
+  unsent.keep({ id, composer: id, isSubmitted: true, text, attachments });
   return { ...record, messages: messages.slice(0, -1) };
 }
 
@@ -59,7 +59,7 @@ function takeUnsentPrompt(raw: RawSession, keepUnsent: KeepUnsent): RawSession |
  */
 export async function runSessionFileMigrations(
   sessionsDir: string,
-  keepUnsent: KeepUnsent,
+  unsent: MigratedPrompts,
 ): Promise<Map<string, number>> {
   const changed = new Map<string, number>();
   const markerOf = (name: string) => path.join(sessionsDir, `.migrated-${name}`);
@@ -70,13 +70,17 @@ export async function runSessionFileMigrations(
   for await (const { file, raw } of storedRecords(sessionsDir)) {
     let record = raw;
     for (const [name, count] of changed) {
-      const next = record && sessionFileMigrations[name]!(record, keepUnsent);
+      const next = record && sessionFileMigrations[name]!(record, unsent);
       if (!next) continue;
       changed.set(name, count + 1);
       record = next;
     }
-    if (record && record !== raw) await writeRecord(file, record);
+    if (!record || record === raw) continue;
+    // A crash must not find a prompt in neither file.
+    await unsent.whenWritten();
+    await writeRecord(file, record);
   }
+  await unsent.whenWritten();
   for (const [name, count] of changed) await atomicWriteJson(markerOf(name), { migration: name, changed: count });
   return changed;
 }
