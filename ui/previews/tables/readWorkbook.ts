@@ -37,7 +37,18 @@ const unpack = (bytes: Uint8Array): Promise<Record<string, Uint8Array>> =>
     unzip(bytes, { filter }, (error, parts) => (error ? reject(error) : resolve(parts)));
   });
 
-const withoutPrefix = (name: string) => name.slice(name.indexOf(':') + 1);
+/**
+ * The prefixes that the parser gives to these namespaces, whatever the file calls them. Elements of extensions have other
+ * namespaces, but often the same names.
+ */
+const PREFIXES = {
+  'http://schemas.openxmlformats.org/spreadsheetml/2006/main': 'x',
+  'http://schemas.openxmlformats.org/package/2006/relationships': 'x',
+  'http://schemas.openxmlformats.org/officeDocument/2006/relationships': 'r',
+  // The same in files that follow the strict variant of the standard.
+  'http://purl.oclc.org/ooxml/spreadsheetml/main': 'x',
+  'http://purl.oclc.org/ooxml/officeDocument/relationships': 'r',
+};
 
 interface XmlHandlers {
   open?: (tag: string, attributes: Attributes, decode: (text: string) => string) => void;
@@ -49,9 +60,10 @@ function readXml(part: Uint8Array | undefined, { open, close }: XmlHandlers): vo
   if (!part) return;
   let text = '';
   new Parser()
+    .ns(PREFIXES)
     .on('openTag', (name, attributes, decode) => {
       text = '';
-      open?.(withoutPrefix(name), attributes(), decode);
+      if (name.startsWith('x:')) open?.(name.slice(2), attributes(), decode);
     })
     .on('text', (raw, decode) => {
       text += decode(raw);
@@ -60,7 +72,7 @@ function readXml(part: Uint8Array | undefined, { open, close }: XmlHandlers): vo
       text += raw;
     })
     .on('closeTag', (name) => {
-      close?.(withoutPrefix(name), text);
+      if (name.startsWith('x:')) close?.(name.slice(2), text);
       text = '';
     })
     .parse(decoder.decode(part));
@@ -154,7 +166,8 @@ function toDate(value: string | number): Date | undefined {
 function fromDayNumber(days: number, kind: NumberKind, isFrom1904: boolean): CellValue {
   if (kind === 'number') return days;
   if (kind === 'duration') return clockText(toSeconds(days));
-  if (kind === 'time' || Math.floor(days) === 0) return clockText(toSeconds(days) % DAY_SECONDS);
+  // Only workbooks that count from 1904 have a date with the number 0.
+  if (kind === 'time' || (Math.floor(days) === 0 && !isFrom1904)) return clockText(toSeconds(days) % DAY_SECONDS);
   const shift = isFrom1904 ? EPOCH_1904 : Number(days < MISSING_LEAP_DAY);
   return toDate(toSeconds(days + shift - UNIX_EPOCH) * 1000) ?? days;
 }
@@ -229,8 +242,7 @@ export async function readWorkbook(bytes: Uint8Array): Promise<Worksheet[]> {
     open(tag, attributes, decode) {
       if (tag === 'workbookPr') context.isFrom1904 = /^(1|true)$/.test(attributes.date1904 ?? '');
       if (tag !== 'sheet') return;
-      const id = Object.keys(attributes).find((name) => withoutPrefix(name) === 'id');
-      const target = related.get(attributes[id ?? ''] ?? '');
+      const target = related.get(attributes['r:id'] ?? '');
       if (target?.type === 'worksheet')
         sheets.push({ name: unescapeText(decode(attributes.name ?? '')), path: target.path });
     },

@@ -3,6 +3,8 @@ declare module 'saxen' {
   type Decode = (text: string) => string;
 
   export class Parser {
+    /** Sets the prefix for each namespace. */
+    ns(prefixes: Record<string, string>): this;
     on(
       event: 'openTag',
       handler: (name: string, attributes: () => Record<string, string>, decode: Decode) => void,

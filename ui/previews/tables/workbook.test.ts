@@ -20,15 +20,18 @@ it('rejects an incomplete workbook', async () => {
 });
 
 const TYPES = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const PACKAGE = 'http://schemas.openxmlformats.org/package/2006/relationships';
+const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
+const EXTENSION = 'http://schemas.microsoft.com/office/spreadsheetml/2009/9/main';
 
 const relationships = (...targets: [type: string, target: string][]) =>
-  `<Relationships>${targets
+  `<Relationships xmlns="${PACKAGE}">${targets
     .map(([type, target], index) => `<Relationship Id="r${index}" Type="${TYPES}/${type}" Target="${target}"/>`)
     .join('')}</Relationships>`;
 
 /**
- * Creates a workbook with a chart sheet before its worksheet. The styles of its cells are the given formats, in their
- * order.
+ * Creates a workbook with a chart sheet before its worksheet, and with an extension whose elements have the same names
+ * as others. The styles of its cells are the given formats, in their order.
  */
 function makeWorkbook(rows: string, formats: string[], properties = ''): string {
   const parts = {
@@ -38,11 +41,14 @@ function makeWorkbook(rows: string, formats: string[], properties = ''): string 
       ['worksheet', '/xl/worksheets/sheet1.xml'],
       ['styles', 'styles.xml'],
     ),
-    'xl/workbook.xml': `<x:workbook><x:workbookPr ${properties}/><x:sheets>
-      <x:sheet name="Chart" r:id="r0"/><x:sheet name="Hours &amp; days" r:id="r1"/></x:sheets></x:workbook>`,
+    'xl/workbook.xml': `<m:workbook xmlns:m="${MAIN}" xmlns:rel="${TYPES}">
+      <m:workbookPr ${properties}/>
+      <m:sheets><m:sheet name="Chart" rel:id="r0"/><m:sheet name="Hours &amp; days" rel:id="r1"/></m:sheets>
+      <m:extLst><m:ext xmlns:x="${EXTENSION}"><x:workbookPr defaultImageDpi="32767"/></m:ext></m:extLst>
+    </m:workbook>`,
     'xl/chartsheets/sheet1.xml': '<chartsheet/>',
-    'xl/worksheets/sheet1.xml': `<worksheet><sheetData>${rows}</sheetData></worksheet>`,
-    'xl/styles.xml': `<styleSheet>
+    'xl/worksheets/sheet1.xml': `<worksheet xmlns="${MAIN}"><sheetData>${rows}</sheetData></worksheet>`,
+    'xl/styles.xml': `<styleSheet xmlns="${MAIN}">
       <numFmts>${formats.map((code, id) => `<numFmt numFmtId="${id + 200}" formatCode="${code}"/>`).join('')}</numFmts>
       <cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>
       <cellXfs>${formats.map((_, id) => `<xf numFmtId="${id + 200}"/>`).join('')}</cellXfs></styleSheet>`,
@@ -74,6 +80,7 @@ it.each([
   ['[$-409]h:mm AM/PM', 1.25, '06:00:00', '06:00:00'],
   ['d/m/yyyy h:mm', 45_352.999, '2024-03-01', '2028-03-02'],
   ['mmm', 1, '1900-01-01', '1904-01-02'],
+  ['d/m/yyyy', 0, '00:00:00', '1904-01-01'],
   ['yyyy', 99_999_999_999, '99999999999', '99999999999'],
   ['0.00 &quot;days&quot;', 1.5, '1.5', '1.5'],
   ['[Red]0.0E+00\\h', 1.5, '1.5', '1.5'],
