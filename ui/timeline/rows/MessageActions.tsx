@@ -1,8 +1,7 @@
 // The actions for a reply (copying and rating), with its model and time.
-import { useSyncExternalStore } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
 import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
-import { everyMinute } from '@/ui/foundation/kit/everyMinute';
+import { useTimeLabel } from '@/ui/foundation/kit/useTimeLabel';
 import type { Sentiment } from '@/ui/foundation/session/types';
 import { FEEDBACK_SENTIMENTS, FEEDBACK_THUMBS } from '../feedback/reasons';
 import { messageTimestamp } from './labels';
@@ -34,7 +33,7 @@ export function MessageActions({
   ratedSentiment,
   onRate,
 }: MessageActionsProps) {
-  const timeLabel = useSyncExternalStore(everyMinute, () => messageTimestamp(createdAt)?.label);
+  const timeLabel = useTimeLabel((now) => messageTimestamp(createdAt, now)?.label);
   if (hidden) return <div className="h-6" />;
   const thumbs = ratedSentiment ? [ratedSentiment] : ratable ? FEEDBACK_SENTIMENTS : [];
   return (

@@ -7,6 +7,7 @@ import { ipc } from '@/ui/foundation/ipc';
 import { cn } from '@/ui/foundation/kit/cn';
 import { fullTimestamp, relativeLabel } from '@/ui/foundation/kit/time';
 import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
+import { useTimeLabel } from '@/ui/foundation/kit/useTimeLabel';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
 import { useInlineRename } from '../sessions/inlineRename';
@@ -83,8 +84,6 @@ export function ScheduledRunsSection() {
   );
 }
 
-const ago = (time: number): string => relativeLabel(time, Date.now());
-
 interface ScheduledRunRowProps {
   run: SessionMeta;
   active: boolean;
@@ -105,6 +104,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
   const name = scheduledRun?.taskName ?? title;
   const tooltip =
     scheduledRun?.setupError ?? (scheduledRun ? `${name} · ${fullTimestamp(scheduledRun.scheduledFor)}` : title);
+  const age = useTimeLabel((now) => scheduledRun && relativeLabel(scheduledRun.scheduledFor, now));
   const tabIndex = isStop ? 0 : -1;
 
   if (rename.renaming) return <RenamedRow id={id} renaming={rename} ariaLabel="Rename run" />;
@@ -121,11 +121,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
       >
         {DOTS[runState(session, streaming)]}
         <span className="min-w-0 flex-1 truncate">{name}</span>
-        {scheduledRun && (
-          <span className={cn('shrink-0 text-xs text-muted-foreground', UNTIL_ROW_ACTIONS)}>
-            {ago(scheduledRun.scheduledFor)}
-          </span>
-        )}
+        {age && <span className={cn('shrink-0 text-xs text-muted-foreground', UNTIL_ROW_ACTIONS)}>{age}</span>}
       </button>
       <RowActions>
         <RenameAction name={title} tabIndex={tabIndex} onClick={rename.begin} />

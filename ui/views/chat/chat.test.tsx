@@ -52,7 +52,10 @@ beforeEach(() => {
     ),
   );
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 
 const chat = (id: string, fields: Partial<SessionMeta> = {}): SessionMeta =>
   ({
@@ -173,6 +176,15 @@ it('lists open chats, pinned ones first and then by last prompt, with their stat
     ['Open run task r2'],
     ['Open run task r1', 'Needs you'],
   ]);
+});
+
+it('keeps the age of a scheduled run up to date', () => {
+  vi.useFakeTimers();
+  show();
+  emit({ type: 'sessionMetasChanged', sessions: [run('r1', Date.now(), 'succeeded')] });
+  screen.getByText('just now');
+  act(() => void vi.advanceTimersByTime(2 * 60_000));
+  screen.getByText('2m ago');
 });
 
 it('shows the chat that was clicked last, even if earlier clicks are answered later', async () => {

@@ -26,17 +26,6 @@ import {
   useTasksDialogStore,
 } from './tasksDialogStore';
 
-const CLOCK_MS = 60_000;
-
-function useClock(): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), CLOCK_MS);
-    return () => clearInterval(timer);
-  }, []);
-  return now;
-}
-
 /** Returns the panel to show, or undefined until the tasks have been loaded. */
 function usePanel() {
   const [isRead, setRead] = useState(false);
@@ -71,13 +60,12 @@ function usePanel() {
 const showTask = (taskId: string): void => showPanel({ kind: 'view', taskId });
 
 interface TaskListProps {
-  now: number;
   selectedId: string | undefined;
   /** Whether a narrow window hides the list, to leave room for the form. */
   hiddenIfNarrow: boolean;
 }
 
-function TaskList({ now, selectedId, hiddenIfNarrow }: TaskListProps) {
+function TaskList({ selectedId, hiddenIfNarrow }: TaskListProps) {
   const tasks = useScheduledTasksStore((state) => state.tasks);
   const { stop, listProps } = useRowFocus(
     useMemo(() => tasks.map(({ id }) => id), [tasks]),
@@ -106,7 +94,6 @@ function TaskList({ now, selectedId, hiddenIfNarrow }: TaskListProps) {
           <TaskListItem
             key={task.id}
             task={task}
-            now={now}
             selected={task.id === selectedId}
             isStop={task.id === stop}
             onSelect={showTask}
@@ -119,19 +106,17 @@ function TaskList({ now, selectedId, hiddenIfNarrow }: TaskListProps) {
 
 interface ShownTaskProps {
   task: ScheduledTask;
-  now: number;
   defaultModelId: string;
   onRunShown(): void;
 }
 
-function ShownTask({ task, now, defaultModelId, onRunShown }: ShownTaskProps) {
+function ShownTask({ task, defaultModelId, onRunShown }: ShownTaskProps) {
   const { chatModels, permissionModes } = useSessionConfigStore((state) => state.capabilitiesState);
   const { problem, startingRun } = useTasksDialogStore();
   const problemOf = (kind: 'run' | 'change') => (problem?.of === kind ? problem.text : undefined);
   return (
     <TaskDetailPanel
       task={task}
-      now={now}
       modelLabel={modelLabel(task.model, defaultModelId, chatModels)}
       permissionLabel={permissionModes.find(({ id }) => id === task.permissionMode)?.name ?? task.permissionMode}
       onEdit={() => showPanel({ kind: 'form', taskId: task.id })}
@@ -145,7 +130,6 @@ function ShownTask({ task, now, defaultModelId, onRunShown }: ShownTaskProps) {
 
 /** Mounted for one opening of the dialog. */
 function TasksScreen({ onClose, onRunShown }: { onClose: () => void; onRunShown: () => void }) {
-  const now = useClock();
   const panel = usePanel();
   const tasks = useScheduledTasksStore((state) => state.tasks);
   const deleting = useTasksDialogStore((state) => state.deleting);
@@ -161,7 +145,7 @@ function TasksScreen({ onClose, onRunShown }: { onClose: () => void; onRunShown:
   }
   return (
     <>
-      {tasks.length > 0 && <TaskList now={now} selectedId={task?.id} hiddenIfNarrow={panel?.kind === 'form'} />}
+      {tasks.length > 0 && <TaskList selectedId={task?.id} hiddenIfNarrow={panel?.kind === 'form'} />}
       <div className="flex min-h-0 min-w-0 flex-1 flex-col">
         {panel?.kind === 'form' && (
           <TaskFormPanel
@@ -174,7 +158,7 @@ function TasksScreen({ onClose, onRunShown }: { onClose: () => void; onRunShown:
           />
         )}
         {panel?.kind === 'view' && task && (
-          <ShownTask key={task.id} task={task} now={now} defaultModelId={defaultModelId} onRunShown={onRunShown} />
+          <ShownTask key={task.id} task={task} defaultModelId={defaultModelId} onRunShown={onRunShown} />
         )}
         {panel?.kind === 'view' && !task && (
           <p className="m-auto p-6 text-muted-foreground">Select a task, or create a new one.</p>

@@ -8,6 +8,7 @@ import { Button } from '@/ui/foundation/kit/Button';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { SettingsCard } from '@/ui/foundation/kit/SettingsCard';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
+import { useTimeLabel } from '@/ui/foundation/kit/useTimeLabel';
 import { PanelBody, PanelFooter, PanelHeader } from './panelLayout';
 import { nextRunLabel } from './taskLabels';
 
@@ -19,7 +20,6 @@ interface RunNowControls {
 
 interface TaskDetailPanelProps {
   task: ScheduledTask;
-  now: number;
   modelLabel: string;
   permissionLabel: string;
   onEdit(): void;
@@ -45,9 +45,10 @@ function RunNowButton({ start, pending, isChat }: RunNowControls & { isChat: boo
 }
 
 /** Use the task's id as the `key`: the focus is only set when the panel mounts. */
-export function TaskDetailPanel({ task, now, modelLabel, permissionLabel, ...actions }: TaskDetailPanelProps) {
+export function TaskDetailPanel({ task, modelLabel, permissionLabel, ...actions }: TaskDetailPanelProps) {
   const { name, enabled, schedule, instructions, target } = task;
   const { runNow, actionError } = actions;
+  const nextRun = useTimeLabel((now) => nextRunLabel(task, now));
   const editButton = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
     // If the button that led here has disappeared, the focus is lost. Set it here, otherwise keyboard users would have
@@ -60,7 +61,7 @@ export function TaskDetailPanel({ task, now, modelLabel, permissionLabel, ...act
       <PanelHeader>
         <div className="min-w-0 flex-1">
           <h3 className="line-clamp-3 text-lg font-semibold wrap-anywhere select-text">{name}</h3>
-          <p className="text-muted-foreground">{nextRunLabel(task, now)}</p>
+          <p className="text-muted-foreground">{nextRun}</p>
         </div>
         <Badge variant={enabled ? 'success' : 'secondary'} className="mt-0.5">
           {enabled ? 'Enabled' : 'Paused'}

@@ -4,18 +4,19 @@ import type { ScheduledTask } from '@/shared/types/scheduledTask';
 import { describeSchedule } from '@/shared/utils/schedule';
 import { cn } from '@/ui/foundation/kit/cn';
 import { rowStopProps } from '@/ui/foundation/kit/useRowFocus';
+import { useTimeLabel } from '@/ui/foundation/kit/useTimeLabel';
 import { nextRunLabel } from './taskLabels';
 
 interface TaskListItemProps {
   task: ScheduledTask;
-  now: number;
   selected: boolean;
   /** The item is the one that Tab focuses in the list. */
   isStop: boolean;
   onSelect(taskId: string): void;
 }
 
-export const TaskListItem = memo(function TaskListItem({ task, now, selected, isStop, onSelect }: TaskListItemProps) {
+export const TaskListItem = memo(function TaskListItem({ task, selected, isStop, onSelect }: TaskListItemProps) {
+  const nextRun = useTimeLabel((now) => nextRunLabel(task, now));
   return (
     <button
       type="button"
@@ -36,7 +37,7 @@ export const TaskListItem = memo(function TaskListItem({ task, now, selected, is
           <span className="pl-3">{describeSchedule(task.schedule)}</span>
           <span>
             <span className="inline-block w-3 text-center whitespace-pre"> · </span>
-            {nextRunLabel(task, now)}
+            {nextRun}
           </span>
         </span>
       </span>

@@ -4,9 +4,8 @@ import { orderedMatchedTerms, phraseRegExp } from '@/shared/utils/searchText';
 import { sessionDisplayTitle } from '@/shared/utils/sessions';
 import { cn } from '@/ui/foundation/kit/cn';
 import { relativeLabel } from '@/ui/foundation/kit/time';
+import { useTimeLabel } from '@/ui/foundation/kit/useTimeLabel';
 import { splitWithNormalizedMatch } from './phraseMatch';
-
-const ageLabel = (iso: string | null): string => (iso ? relativeLabel(Date.parse(iso), Date.now()) : '');
 
 interface HighlightProps {
   text: string;
@@ -25,6 +24,10 @@ function Highlight({ text, terms }: HighlightProps) {
       </mark>
     ),
   );
+}
+
+function Age({ time }: { time: string }) {
+  return useTimeLabel((now) => relativeLabel(Date.parse(time), now));
 }
 
 interface HitRowProps {
@@ -51,7 +54,9 @@ export const HitRow = ({ id, hit, active, busy, onOpen, onActivate }: HitRowProp
   >
     <span className="flex items-baseline gap-3">
       <span className="min-w-0 flex-1 truncate font-medium">{sessionDisplayTitle(hit.title)}</span>
-      <span className="shrink-0 text-xs text-muted-foreground">{busy ? 'importing…' : ageLabel(hit.updatedAt)}</span>
+      <span className="shrink-0 text-xs text-muted-foreground">
+        {busy ? 'importing…' : hit.updatedAt && <Age time={hit.updatedAt} />}
+      </span>
     </span>
     <span className="block truncate text-muted-foreground">
       <Highlight text={hit.snippet} terms={hit.matchedTerms} />

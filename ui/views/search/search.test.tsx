@@ -144,6 +144,13 @@ it('highlights the longest matching term, and labels a conversation without a ti
   expect([...document.querySelectorAll('mark')].map((mark) => mark.textContent)).toEqual(['Foo  bar', 'foo']);
 });
 
+it('keeps the age of a conversation up to date', async () => {
+  await search('foo', hit('a', { updatedAt: new Date().toISOString() }));
+  screen.getByText('just now');
+  await pass(2 * 60_000);
+  screen.getByText('2m ago');
+});
+
 it('opens one conversation at a time in its own mode, and stays open if that fails', async () => {
   await search('foo', hit('one'), hit('two'), hit('three'));
   for (let step = 0; step < 5; step++) press('ArrowDown');
