@@ -7,15 +7,15 @@ import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 import { ipc } from '@/ui/foundation/ipc';
 import { FileMentionLink, InsideLinkContext } from './FileMentionLink';
 import { decodeHref, parseMentionAsFileRef } from './fileReferences';
-import { findHeading } from './headingLinks';
+import { findPlace } from './headingLinks';
 
-/** Scrolls to a heading. Footnotes have ids, so the browser finds those itself. */
-function goToHeading(event: MouseEvent<HTMLAnchorElement>): void {
+/** Scrolls to the place to which the link leads. Footnotes have ids, so the browser finds those itself. */
+function goToPlace(event: MouseEvent<HTMLAnchorElement>): void {
   const text = event.currentTarget.closest(`[${COPY_ROOT_ATTR}]`);
-  const heading = text && findHeading(text, decodeHref(event.currentTarget.hash.slice(1)));
-  if (!heading) return;
+  const place = text && findPlace(text, event.currentTarget.getAttribute('href') ?? '');
+  if (!place) return;
   event.preventDefault();
-  heading.scrollIntoView();
+  place.scrollIntoView();
 }
 
 export function MarkdownLink({ node: _node, href, children, ...attributes }: ComponentProps<'a'> & { node?: Element }) {
@@ -38,7 +38,7 @@ export function MarkdownLink({ node: _node, href, children, ...attributes }: Com
     <a
       {...attributes}
       href={href}
-      onClick={isPart ? goToHeading : open}
+      onClick={isPart ? goToPlace : open}
       data-inert={isPart || isExternal ? undefined : ''}
     >
       <InsideLinkContext value>{children}</InsideLinkContext>

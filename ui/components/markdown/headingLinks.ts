@@ -1,5 +1,9 @@
-// Links to a heading in the same text, as in a table of contents. The headings have no ids, because ids have to be
-// unique on the whole page, and a reply could choose one that the application uses.
+// Links to a heading or another place in the same text, as in a table of contents. The places have no ids, because ids
+// have to be unique on the whole page, and a reply could choose one that the application uses.
+import { decodeHref } from './fileReferences';
+
+/** An element with this attribute marks its parent as the place to which links with the same address lead. */
+export const LINKED_PLACE_ATTR = 'data-linked-place';
 
 /** Uses the same names as code hosts: `What's new?` becomes `whats-new`. */
 const nameOf = (heading: Element): string =>
@@ -9,7 +13,7 @@ const nameOf = (heading: Element): string =>
     .replace(/[^\p{L}\p{M}\p{N}\p{Pc} -]/gu, '')
     .replaceAll(' ', '-');
 
-export function findHeading(text: Element, name: string): Element | undefined {
+function findHeading(text: Element, name: string): Element | undefined {
   const counts = new Map<string, number>();
   return [...text.querySelectorAll('h1, h2, h3, h4, h5, h6')].find((heading) => {
     const own = nameOf(heading);
@@ -18,4 +22,11 @@ export function findHeading(text: Element, name: string): Element | undefined {
     // A link to the second heading with the same name ends with `-1`.
     return name.toLowerCase() === (count === 0 ? own : `${own}-${count}`);
   });
+}
+
+/** `href` begins with "#". */
+export function findPlace(text: Element, href: string): Element | undefined {
+  const marks = [...text.querySelectorAll(`[${LINKED_PLACE_ATTR}]`)];
+  const mark = marks.find((element) => element.getAttribute(LINKED_PLACE_ATTR) === href);
+  return mark?.parentElement ?? findHeading(text, decodeHref(href.slice(1)));
 }

@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import type * as Converter from '@firecrawl/anydoc-wasm';
 import { QueryClientProvider } from '@tanstack/react-query';
-import { act, cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { invalidateRepoCache } from '@/ui/components/workspace/invalidateRepoCache';
 import { queryClient } from '@/ui/foundation/queryClient';
@@ -63,6 +63,24 @@ it('shows a whole document even if its picture alone exceeds the length limit fo
   show('a.docx');
   await screen.findByText('Last line of the crane text.');
   expect(screen.getByRole('img').getAttribute('src')!.length).toBeGreaterThan(1_600_000);
+});
+
+it('scrolls to the place to which a link leads, and shows a link that leads nowhere as text', async () => {
+  const places = ['_Toc1', '50% (a) [b]|ç', 'cell'];
+  const links = [...places, 'gone'].map(
+    (name) => `{\\field{\\*\\fldinst HYPERLINK \\\\l "${name}"}{\\fldrslt to ${name}}}\\par`,
+  );
+  const [first, second, cell] = places.map((name) => `{\\*\\bkmkstart ${name}}{\\*\\bkmkend ${name}}`);
+  const row = (text: string) => `\\trowd\\cellx1000\\intbl ${text}\\cell\\row`;
+  const text = `${links.join('')} ${first}one\\par ${second}two\\par ${row('head')} ${row(`${cell}three`)}`;
+  hold(Buffer.from(`{\\rtf1\\ansi ${text}}`, 'latin1'));
+  show('a.rtf');
+  const scrollIntoView = vi.spyOn(Element.prototype, 'scrollIntoView').mockReturnValue();
+  for (const name of places) fireEvent.click(await screen.findByRole('link', { name: `to ${name}` }));
+  const grid = screen.getByText('three').closest('.markdown-grid');
+  expect(scrollIntoView.mock.contexts).toEqual([screen.getByText('one'), screen.getByText('two'), grid]);
+  expect(screen.getByText('to gone').closest('a')).toBeNull();
+  scrollIntoView.mockRestore();
 });
 
 it('keeps the previous text until the new one is ready, and recovers from an incomplete file', async () => {

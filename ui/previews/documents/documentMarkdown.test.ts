@@ -18,6 +18,7 @@ const link = (kind: string, value: string): DocInline => ({
   content: [run('x')],
   target: { kind, value },
 });
+const anchor = (name: string): DocInline => ({ kind: 'anchor', anchor: name });
 const image = (source: DocInline['source'], alt?: string): DocInline => ({ kind: 'image', alt, source });
 
 const write = (blocks: DocBlock[], rest: Partial<DocModel> = {}): string =>
@@ -34,10 +35,12 @@ it.each<[string, DocBlock, string]>([
   ['code, which has no other style', paragraph(run('x', { bold: true, code: true })), '`x`'],
   ['a word of many runs', paragraph(run('Gr', BOLD), run('ü', BOLD), run('ße', BOLD), '.'), '**Grüße**.'],
   ['runs with a style in common', paragraph(run('a ', BOLD), run('b', { ...BOLD, italic: true })), '**a _b_**'],
-  ['runs around an invisible element', paragraph(run('a', BOLD), { kind: 'anchor' }, run('b', BOLD)), '**ab**'],
+  ['runs around an invisible element', paragraph(run('a', BOLD), anchor('x'), run('b', BOLD)), '**ab**'],
   ['runs of code', paragraph(run('a', { code: true }), run('b', { code: true })), '`ab`'],
   ['an empty run', paragraph('a', run('', BOLD), 'b'), 'ab'],
-  ['a link into the document', paragraph(link('anchor', 'intro')), '[x](#intro)'],
+  ['a link into the document', paragraph(link('anchor', 'intro'), anchor('intro')), '[](#intro)[x](#intro)'],
+  ['a link to a heading', { kind: 'heading', anchor: 'x', content: [link('anchor', 'x')] }, '# [](#x)[x](#x)'],
+  ['a link to a place that is missing', paragraph(link('anchor', 'intro'), anchor('outro')), 'x'],
   ['a link to a file', paragraph(link('relative', 'docs/a.md')), '[x](./docs/a.md)'],
   ['a link to the web', paragraph(link('external', 'HTTPS://a.b')), '[x](HTTPS://a.b)'],
   ['a link to any other scheme', paragraph(link('external', 'file:///etc/hosts')), 'x'],

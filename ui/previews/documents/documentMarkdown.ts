@@ -2,6 +2,7 @@
 import type {
   BlockContent,
   DefinitionContent,
+  Link,
   ListItem,
   Paragraph,
   PhrasingContent,
@@ -22,6 +23,10 @@ import type {
   DocTableSlot,
 } from './documentModel';
 
+interface LinkedModel extends DocModel {
+  targets: ReturnType<typeof findTargets>;
+}
+
 type Block = BlockContent | DefinitionContent;
 type Depth = 1 | 2 | 3 | 4 | 5 | 6;
 
@@ -29,12 +34,46 @@ const literal = (value: string): Text => ({ type: 'text', value });
 
 const clampDepth = (level = 1): Depth => Math.min(6, Math.max(1, level)) as Depth;
 
+// ---- Links within the document
+
+const flatten = (inlines: readonly DocInline[] = []): DocInline[] =>
+  inlines.flatMap((inline) => [inline, ...flatten(inline.content)]);
+
+const anchorsIn = ({ anchor, content }: DocBlock): string[] =>
+  [anchor, ...flatten(content).map((inline) => inline.anchor)].filter((name) => name !== undefined);
+
+/** Includes the blocks inside other blocks. */
+const allBlocks = (blocks: readonly DocBlock[] = []): DocBlock[] =>
+  blocks.flatMap((block) => [
+    block,
+    ...allBlocks(block.blocks),
+    ...(block.list?.items ?? []).flatMap((item) => allBlocks(item.blocks)),
+    ...(block.table?.grid ?? []).flat().flatMap(({ cell }) => allBlocks(cell?.blocks)),
+  ]);
+
+/** Returns the anchors in the document to which its links lead. */
+function findTargets({ blocks, notes }: DocModel): ReadonlySet<string> {
+  const all = allBlocks([...blocks, ...notes.flatMap((note) => note.blocks)]);
+  const linked = new Set(all.flatMap(({ content }) => flatten(content).map(({ target }) => target?.value)));
+  return new Set(all.flatMap(anchorsIn).filter((anchor) => linked.has(anchor)));
+}
+
+/**
+ * Marks the targets of links with links that have no text. Put them at the start of a block, because a link can't
+ * contain another one.
+ */
+const mapAnchors = (blocks: readonly DocBlock[], { targets }: LinkedModel): Link[] =>
+  blocks
+    .flatMap(anchorsIn)
+    .filter((anchor) => targets.has(anchor))
+    .map((anchor) => ({ type: 'link', url: `#${anchor}`, children: [] }));
+
 // ---- Text
 
-/** Returns the URL for a link, or undefined if its scheme isn't allowed. */
-function linkUrl(target: DocLinkTarget | undefined): string | undefined {
+/** Returns the URL for a link, or undefined if it leads nowhere or its scheme isn't allowed. */
+function linkUrl(target: DocLinkTarget | undefined, { targets }: LinkedModel): string | undefined {
   if (!target) return undefined;
-  if (target.kind === 'anchor') return `#${target.value}`;
+  if (target.kind === 'anchor') return targets.has(target.value) ? `#${target.value}` : undefined;
   if (target.kind === 'relative') return `./${target.value}`;
   return /^(?:https?|mailto):/i.test(target.value) ? target.value : undefined;
 }
@@ -50,10 +89,10 @@ function assetDataUrl({ mediaType, data }: DocAsset): string {
   return `data:${mediaType};base64,${btoa(characters)}`;
 }
 
-function mapImage({ alt = '', source }: DocInline, model: DocModel): PhrasingContent {
+function mapImage({ alt = '', source }: DocInline, model: LinkedModel): PhrasingContent {
   const asset = source?.kind === 'asset' ? model.assets.find(({ id }) => id === source.assetId) : undefined;
   if (asset) return { type: 'image', alt, url: assetDataUrl(asset) };
-  const url = source?.kind === 'external' ? linkUrl({ kind: 'external', value: source.url ?? '' }) : undefined;
+  const url = source?.kind === 'external' ? linkUrl({ kind: 'external', value: source.url ?? '' }, model) : undefined;
   return url ? { type: 'image', alt, url } : literal(alt);
 }
 
@@ -66,14 +105,14 @@ function styled(text: string, style: DocStyle = {}): PhrasingContent {
   return node;
 }
 
-function mapInline(inline: DocInline, model: DocModel): PhrasingContent[] {
+function mapInline(inline: DocInline, model: LinkedModel): PhrasingContent[] {
   const { kind, text = '', noteId } = inline;
   switch (kind) {
     case 'text':
       return text ? [styled(text, inline.style)] : [];
     case 'link': {
       const children = mapInlines(inline.content, model);
-      const url = linkUrl(inline.target);
+      const url = linkUrl(inline.target, model);
       return url === undefined ? children : [{ type: 'link', url, children }];
     }
     case 'image':
@@ -113,18 +152,18 @@ function joinNeighbours(nodes: readonly PhrasingContent[]): PhrasingContent[] {
   return joined;
 }
 
-const mapInlines = (inlines: readonly DocInline[] = [], model: DocModel): PhrasingContent[] =>
+const mapInlines = (inlines: readonly DocInline[] = [], model: LinkedModel): PhrasingContent[] =>
   joinNeighbours(inlines.flatMap((inline) => mapInline(inline, model)));
 
 // ---- Blocks
 
 /** Drops line breaks at the end, because they would be shown as a backslash. */
-function mapParagraph(content: readonly DocInline[] | undefined, model: DocModel): Paragraph {
-  const children = mapInlines(content, model);
+function mapParagraph(block: DocBlock, model: LinkedModel): Paragraph {
+  const children = [...mapAnchors([block], model), ...mapInlines(block.content, model)];
   return { type: 'paragraph', children: children.slice(0, children.findLastIndex(({ type }) => type !== 'break') + 1) };
 }
 
-function mapListItem({ blocks, markerLabel }: DocListItem, model: DocModel): ListItem {
+function mapListItem({ blocks, markerLabel }: DocListItem, model: LinkedModel): ListItem {
   const children = mapBlocks(blocks, model);
   if (markerLabel) {
     const label = literal(`${markerLabel} `);
@@ -137,16 +176,16 @@ function mapListItem({ blocks, markerLabel }: DocListItem, model: DocModel): Lis
 }
 
 /** The text of a cell on one line. */
-function mapCellContent(blocks: readonly DocBlock[], model: DocModel): PhrasingContent[] {
+function mapCellContent(blocks: readonly DocBlock[], model: LinkedModel): PhrasingContent[] {
   const content: PhrasingContent[] = [];
   for (const block of blocks) {
     if (content.length > 0) content.push(literal(' '));
     content.push(...mapInlines(block.content, model));
   }
-  return joinNeighbours(content);
+  return [...mapAnchors(allBlocks(blocks), model), ...joinNeighbours(content)];
 }
 
-const mapRow = (slots: readonly DocTableSlot[], model: DocModel): TableRow => ({
+const mapRow = (slots: readonly DocTableSlot[], model: LinkedModel): TableRow => ({
   type: 'tableRow',
   children: slots.map(({ kind, cell }) => ({
     type: 'tableCell',
@@ -154,19 +193,19 @@ const mapRow = (slots: readonly DocTableSlot[], model: DocModel): TableRow => ({
   })),
 });
 
-function mapBlock(block: DocBlock, model: DocModel): Block | undefined {
+function mapBlock(block: DocBlock, model: LinkedModel): Block | undefined {
   const { kind, list, table, text = '' } = block;
   switch (kind) {
     case 'heading':
-      return { type: 'heading', depth: clampDepth(block.level), children: mapInlines(block.content, model) };
+      return { ...mapParagraph(block, model), type: 'heading', depth: clampDepth(block.level) };
     case 'paragraph':
-      return mapParagraph(block.content, model);
+      return mapParagraph(block, model);
     case 'rule':
       return { type: 'thematicBreak' };
     case 'codeBlock':
       return { type: 'code', lang: block.lang, value: text };
     case 'math':
-      return mapParagraph([block], model);
+      return mapParagraph({ kind: 'paragraph', content: [block] }, model);
     case 'blockQuote':
       return { type: 'blockquote', children: mapBlocks(block.blocks, model) };
     case 'list':
@@ -186,11 +225,12 @@ function mapBlock(block: DocBlock, model: DocModel): Block | undefined {
   }
 }
 
-const mapBlocks = (blocks: readonly DocBlock[] = [], model: DocModel): Block[] =>
+const mapBlocks = (blocks: readonly DocBlock[] = [], model: LinkedModel): Block[] =>
   blocks.flatMap((block) => mapBlock(block, model) ?? []);
 
 /** Writes all notes after the text. */
-export function serializeDocumentModel(model: DocModel): string {
+export function serializeDocumentModel(document: DocModel): string {
+  const model = { ...document, targets: findTargets(document) };
   const notes = model.notes.map(({ id, blocks }): RootContent => ({
     type: 'footnoteDefinition',
     identifier: id,

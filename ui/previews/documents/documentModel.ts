@@ -21,6 +21,8 @@ export interface DocAsset {
 export interface DocBlock {
   kind: string;
   level?: number;
+  /** The name by which links can refer to a heading. */
+  anchor?: string;
   content?: readonly DocInline[];
   lang?: string;
   text?: string;
@@ -65,6 +67,8 @@ export interface DocLinkTarget {
 
 export interface DocInline {
   kind: string;
+  /** The name of a place that links can refer to. */
+  anchor?: string;
   text?: string;
   style?: DocStyle;
   /** The text of a link. */

@@ -25,7 +25,7 @@ export function MarkdownFilePreview({ content, wrap, cwd, filePath, inactive, pi
   return (
     <PreviewedFileContext value={file}>
       {/* The key makes another file start at its top. */}
-      <div key={filePath} className="@container h-full overflow-auto px-3 py-4">
+      <div key={filePath} className="@container h-full scroll-pt-2 overflow-auto px-3 py-4">
         <Markdown
           inSteps
           maxChars={MAX_CHARS}

@@ -3,6 +3,7 @@
 import type { Element, ElementContent } from 'hast';
 import { useMemo, type ComponentProps } from 'react';
 import { textOf } from '@/ui/components/markdown/CodeBlock';
+import { LINKED_PLACE_ATTR } from '@/ui/components/markdown/headingLinks';
 import { MarkdownTable } from '@/ui/components/markdown/Markdown';
 import { DataTable } from '../tables/DataTable';
 import type { TableModel } from '../tables/tableModel';
@@ -25,9 +26,14 @@ export function markdownTableToModel(table: Element): TableModel | undefined {
 
 export function MarkdownTableOverride({ node, ...attributes }: ComponentProps<'table'> & { node?: Element }) {
   const model = useMemo(() => node && markdownTableToModel(node), [node]);
-  if (!model || model.rows.length === 0) return <MarkdownTable {...attributes} />;
+  if (!node || !model || model.rows.length === 0) return <MarkdownTable {...attributes} />;
+  const places = findAll(node.children, ['a']).filter(({ children }) => children.length === 0);
   return (
     <div className="markdown-grid">
+      {/* The grid contains no elements, so links to one of its cells lead to its top. */}
+      {places.map(({ properties }, index) => (
+        <span key={index} {...{ [LINKED_PLACE_ATTR]: properties.href }} />
+      ))}
       <DataTable model={model} maxHeight={MAX_HEIGHT} />
     </div>
   );

@@ -3,6 +3,7 @@
 import type { Element } from 'hast';
 import { useContext, type ComponentProps, type MouseEvent } from 'react';
 import { InsideLinkContext } from '@/ui/components/markdown/FileMentionLink';
+import { LINKED_PLACE_ATTR } from '@/ui/components/markdown/headingLinks';
 import { MarkdownLink } from '@/ui/components/markdown/MarkdownLink';
 import { useOpenFile } from '@/ui/components/workspace/openFile';
 import { isFileLink, resolveMarkdownLink } from './fileLinks';
@@ -12,6 +13,8 @@ export function PreviewLink(props: ComponentProps<'a'> & { node?: Element }) {
   const { node: _node, href, children, ...attributes } = props;
   const { cwd, filePath } = useContext(PreviewedFileContext);
   const openFile = useOpenFile(cwd ?? undefined);
+  // In a converted document, a link without text marks a place to which other links lead.
+  if (href?.startsWith('#') && !children) return <span {...{ [LINKED_PLACE_ATTR]: href }} />;
   if (!href || !isFileLink(href)) return <MarkdownLink {...props} />;
   const path = resolveMarkdownLink(href, filePath, cwd);
   const open = (event: MouseEvent) => {
