@@ -5,6 +5,14 @@ it.each([
   ['an empty file', '', '', ['']],
   ['quoted fields', 'a,b\r\n"1,5","say ""so""\nagain"\r\n', '', ['a | b', '1,5 | say "so"\nagain']],
   ['semicolons beside decimal commas', 'a;b\n1,5;2\n', '', ['a | b', '1,5 | 2']],
+  [
+    'a line that names the delimiter',
+    '\uFEFFsep=;\r\nto, from;in\r\na, b;1,5\r\n',
+    '',
+    ['to, from | in', 'a, b | 1,5'],
+  ],
+  ['a line that names a tab', 'sep=\t\na,b\tc\n1,2\t3', '', ['a,b | c', '1,2 | 3']],
+  ['different line breaks', 'a,b\r\n1,2\r\n3,4\n5,6\r\r\n"7",8', '', ['a | b', '1 | 2', '3 | 4', '5 | 6', '7 | 8']],
   ['a quote that is never closed', 'a;b\n"1,5;2\n3;4\n', '', ['a | b', '"1,5 | 2', '3 | 4']],
   [
     'inches between tabs',

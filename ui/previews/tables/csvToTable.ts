@@ -7,6 +7,9 @@ interface CsvOptions {
   delimiter: string;
 }
 
+/** Spreadsheets also read the delimiter from a line before the data. */
+const DELIMITER_LINE = /^\uFEFF?sep=(.)(?:[\r\n]+|$)/i;
+
 // When the delimiter is guessed, an empty last line would count as a row with a single column.
 const parse = (text: string, config: Papa.ParseConfig) =>
   Papa.parse<string[]>(text, { skipEmptyLines: true, ...config });
@@ -25,6 +28,9 @@ function readRecords(text: string, delimiter: string): string[][] {
 }
 
 export function csvToTable(text: string, { delimiter }: CsvOptions): TableModel {
-  const [headers = [], ...rows] = readRecords(text, delimiter);
+  const [line = '', chosen = delimiter] = DELIMITER_LINE.exec(text) ?? [];
+  // The parser expects the same line breaks in the whole text, but other programs may have added lines to it.
+  const data = text.slice(line.length).replace(/\r+\n/g, '\n');
+  const [headers = [], ...rows] = readRecords(data, chosen);
   return { headers, rows };
 }
