@@ -38,7 +38,11 @@ function historyBefore(
 ): readonly TimelineItem[] {
   const rows = loaded.timeline;
   const live = new Set(liveRows.map(({ id }) => id));
-  const firstLive = rows.findIndex(({ id }) => live.has(id) || live.has(bareToolCallId(id)));
+  // Earlier turns may contain calls with the same ids, so only as many prompts are compared as the live rows contain.
+  const prompts = rows.flatMap(({ kind }, index) => (kind === 'user-message' ? [index] : []));
+  const livePrompts = liveRows.filter((row) => row.kind === 'user-message' && !row.steerPending).length;
+  const start = prompts.at(-Math.max(1, livePrompts)) ?? 0;
+  const firstLive = rows.findIndex(({ id }, index) => index >= start && (live.has(id) || live.has(bareToolCallId(id))));
   let end = firstLive < 0 ? rows.length : firstLive;
   // Thoughts get different ids when they are stored. Those right before the first live row belong to the turn too.
   while (firstLive >= 0 && rows[end - 1]?.kind === 'thought') end--;

@@ -128,6 +128,17 @@ it('inserts the history before a turn that began while it was loading', () => {
   expect(session()).toBe(before);
 });
 
+it.each([
+  ['logged', [tool('loaded-1-call_0')]],
+  ['not logged yet', []],
+])('keeps the earlier turns if the running one uses their tool-call ids again: %s', (_name, soFar) => {
+  const { id, actions, emit, rows } = testSession();
+  actions.addUserMessage(id, 'Next');
+  emit({ type: 'streamStart' }, { type: 'toolCall', toolCallId: 'call_0', name: 'bash' });
+  emit(loaded([user('Hi'), tool('loaded-0-call_0'), reply('Done'), user('Next'), ...soFar]));
+  expect(rows()).toEqual(['Hi', 'tool loaded-0-call_0', 'Done', 'Next', 'tool call_0']);
+});
+
 it('shows a turn only once if its conversation is reopened while the turn is being stopped', () => {
   const { id, actions, emit, rows } = testSession();
   emit(loaded([user('Hi'), reply('Done')]));
