@@ -18,9 +18,9 @@ import type { RemoteSessionServices } from '@/main/remote/remoteSessionServices'
 import { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
 import { SessionRegistry } from '@/main/sessionProvider/handler/sessionRegistry';
 import type { TerminalManager } from '@/main/sessionProvider/handler/terminalManager';
+import { isHandoff } from '@/main/sessions/logRecords';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
-import { resolveHandoffSettle } from '@/main/sessions/transcript';
 import { readCliSessionMessagesAsync } from '@/main/sessions/transcriptReaders';
 import type { CredentialSource } from '@/shared/types/account';
 import { isInTerminal } from '@/shared/utils/sessions';
@@ -134,10 +134,10 @@ export async function reloadSessionAfterAcpLoad(
   const { messages, backgroundSettles } = await readCliSessionMessagesAsync(session.cwd, session.acpSessionId);
   if (isStale()) return;
   for (const message of messages) {
-    if (message.role !== 'tool') continue;
+    if (message.role !== 'tool' || !isHandoff(message)) continue;
     const toolCallId = message.tool_call_id;
-    const { isHandoff, settled } = resolveHandoffSettle(toolCallId, message.details, backgroundSettles);
-    if (!isHandoff || !settled) continue;
+    const settled = backgroundSettles.get(toolCallId);
+    if (!settled) continue;
     const status = settled.isError ? 'failed' : 'completed';
     emit({ type: 'toolCallUpdate', sessionId, toolCallId, status, handoff: true, restored: true });
   }

@@ -14,7 +14,7 @@ import { makeRemoteSessionTranscriptReader, type RemoteExec } from '@/main/sessi
 import { lacksLastPrompt } from '@/main/sessions/mergeTranscripts';
 import { containsPrompt } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
-import { toTranscriptItems } from '@/main/sessions/transcript';
+import { settleOf, toTranscriptItems } from '@/main/sessions/transcript';
 import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
 import type { UserChatMessage } from '@/shared/types/transcript';
@@ -351,10 +351,10 @@ export class SessionSwitchService {
   }
 
   /** Reports the background tasks that have ended while the connection was down. */
-  private endBackgroundTasks(sessionId: string, { backgroundSettles }: ParsedSession): void {
+  private endBackgroundTasks(sessionId: string, parsed: ParsedSession): void {
     const { emit, sessionStatusPolicy } = this.deps;
     for (const toolCallId of sessionStatusPolicy.backgroundWork(sessionId).toolCallIds) {
-      const settle = backgroundSettles.get(toolCallId);
+      const settle = settleOf(parsed, toolCallId);
       if (!settle) continue;
       const status = settle.isError ? 'failed' : 'completed';
       emit({ type: 'toolCallUpdate', sessionId, toolCallId, status, restored: true });

@@ -6,15 +6,15 @@ const CHUNK_BYTES = 1024 * 1024;
 const NEWLINE = 10;
 
 /**
- * Calls `take` with each line and the positions in the file at which the line begins and ends. If `take` returns false,
- * reading stops without a result. `valid` says whether the whole file was valid UTF-8.
+ * Calls `take` with each line and the positions in the file at which the line begins and ends. Returns whether the whole
+ * file was valid UTF-8.
  */
 export async function readLines(
   handle: fs.FileHandle,
-  take: (line: string, start: number, end: number) => boolean,
+  take: (line: string, start: number, end: number) => void,
   chunkBytes = CHUNK_BYTES,
-): Promise<{ valid: boolean } | undefined> {
-  let valid = true;
+): Promise<boolean> {
+  let isValid = true;
   let buffer = Buffer.allocUnsafe(chunkBytes);
   let filled = 0;
   /** The buffer's position in the file. */
@@ -26,14 +26,14 @@ export async function readLines(
     // Only complete lines are passed on: the last one may continue in the next chunk.
     let start = 0;
     for (let end = read.indexOf(NEWLINE, filled); end >= 0; end = read.indexOf(NEWLINE, start)) {
-      if (!take(read.toString('utf8', start, end), position + start, position + end)) return undefined;
+      take(read.toString('utf8', start, end), position + start, position + end);
       start = end + 1;
     }
-    if (bytesRead === 0)
-      return take(read.toString('utf8', start), position + start, position + read.length)
-        ? { valid: valid && isUtf8(read.subarray(start)) }
-        : undefined;
-    valid &&= isUtf8(read.subarray(0, start));
+    if (bytesRead === 0) {
+      take(read.toString('utf8', start), position + start, position + read.length);
+      return isValid && isUtf8(read.subarray(start));
+    }
+    isValid &&= isUtf8(read.subarray(0, start));
     read.copyWithin(0, start);
     filled = read.length - start;
     position += start;

@@ -9,6 +9,7 @@ import type {
   RoutingDecisionItem,
   SubagentRecord,
   SubagentStatus,
+  ToolChatMessage,
 } from '@/shared/types/transcript';
 import { basenamePath } from '@/shared/utils/attachments';
 import { asEpochMs } from '@/shared/utils/timestamps';
@@ -30,6 +31,9 @@ export function readBlocks(message: HarnessMessage): { text: string; thoughts: s
   // Most messages have one text, which may be long: joining would copy it.
   return { text: texts.length === 1 ? texts[0]! : texts.join('\n'), thoughts, calls };
 }
+
+/** Whether the call with this result continues in the background. */
+export const isHandoff = ({ details }: ToolChatMessage): boolean => isRecord(details) && details.handoff === true;
 
 export function parseFeedbackSummary(data: unknown): MessageFeedback | undefined {
   if (!isRecord(data)) return undefined;

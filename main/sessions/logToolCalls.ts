@@ -4,16 +4,24 @@
 import type { ChatToolCall } from '@/shared/types/transcript';
 import type { HarnessLogEvent } from './harnessLog';
 
+interface LoggedCall {
+  id: string;
+  start: number;
+  isAnswered: boolean;
+  /** The command continues in the background, and the log doesn't say yet how it ended. */
+  isInBackground: boolean;
+}
+
 export class LoggedToolCalls {
   /** Durations in milliseconds, by new id. */
   readonly durations = new Map<string, number>();
 
-  private readonly calls = new Map<string, { start: number; answered: boolean }>();
+  private readonly calls = new Map<string, LoggedCall>();
   private unanswered = 0;
-  /** For each logged id, the new id of the first call that had it. */
-  private readonly firstOf = new Map<string, string>();
+  /** All calls that had the same id in the log, in order. */
+  private readonly byLoggedId = new Map<string, LoggedCall[]>();
   private assistantLines = 0;
-  /** The numbers of the assistant lines, by line id. */
+  /** For each line, by its id, the number of the assistant line that it follows, or its own if it is one. */
   private readonly lineNumbers = new Map<string, number>();
   /** The replies with both thoughts and tool calls. Thoughts are stored as calls too (`thinkCalls`). */
   private readonly repliesWithThoughts: { thinkCalls: readonly ChatToolCall[]; calls: readonly ChatToolCall[] }[] = [];
@@ -32,29 +40,55 @@ export class LoggedToolCalls {
     if (lineId) this.lineNumbers.set(lineId, line);
     for (const call of calls) {
       const id = `loaded-${line}-${call.id}`;
-      if (!this.firstOf.has(call.id)) this.firstOf.set(call.id, id);
-      if (!this.calls.has(id)) this.unanswered++;
-      this.calls.set(id, { start, answered: false });
+      if (!this.calls.has(id)) {
+        const added = { id, start, isAnswered: false, isInBackground: false };
+        this.calls.set(id, added);
+        this.unanswered++;
+        const sameId = this.byLoggedId.get(call.id);
+        if (sameId) sameId.push(added);
+        else this.byLoggedId.set(call.id, [added]);
+      }
       call.id = id;
     }
     if (thinkCalls.length > 0 && calls.length > 0) this.repliesWithThoughts.push({ thinkCalls, calls });
   }
 
+  /** Must be called for every line, because other lines may be between a call and its result. */
+  addLine({ id, parentId = '' }: HarnessLogEvent): void {
+    const line = this.lineNumbers.get(parentId);
+    if (id && line !== undefined) this.lineNumbers.set(id, line);
+  }
+
   /**
-   * Returns the new id of the call that a line refers to by its logged id: the call in the line's parent, or else the
-   * first one with that id.
+   * Returns the new id of the call that a line refers to by its logged id: the call in the assistant line that it
+   * follows, or else the latest one with that id, if possible one that has no result yet.
    */
   idFor({ parentId = '' }: HarnessLogEvent, loggedId: string): string | undefined {
     const ofParent = `loaded-${this.lineNumbers.get(parentId)}-${loggedId}`;
-    return this.calls.has(ofParent) ? ofParent : this.firstOf.get(loggedId);
+    return this.calls.has(ofParent) ? ofParent : this.latest(loggedId, ({ isAnswered }) => !isAnswered);
   }
 
-  answer(id: string, at: number): void {
+  /** Returns the latest call with this id that matches, or else the latest one with this id. */
+  private latest(loggedId: string, matches: (call: LoggedCall) => boolean): string | undefined {
+    const calls = this.byLoggedId.get(loggedId);
+    return (calls?.findLast(matches) ?? calls?.at(-1))?.id;
+  }
+
+  answer(id: string, at: number, isInBackground = false): void {
     const call = this.calls.get(id);
     if (!call) return;
-    if (!call.answered) this.unanswered--;
-    call.answered = true;
+    if (!call.isAnswered) this.unanswered--;
+    call.isAnswered = true;
+    call.isInBackground = isInBackground;
     if (at > call.start) this.durations.set(id, at - call.start);
+  }
+
+  /** Returns the new id of the background command that has ended. */
+  endInBackground(loggedId: string): string {
+    const id = this.latest(loggedId, ({ isInBackground }) => isInBackground) ?? loggedId;
+    const call = this.calls.get(id);
+    if (call) call.isInBackground = false;
+    return id;
   }
 
   /** Returns those of the calls that have no result, and marks them as answered. */
@@ -62,7 +96,7 @@ export class LoggedToolCalls {
     if (this.unanswered === 0) return [];
     return calls.filter(({ id }) => {
       const call = this.calls.get(id);
-      if (!call || call.answered) return false;
+      if (!call || call.isAnswered) return false;
       this.answer(id, call.start);
       return true;
     });

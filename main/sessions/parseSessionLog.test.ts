@@ -39,11 +39,11 @@ it('returns an empty result for an empty or broken text', () => {
   expect(parseSessionJsonl(' \n{"type":\n[]\n')).toEqual(emptyParsedSession());
 });
 
-it("reads lines in chronological order, and the session's properties", () => {
+it("reads the session's properties, and keeps the order of the lines if the clock was put back", () => {
   const parsed = parse(
     { type: 'session', id: 's', cwd: '/app' },
+    { ...user('first'), at: 9 },
     { ...user('second'), at: 5 },
-    { ...user('first'), at: 2 },
     { type: 'session_info', name: 'Title' },
     { type: 'session_info', name: '' },
     custom('permission_mode', { mode: 'plan' }),
@@ -82,6 +82,48 @@ describe('tool calls', () => {
       ['loaded-0-t1', 4000],
       ['loaded-1-t1', 1000],
     ]);
+  });
+
+  it('keep their results if the agent counts its calls anew in each turn', () => {
+    // Each line has the previous one as its parent, so only the first of two results directly follows its reply.
+    let count = 0;
+    const linked = (line: { type: string }) => ({ ...line, id: `l${++count}`, parentId: `l${count - 1}` });
+    const pair = (name?: string) => linked(message('assistant', [call('c0', name), call('c1', name)]));
+    const turns = (link: (line: { type: string }) => { type: string }) => [
+      pair(),
+      link(result('c1')),
+      link(result('c0', { details: { handoff: true } })),
+      pair('subagent'),
+      link(custom('vexel-subagent-record', { id: 's', status: 'running', toolCallId: 'c1' })),
+      link(result('c0', { isError: true, details: { handoff: true } })),
+      link(result('c1')),
+      pair(),
+      link(result('c0')),
+      link(custom('vexel-subagent-record', { id: 's', status: 'completed', toolCallId: 'c1' })),
+      link(custom('bash-background-settle', { toolCallId: 'c0' })),
+    ];
+    for (const lines of [turns(linked), turns((line) => line)]) {
+      const parsed = parse(...lines);
+      expect(shapes(parsed).filter((shape) => shape.startsWith('loaded'))).toEqual([
+        'loaded-0-c1:out c1:true',
+        'loaded-0-c0:out c0:true',
+        'loaded-1-c0:out c0:false',
+        'loaded-1-c1:out c1:true',
+        'loaded-2-c1::false',
+        'loaded-2-c0:out c0:true',
+      ]);
+      expect(Object.fromEntries(parsed.toolCallDurations)).toEqual({
+        'loaded-0-c1': 1000,
+        'loaded-0-c0': 2000,
+        'loaded-1-c0': 2000,
+        'loaded-1-c1': 3000,
+        'loaded-2-c0': 1000,
+      });
+      expect(parsed.messages.find(({ role }) => role === 'subagent')).toMatchObject({
+        subagent: { status: 'completed', toolCallId: 'loaded-1-c1' },
+      });
+      expect([...parsed.backgroundSettles.keys()]).toEqual(['loaded-1-c0']);
+    }
   });
 
   it('follow the thoughts of their reply, which last until the first result', () => {
@@ -173,7 +215,7 @@ it('keeps the other entries in place, and a subagent with its latest state where
     { type: 'compaction', id: 'c', tokensBefore: 9 },
   ]);
   expect(messages).toHaveLength(7);
-  expect([...backgroundSettles]).toEqual([['t1', { isError: true }]]);
+  expect([...backgroundSettles]).toEqual([['loaded-0-t1', { isError: true }]]);
 });
 
 describe('the failure of the last turn', () => {

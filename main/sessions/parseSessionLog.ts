@@ -18,10 +18,12 @@ import type {
 } from '@/shared/types/transcript';
 import type { TurnError } from '@/shared/types/turnError';
 import { compactionMarkerId } from '@/shared/utils/sessions';
+import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { parseEvent, type HarnessLogEvent, type HarnessMessage } from './harnessLog';
 import { LastFailure } from './logFailure';
 import {
+  isHandoff,
   parseFeedbackSummary,
   parseGeneratedArtifacts,
   parseRoutingDecision,
@@ -49,7 +51,7 @@ export interface ParsedSession {
   todos?: TodoItem[];
   /** The failure that ended the last turn, if no prompt followed it. */
   turnError?: TurnError;
-  /** The background commands that have finished, keyed by the call's id in the log. */
+  /** The background commands that have finished, keyed by the tool-call ids in `messages`. */
   backgroundSettles: Map<string, BackgroundSettle>;
   title?: string;
   createdAt?: string;
@@ -71,42 +73,9 @@ const messageTime = (event: HarnessLogEvent): number => event.message?.timestamp
 export const thoughtId = (replyId: string, index: number): string => `think-${replyId}-${index}`;
 
 export function parseSessionJsonl(log: string): ParsedSession {
-  const lines = log.split('\n');
-  const parse = (parser: SessionLogParser) => lines.every((line) => parser.add(line)) && parser.finish();
-  return parse(new SessionLogParser()) || parse(new SessionLogParser(true)) || emptyParsedSession();
-}
-
-/**
- * Reads the lines of a log one by one. Nearly every log is in chronological order, so only the conversation has to stay
- * in memory. Any other log must be read again from the start by a parser that sorts the lines.
- */
-export class SessionLogParser {
-  private readonly builder = new ConversationBuilder();
-  private readonly events: HarnessLogEvent[] = [];
-  private lastTime = -Infinity;
-
-  constructor(private readonly sorts = false) {}
-
-  /** Returns false if the line is older than the previous one. The parser can't be used any further then. */
-  add(line: string): boolean {
-    const trimmed = line.trim();
-    const event = trimmed ? parseEvent(trimmed) : null;
-    if (!event) return true;
-    if (this.sorts) {
-      this.events.push(event);
-      return true;
-    }
-    if (event.time < this.lastTime) return false;
-    this.lastTime = event.time;
-    this.builder.add(event);
-    return true;
-  }
-
-  finish(): ParsedSession {
-    // The sort is stable: lines with the same time stay in the file's order.
-    for (const event of this.events.sort((a, b) => a.time - b.time)) this.builder.add(event);
-    return this.builder.finish();
-  }
+  const parser = new SessionLogParser();
+  for (const line of log.split('\n')) parser.add(line);
+  return parser.finish();
 }
 
 /** A placeholder among the messages, until their final positions are known. */
@@ -118,8 +87,11 @@ interface ModelChange {
   multiModel: boolean;
 }
 
-/** Builds a conversation from the events of its log, which must be in chronological order. */
-class ConversationBuilder {
+/**
+ * Builds a conversation from the lines of its log, one by one, so that only the conversation has to stay in memory. The
+ * order of the lines counts, not their times: the computer's clock may have been put back in between.
+ */
+export class SessionLogParser {
   private readonly result = emptyParsedSession();
   private readonly entries: (ChatEntry | ModelChange)[] = [];
   private readonly failure = new LastFailure();
@@ -133,9 +105,17 @@ class ConversationBuilder {
   private multiModel = false;
   private readonly multiModelByChange = new Map<string, boolean>();
 
-  add(event: HarnessLogEvent): void {
+  /** Ignores a line that can't be read. */
+  add(line: string): void {
+    const trimmed = line.trim();
+    const event = trimmed ? parseEvent(trimmed) : null;
+    if (event) this.addEvent(event);
+  }
+
+  private addEvent(event: HarnessLogEvent): void {
     const { result } = this;
     this.failure.add(event);
+    this.calls.addLine(event);
     switch (event.type) {
       case 'message':
         this.addMessage(event);
@@ -243,11 +223,11 @@ class ConversationBuilder {
     };
     this.entries.push(output);
     if (id !== undefined) {
-      this.calls.answer(id, timestamp);
+      this.calls.answer(id, timestamp, isHandoff(output));
     } else {
       this.lateRepairs.push(() => {
         output.tool_call_id = this.calls.idFor(event, loggedId) ?? loggedId;
-        this.calls.answer(output.tool_call_id, timestamp);
+        this.calls.answer(output.tool_call_id, timestamp, isHandoff(output));
       });
     }
   }
@@ -282,7 +262,8 @@ class ConversationBuilder {
         break;
       case logged.BASH_BACKGROUND_SETTLE:
         if (isRecord(data) && typeof data.toolCallId === 'string' && data.toolCallId) {
-          this.result.backgroundSettles.set(data.toolCallId, { isError: data.isError === true });
+          const id = this.calls.endInBackground(data.toolCallId);
+          this.result.backgroundSettles.set(id, { isError: data.isError === true });
         }
         break;
       // `LastFailure` and the search read these.
@@ -295,11 +276,15 @@ class ConversationBuilder {
   private addSubagent(event: HarnessLogEvent, subagent: SubagentRecord | undefined): void {
     if (!subagent) return;
     const { toolCallId } = subagent;
-    if (toolCallId) {
+    const known = this.subagents.get(subagent.id);
+    const runningFor = known?.subagent.status === 'running' ? (known.subagent.toolCallId ?? '') : '';
+    if (toolCallId && bareToolCallId(runningFor) === toolCallId) {
+      // It may end in the background, after other calls with the same id.
+      subagent.toolCallId = runningFor;
+    } else if (toolCallId) {
       const point = () => (subagent.toolCallId = this.calls.idFor(event, toolCallId) ?? toolCallId);
       if (point() === toolCallId) this.lateRepairs.push(point);
     }
-    const known = this.subagents.get(subagent.id);
     if (known) {
       known.subagent = subagent;
       return;

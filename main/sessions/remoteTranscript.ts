@@ -3,7 +3,7 @@ import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { periodicYield } from '@/main/core/periodicYield';
 import { encodeCwdDir } from './harnessLog';
-import { emptyParsedSession, type ParsedSession, SessionLogParser } from './parseSessionLog';
+import { type ParsedSession, SessionLogParser } from './parseSessionLog';
 
 const log = createLogger('remoteWorkspaces.transcript');
 
@@ -47,22 +47,18 @@ export const makeRemoteSessionTranscriptReader = (shell: RemoteExec, workspaceId
       const result = await shell.exec(workspaceId, command, { maxOutputBytes: REMOTE_TRANSCRIPT_MAX_BYTES });
       const { exitCode = null, stdout, stderr } = result;
       if (exitCode !== 0) return failed({ exitCode, stderr: stderr.slice(0, MAX_LOGGED_CHARS) });
-      const lines = stdout.split('\n');
-      return (
-        (await parseLines(lines, new SessionLogParser())) ??
-        (await parseLines(lines, new SessionLogParser(true))) ??
-        emptyParsedSession()
-      );
+      return await parse(stdout.split('\n'));
     } catch (error) {
       return failed({ error: loggedMessage(error) });
     }
   },
 });
 
-async function parseLines(lines: readonly string[], parser: SessionLogParser): Promise<ParsedSession | undefined> {
+async function parse(lines: readonly string[]): Promise<ParsedSession> {
+  const parser = new SessionLogParser();
   const yieldIfDue = periodicYield();
   for (const line of lines) {
-    if (!parser.add(line)) return undefined;
+    parser.add(line);
     await yieldIfDue();
   }
   return parser.finish();

@@ -82,7 +82,7 @@ describe('items', () => {
   it.each([
     ['unknown without a log', undefined, { handoff: true, success: true }],
     ['running if the log has no end', new Map(), { handoff: true, success: true, backgroundRunning: true }],
-    ['failed if the log says so', new Map([['c', { isError: true }]]), { handoff: true, success: false }],
+    ['failed if the log says so', new Map([['loaded-12-c', { isError: true }]]), { handoff: true, success: false }],
   ])('show the state of a background call: %s', (_name, settles, expected) => {
     const [item] = toTranscriptItems(
       [tool('loaded-12-c', { success: true, details: { handoff: true } })],
@@ -90,6 +90,12 @@ describe('items', () => {
       settles,
     );
     expect(item).toEqual({ type: 'tool', id: 'loaded-12-c', name: 'bash', args: {}, result: 'out', ...expected });
+  });
+
+  it('show only the latest background call with an id as running', () => {
+    const handedOff = ['loaded-0-c', 'loaded-3-c'].map((id) => tool(id, { details: { handoff: true } }));
+    const items = toTranscriptItems(handedOff, undefined, new Map());
+    expect(items.map((item) => 'backgroundRunning' in item)).toEqual([false, true]);
   });
 });
 

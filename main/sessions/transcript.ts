@@ -12,7 +12,8 @@ import type {
   UserTranscriptItem,
 } from '@/shared/types/transcript';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
-import type { BackgroundSettle } from './parseSessionLog';
+import { isHandoff } from './logRecords';
+import type { BackgroundSettle, ParsedSession } from './parseSessionLog';
 
 type Settles = ReadonlyMap<string, BackgroundSettle>;
 
@@ -40,6 +41,8 @@ export function toTranscriptItems(
   let callCount = 0;
   let freeNumber = 0;
   const callOrder = new Map<TranscriptItem, number>();
+  /** By the id that the agent uses for them. It can only mean the latest call with that id. */
+  const inBackground = new Map<string, ToolTranscriptItem>();
   const items: TranscriptItem[] = [];
   let replies = new Map<string, AssistantTranscriptItem>();
   for (const entry of entries) {
@@ -53,6 +56,11 @@ export function toTranscriptItems(
       const made = calls.get(entry.tool_call_id);
       const item = toToolItem(entry, made?.call, durations, settles);
       if (!item) continue;
+      if (item.backgroundRunning) {
+        const agentId = bareToolCallId(item.id);
+        delete inBackground.get(agentId)?.backgroundRunning;
+        inBackground.set(agentId, item);
+      }
       freeNumber = Math.max(freeNumber, items.length);
       while (shownIds.has(item.id)) item.id = `loaded-${freeNumber++}-${bareToolCallId(item.id)}`;
       shownIds.add(item.id);
@@ -115,21 +123,21 @@ function toToolItem(
   };
   take(item, message, 'success', 'requestedModelId', 'responseModelId', 'diffs', 'timestamp');
   if (durationMs !== undefined) item.durationMs = durationMs;
-  const { isHandoff, settled } = resolveHandoffSettle(id, message.details, settles);
-  if (!isHandoff) return item;
+  if (!isHandoff(message)) return item;
   item.handoff = true;
+  const settled = settles?.get(id);
   if (settled?.isError) item.success = false;
   if (settles && !settled) item.backgroundRunning = true;
   return item;
 }
 
-/** Whether a call continued in the background and, if the log says so, how it ended there. */
-export function resolveHandoffSettle(
-  toolCallId: string,
-  details: unknown,
-  settles: Settles | undefined,
-): { isHandoff: boolean; settled?: BackgroundSettle } {
-  const isHandoff =
-    typeof details === 'object' && details !== null && (details as { handoff?: unknown }).handoff === true;
-  return { isHandoff, settled: settles?.get(bareToolCallId(toolCallId)) };
+/** Returns how the latest background command with this id of the agent has ended, or undefined if it is running. */
+export function settleOf(
+  { messages, backgroundSettles }: ParsedSession,
+  agentId: string,
+): BackgroundSettle | undefined {
+  const call = messages.findLast(
+    (entry) => entry.role === 'tool' && isHandoff(entry) && bareToolCallId(entry.tool_call_id) === agentId,
+  );
+  return backgroundSettles.get(call?.role === 'tool' ? call.tool_call_id : agentId);
 }

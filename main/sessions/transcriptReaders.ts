@@ -33,15 +33,6 @@ function cacheDrop(file: string): void {
   parsedSessionCache.delete(file);
 }
 
-/** `valid` says whether the file was valid UTF-8. Returns undefined if the lines are not in chronological order. */
-async function readLog(
-  handle: fs.FileHandle,
-  parser: SessionLogParser,
-): Promise<{ parsed: ParsedSession; valid: boolean } | undefined> {
-  const read = await readLines(handle, (line) => parser.add(line));
-  return read && { parsed: parser.finish(), ...read };
-}
-
 /**
  * Returns the parsed log of a session on this machine, or an empty one if there is none. The result is shared: never
  * change it.
@@ -63,12 +54,12 @@ export async function readCliSessionMessagesAsync(
       parsedSessionCache.set(file, cached);
       return cached.parsed;
     }
-    const read = (await readLog(handle, new SessionLogParser())) ?? (await readLog(handle, new SessionLogParser(true)));
-    if (!read) return emptyParsedSession();
-    const { parsed, valid } = read;
+    const parser = new SessionLogParser();
+    const isValid = await readLines(handle, (line) => parser.add(line));
+    const parsed = parser.finish();
     const after = await handle.stat();
     // Don't cache a log that grew during the read, or that ended in the middle of a character: it isn't complete yet.
-    const whole = after.mtimeMs === before.mtimeMs && after.size === before.size && valid;
+    const whole = after.mtimeMs === before.mtimeMs && after.size === before.size && isValid;
     if (whole) cachePut(file, { mtimeMs: after.mtimeMs, size: after.size, parsed });
     return parsed;
   } catch {

@@ -118,10 +118,7 @@ async function readLog(file: LogFile, take: (part: SearchPart) => void): Promise
 async function addLines(parser: SearchDocParser, file: LogFile): Promise<void> {
   const handle = await fsp.open(file.path);
   try {
-    const take = (line: string, start: number, end: number) => {
-      parser.add(line, start, end);
-      return true;
-    };
+    const take = (line: string, start: number, end: number) => parser.add(line, start, end);
     await readLines(handle, take, Math.min(CHUNK_BYTES, file.size + 1));
   } finally {
     await handle.close();
