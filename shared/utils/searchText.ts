@@ -17,8 +17,11 @@ const phraseWords = (text: string): string[] => text.split(/\s+/).filter(Boolean
 /** Source of a pattern that finds the text anywhere, with any white space between its words. */
 export const phraseSource = (text: string): string => phraseWords(text).map(escapeRegExp).join('\\s+');
 
-/** Scripts that are written without spaces. Their words also match inside longer text. */
-const CONTINUOUS_SCRIPT = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]$/u;
+/**
+ * Scripts that are written without spaces. Their words also match inside longer text. The script extensions (`scx`) add
+ * characters that several scripts share, such as "ー", with which many Japanese words end.
+ */
+const CONTINUOUS_SCRIPT = /^[\p{scx=Han}\p{scx=Hiragana}\p{Script=Katakana}\p{Script=Thai}]$/u;
 
 function wordChar(edge: string | undefined): string {
   return edge && CONTINUOUS_SCRIPT.test(edge) ? '\\p{M}' : '[\\p{L}\\p{M}\\p{N}_]';

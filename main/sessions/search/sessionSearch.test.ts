@@ -55,7 +55,7 @@ it('finds whole words regardless of case and accents, and returns the message', 
     says('1', 'Nothing'),
     says('2', 'In İstanbul, a Cafe\u0301 by the WASſER; see c++ or f(x)'),
   );
-  writeLog('b', header('b'), says('3', '東京都の天気, harbour1, the old\n  Harbour, ΟΔΟΣ'));
+  writeLog('b', header('b'), says('3', '東京都のサーバーが, harbour1, the old\n  Harbour, ΟΔΟΣ'));
   for (const [query, found] of [
     ['istanbul', 'a2'],
     ['İSTANBUL café', 'a2'],
@@ -64,6 +64,7 @@ it('finds whole words regardless of case and accents, and returns the message', 
     ['c++', 'a2'],
     ['f(x)', 'a2'],
     ['東京', 'b3'],
+    ['サーバー', 'b3'],
     ['"old harbour"', 'b3'],
     ['"harbour old"', undefined],
     ['harbour1', 'b3'],

@@ -11,6 +11,9 @@ it.each([
   ['<p>to <em>\u0130stanbul</em> now</p>', 'istanbul', '\u0130stanbul'],
   ['<p>\u0130 and a cafe\u0301 there</p>', 'caf\u00e9', 'cafe\u0301'],
   ['<p>in 東京都</p>', '東京', '東京'],
+  ['<p>新しいサーバーが必要</p>', 'サーバー', 'サーバー'],
+  ['<p>古いｻｰﾊﾞが</p>', 'ｻｰﾊﾞ', 'ｻｰﾊﾞ'],
+  ['<p>本日〆切です</p>', '〆切', '〆切'],
   ['<p>tokyoite</p>', 'tokyo', undefined],
 ])('finds in %s the phrase %s', (html, text, found) => {
   document.body.innerHTML = html.startsWith('<tr') ? `<table>${html}</table>` : html;
