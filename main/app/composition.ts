@@ -74,8 +74,11 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
   const terminalManager = new TerminalManager();
   wireTerminalSinks(terminalManager, emit);
   const projectStore = new ProjectStore(host.paths.projectsFile(), host.notify.error);
-  const sessionStore = new SessionStore(host.paths.sessionsDir(), projectStore, ({ title }) =>
-    emit({ type: 'notify', level: 'error', message: unsavedNotice(title) }),
+  const sessionStore = new SessionStore(
+    host.paths.sessionsDir(),
+    projectStore,
+    ({ title }) => emit({ type: 'notify', level: 'error', message: unsavedNotice(title) }),
+    host.notify.warn,
   );
   const unsentPrompts = new UnsentPrompts(host.paths.unsentPromptsFile(), () => host.notify.error(UNSTORED_NOTICE));
   const resolveSessionRoot = async (sessionId: string) => localCwd(await sessionStore.get(sessionId));

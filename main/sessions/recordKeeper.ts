@@ -7,7 +7,8 @@ import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { makePrivateDir } from '@/main/core/privateFiles';
 import { isSessionId, type Session } from '@/shared/types/session';
-import { readSessionFile } from './sessionFiles';
+import { readSession } from '@/shared/types/storedSession';
+import { keepDamagedFile, readDamagedFile, readSessionFile } from './sessionFiles';
 import { type MetaIndex, toMeta } from './sessionMeta';
 import { messagesLast } from './sessionRecord';
 
@@ -29,6 +30,7 @@ export class RecordKeeper {
     private readonly sessionsDir: string,
     private readonly metaIndex: MetaIndex,
     private readonly onUnsaved: (session: Session) => void,
+    private readonly onDamaged: (notice: string) => void,
   ) {}
 
   filePath(id: string): string {
@@ -44,9 +46,32 @@ export class RecordKeeper {
   async getUnqueued(id: string): Promise<Session | null> {
     const held = this.unsaved.get(id) ?? this.pending.get(id);
     if (held) return held;
-    const record = isSessionId(id) ? await readSessionFile(this.filePath(id), this.lastSeen.get(id)) : null;
+    if (!isSessionId(id)) return null;
+    const record = await readSessionFile(this.filePath(id), this.lastSeen.get(id));
     this.remember(id, record);
-    return record;
+    return record ?? this.repair(id);
+  }
+
+  /**
+   * Replaces a damaged file with what can still be read of it. The agent's log usually has the whole conversation, but
+   * can only be found with the record. Returns null if nothing would be left.
+   */
+  private async repair(id: string): Promise<Session | null> {
+    const file = this.filePath(id);
+    const left = await readDamagedFile(file);
+    const record = left && readSession({ ...this.metaIndex.find((meta) => meta.id === id), ...left, id });
+    if (!record?.acpSessionId && !record?.messages.length) return null;
+    try {
+      const kept = await keepDamagedFile(file);
+      log.error({ sessionId: id, kept: path.basename(kept) }, 'a damaged session file was repaired');
+      this.onDamaged(
+        `The file of “${record.title}” was damaged, so a part of the conversation may be missing. It was kept as ${kept}`,
+      );
+    } catch (error) {
+      log.error({ sessionId: id }, 'a damaged session file could not be kept:', loggedMessage(error));
+      return null;
+    }
+    return this.persistOrKeep(record);
   }
 
   private remember(id: string, record: Session | null): void {

@@ -25,6 +25,23 @@ export async function listSessionFiles(sessionsDir: string): Promise<string[]> {
   return (await fsp.readdir(sessionsDir)).filter((name) => name.endsWith('.json') && !/^[_.]/.test(name));
 }
 
+/** A damaged file is kept under a name that begins like this, next to the one that replaces it. */
+const damagedPrefix = (name: string): string => `${name}.damaged-`;
+
+/** Returns the names of the damaged files that were kept: those of one session, or all. */
+export async function listDamagedFiles(sessionsDir: string, id = ''): Promise<string[]> {
+  const names = await fsp.readdir(sessionsDir).catch((): string[] => []);
+  return names.filter((name) =>
+    id ? name.startsWith(damagedPrefix(`${id}.json`)) : name.includes(damagedPrefix('.json')),
+  );
+}
+
+export async function keepDamagedFile(file: string): Promise<string> {
+  const kept = `${damagedPrefix(file)}${Date.now()}`;
+  await fsp.copyFile(file, kept, fs.constants.COPYFILE_EXCL);
+  return kept;
+}
+
 /**
  * The file's name identifies a session, whatever id the record contains: a copy made by hand contains the id of another
  * session, and some old records contain two.
@@ -43,6 +60,21 @@ export async function readSessionFile(file: string, lastSeen?: Session): Promise
     log.error({ file: path.basename(file) }, 'session could not be read:', loggedMessage(error));
     return (isRecord(error) && 'syscall' in error && lastSeen) || null;
   }
+}
+
+/** Each message begins and ends on a line of its own. Its text can't contain such lines, because it is escaped. */
+const MESSAGE_START = /^(?= {4}\{$)/m;
+const AFTER_MESSAGE = /(?<=^ {4}\}).*/ms;
+
+/** Returns what can still be read of a damaged file, or undefined if the file is missing, unreadable or intact. */
+export async function readDamagedFile(file: string): Promise<RawSession | undefined> {
+  const bytes = await fsp.readFile(file).catch(() => undefined);
+  if (!bytes || parseRecord(bytes.toString())) return undefined;
+  const [, conversation = ''] = bytes.toString().split('\n  "messages": [\n');
+  const messages = conversation
+    .split(MESSAGE_START)
+    .flatMap((message) => parseRecord(message.replace(AFTER_MESSAGE, '')) ?? []);
+  return { ...parseHead(bytes, bytes.length), messages };
 }
 
 /** Returns null only if the file is missing. */
@@ -111,8 +143,13 @@ function readHead(file: string, head: Buffer): RawSession | undefined {
   } finally {
     fs.closeSync(descriptor);
   }
+  return parseHead(head, length);
+}
+
+/** Modifies the buffer. */
+function parseHead(head: Buffer, length: number): RawSession | undefined {
   const key = head.indexOf(MESSAGES_KEY);
-  // The buffer is reused: anything after `length` comes from an earlier file.
+  // The buffer may be reused: anything after `length` comes from an earlier file.
   if (key < 0 || key + MESSAGES_KEY.length > length) return undefined;
   let end = key - 1;
   while (end > 0 && (head[end]! <= SPACE || head[end] === COMMA)) end--;

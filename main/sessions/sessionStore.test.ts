@@ -351,6 +351,31 @@ describe('old records', () => {
   });
 });
 
+describe('a damaged file', () => {
+  const holed = (text: string) => text.replace(/two"\n.*/, (part) => '\0'.repeat(part.length));
+
+  it.each<[string, (text: string) => string, string[]]>([
+    ['with a hole', holed, ['one', 'three']],
+    ['that is cut off', (text) => text.slice(0, text.indexOf('three')), ['one', 'two']],
+    ['that is empty', () => '', []],
+  ])('%s is repaired as far as possible, and kept until its session is deleted', async (_name, damage, left) => {
+    const notices: string[] = [];
+    store = new SessionStore(path.join(dir, 'sessions'), projects, undefined, (notice) => notices.push(notice));
+    const fields = { title: 'Mine', acpSessionId: 'acp', cwd: '/p', messages: ['one', 'two', 'three'].map(user) };
+    const { id } = await stored(fields);
+    const damaged = damage(fs.readFileSync(store.filePath(id), 'utf8'));
+    fs.writeFileSync(store.filePath(id), damaged);
+
+    expect(texts(await store.get(id))).toEqual(left);
+    expect(onDisk(id)).toMatchObject({ title: 'Mine', acpSessionId: 'acp', cwd: '/p' });
+    expect(texts(await store.get(id))).toEqual(left);
+    expect(notices).toHaveLength(1);
+    expect(fs.readFileSync(notices[0]!.slice(notices[0]!.indexOf(dir)), 'utf8')).toBe(damaged);
+    await store.delete(id);
+    expect(fs.readdirSync(path.join(dir, 'sessions'))).toEqual([]);
+  });
+});
+
 it('finds the sessions of a project, including those stored by its repository', async () => {
   const project = await projects.createProject({ name: 'My App', repository: 'ana/app' });
   const mine = await stored({ repo: 'app' });

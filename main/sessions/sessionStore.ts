@@ -34,7 +34,14 @@ import { runSessionMigration } from './migrations/firstLayout';
 import { reconcileProjectIds, removeShadowShells } from './migrations/repairs';
 import type { ProjectStore } from './projectStore';
 import { RecordKeeper } from './recordKeeper';
-import { conversationIdOfStub, listSessionFiles, readMetas, readSessionFile, readSessionText } from './sessionFiles';
+import {
+  conversationIdOfStub,
+  listDamagedFiles,
+  listSessionFiles,
+  readMetas,
+  readSessionFile,
+  readSessionText,
+} from './sessionFiles';
 import { MetaIndex } from './sessionMeta';
 import { mergeTurnWindow, newSessionRecord, patchedRecord, reconcileProjectId, withTakenBack } from './sessionRecord';
 
@@ -88,9 +95,11 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
     private readonly projectStore: ProjectStore,
     /** Called when a session can't be written, and not again until a write of it has succeeded. */
     onUnsaved: (session: Session) => void = () => {},
+    /** Called with a notice for the user when a damaged file was repaired. */
+    onDamaged: (notice: string) => void = () => {},
   ) {
     super();
-    this.records = new RecordKeeper(sessionsDir, this.metaIndex, onUnsaved);
+    this.records = new RecordKeeper(sessionsDir, this.metaIndex, onUnsaved, onDamaged);
   }
 
   // ---- Files
@@ -141,7 +150,11 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   /** A missing file counts as deleted. After any other error, which is thrown, the session stays. */
   delete(id: string): Promise<void> {
     return this.writeQueues.enqueue(id, async () => {
-      if (isSessionId(id)) await fs.rm(this.filePath(id), { force: true });
+      if (isSessionId(id)) {
+        await fs.rm(this.filePath(id), { force: true });
+        for (const name of await listDamagedFiles(this.sessionsDir, id))
+          await fs.rm(path.join(this.sessionsDir, name), { force: true });
+      }
       this.evict(id);
     });
   }

@@ -3,7 +3,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises';
 import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
-import { listSessionFiles } from '../sessionFiles';
+import { listDamagedFiles, listSessionFiles } from '../sessionFiles';
 
 /** A message that is still being written isn't in a session file yet, so recent attachments are kept. */
 const ORPHAN_GRACE_MS = 7 * 24 * 60 * 60 * 1000;
@@ -29,7 +29,7 @@ export async function sweepOrphanedBlobs(
   const names = await listSessionFiles(sessionsDir);
   // If there isn't a single session, their folder was more likely moved away than emptied.
   if (names.length === 0) return 0;
-  for (const name of names) {
+  for (const name of [...names, ...(await listDamagedFiles(sessionsDir))]) {
     // The user is already working, so let other work run between the files.
     await yieldToEventLoop();
     const text = readText(path.join(sessionsDir, name));
