@@ -1,5 +1,6 @@
 // What happens to a prompt and its turn: on the page, in the session's file, and when the agent, the connection or the
 // application ends.
+import path from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import {
   RemoteSessionError,
@@ -9,7 +10,9 @@ import {
 import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import { buildSessionState } from '@/main/sessionProvider/handler/sessionState';
 import type { AcpConnection } from '@/main/sessionProvider/types';
+import { loadNonStreamingMessages } from '@/main/sessions/loadConversation';
 import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
+import { harnessSessionsDir } from '@/shared/constants/paths';
 import type { MessageInput } from '@/shared/types/message';
 import { gateIn } from '@/test/doubles/harness/gate';
 import type { Script } from '@/test/doubles/harness/script';
@@ -245,6 +248,27 @@ it('keeps half a reply when the agent dies, returns its steers, and continues wi
   expect(storedTexts()).toEqual([`user: ${prompt}`, `assistant: ${spoken()}`]);
   expect(await send('/script state')).toBe('delivered');
   expect(received('session/load')).toHaveLength(1);
+});
+
+it('stores the steers of a turn where the agent picked them up, and shows them once with or without its log', async () => {
+  const gate = gateIn(home());
+  const prompt = heldTurn(gate);
+  const sent = send(prompt);
+  await when('streamToken');
+  await fixture.handler.steer(fixture.session.id, 'Left');
+  gate.open();
+  await sent;
+  const texts = [`user: ${prompt}`, expect.stringMatching(/^assistant: Going on/), 'user: Left'];
+  expect(storedTexts()).toEqual([...texts, expect.stringMatching(/^assistant: Understood.*Left/)]);
+  const logs = harnessSessionsDir(path.join(home(), '.config/vexel/harness'));
+  for (const [root, isLogged] of [
+    [logs, true],
+    [`${logs}-gone`, false],
+  ] as const) {
+    const { messages } = await loadNonStreamingMessages(stored(), root);
+    expect(messages.flatMap((item) => (item.type === 'user' ? item.content : []))).toEqual([prompt, 'Left']);
+    expect(messages.some((item) => 'stopReason' in item)).toBe(isLogged);
+  }
 });
 
 it('can save a reply that is still streaming, without storing it twice', async () => {

@@ -19,7 +19,7 @@ import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { runCommand } from './commandFlow';
 import { PendingSends } from './pendingSends';
 import { sendTurn } from './sendFlow';
-import { commitPendingSegments, persistRunningTurn } from './sessionCommits';
+import { endTextSegment, persistRunningTurn } from './sessionCommits';
 import { SteerEchoes } from './steerEchoes';
 
 const log = createLogger('messageSender');
@@ -40,7 +40,7 @@ export class MessageSender {
   private readonly latestChoices = new Map<string, symbol>();
   private readonly steerEchoes: SteerEchoes = new SteerEchoes(
     (sessionId) => this.pendingSends.turnOf(sessionId)?.steerPrompts ?? this.agentRuns.pendingSteers(sessionId),
-    (sessionId, text) => this.storeRemoteSteer(sessionId, text),
+    (sessionId, text) => this.storeSteer(sessionId, text),
   );
   private readonly agentRuns: AgentRunStreamer;
   private readonly sendFlowHost: SendFlowHost;
@@ -207,16 +207,14 @@ export class MessageSender {
     }
   }
 
-  /** Stores a steer that the agent has picked up, because the log of a remote session may be out of reach later. */
-  private storeRemoteSteer(sessionId: string, text: string): void {
-    const { acpHandler, sessionStore } = this.deps;
-    if (!acpHandler.isRemoteSession(acpHandler.getSessionState(sessionId)?.acpSessionId ?? '')) return;
-    const message = { role: 'user', content: text, timestamp: Date.now() } as const;
+  /** Stores a steer that the agent has picked up, because the agent's log may be gone or out of reach later. */
+  private storeSteer(sessionId: string, content: string): void {
+    const timestamp = Date.now();
     const turn = this.pendingSends.turnOf(sessionId);
     if (turn) {
-      commitPendingSegments(turn);
-      turn.snap.messages.push(message);
-    } else void sessionStore.appendMessage(sessionId, message);
+      endTextSegment(turn);
+      turn.pendingSegments.push({ type: 'steer', content, timestamp });
+    } else void this.deps.sessionStore.appendMessage(sessionId, { role: 'user', content, timestamp });
   }
 
   /**

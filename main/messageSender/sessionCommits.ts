@@ -43,6 +43,10 @@ export function commitPendingSegments(context: StreamContext, end?: TurnEnd): vo
     if (segment.type === 'text') {
       closeGroup();
       addText(messages, segment);
+    } else if (segment.type === 'steer') {
+      closeGroup();
+      const { content, timestamp } = segment;
+      messages.push({ role: 'user', content, timestamp });
     } else if (segment.success === undefined && !end) {
       running.push(segment);
     } else {

@@ -23,7 +23,14 @@ export interface ToolSegment extends ToolCall {
   endedAt?: number;
 }
 
-export type TurnSegment = TextSegment | ToolSegment;
+/** A steer that the agent has picked up. */
+export interface SteerSegment {
+  type: 'steer';
+  content: string;
+  timestamp: number;
+}
+
+export type TurnSegment = TextSegment | ToolSegment | SteerSegment;
 
 export interface PendingSteer {
   text: string;
