@@ -22,6 +22,8 @@ import { heldTurn, useMessagingFixture } from './testing/messagingFixture';
 
 const fixture = useMessagingFixture();
 const { home, script, send, eventsOf, when, spoken, stored, storedTexts, received, whenStarting } = fixture;
+/** The folder of the agent's logs. */
+const logs = () => harnessSessionsDir(path.join(home(), '.config/vexel/harness'));
 
 describe('a turn', () => {
   it('streams to the page and is stored in the session file, in the same order', async () => {
@@ -250,6 +252,15 @@ it('keeps half a reply when the agent dies, returns its steers, and continues wi
   expect(received('session/load')).toHaveLength(1);
 });
 
+it('keeps the refusal of a prompt with the conversation until the next prompt', async () => {
+  const shownLater = async () => (await loadNonStreamingMessages(stored(), logs())).context.turnError?.text;
+  await send('/script [{"stop":"refusal"}]');
+  expect(eventsOf('error')).toMatchObject([{ text: 'Agent refused the request' }]);
+  expect(await shownLater()).toBe('Agent refused the request');
+  await send('Hello');
+  expect(await shownLater()).toBeUndefined();
+});
+
 it('stores the steers of a turn where the agent picked them up, and shows them once with or without its log', async () => {
   const gate = gateIn(home());
   const prompt = heldTurn(gate);
@@ -260,10 +271,9 @@ it('stores the steers of a turn where the agent picked them up, and shows them o
   await sent;
   const texts = [`user: ${prompt}`, expect.stringMatching(/^assistant: Going on/), 'user: Left'];
   expect(storedTexts()).toEqual([...texts, expect.stringMatching(/^assistant: Understood.*Left/)]);
-  const logs = harnessSessionsDir(path.join(home(), '.config/vexel/harness'));
   for (const [root, isLogged] of [
-    [logs, true],
-    [`${logs}-gone`, false],
+    [logs(), true],
+    [`${logs()}-gone`, false],
   ] as const) {
     const { messages } = await loadNonStreamingMessages(stored(), root);
     expect(messages.flatMap((item) => (item.type === 'user' ? item.content : []))).toEqual([prompt, 'Left']);

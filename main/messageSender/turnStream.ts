@@ -179,17 +179,16 @@ function buildStreamCallbacks(
       stream.end();
       pageMessenger.post({ type: 'streamEnd', sessionId });
     },
-    onError(text: string, detail?: string, turnError?: TurnError) {
+    onError(text: string, detail?: string, turnError: TurnError = { text, detail }) {
       pending.hasFailed = true;
       // An agent in a remote workspace already has the prompt, and continues when only the connection to it is lost.
-      const isLinkLost = turnError?.kind === 'transport_failure' || turnError?.kind === 'remote_taken_over';
+      const isLinkLost = turnError.kind === 'transport_failure' || turnError.kind === 'remote_taken_over';
       const continuesRemotely = isLinkLost && isRemoteSession(context.snap);
       if (!hasOutput(context) && !continuesRemotely) context.undelivered = true;
-      if (turnError && !continuesRemotely) recordFailure(context, turnError);
+      if (!context.authRequired && !continuesRemotely) recordFailure(context, turnError);
       stream.end();
-      log.error({ sessionId, turnErrorKind: turnError?.kind }, 'send: agent error');
-      if (turnError) pageMessenger.error(sessionId, turnError);
-      else pageMessenger.error(sessionId, text, detail);
+      log.error({ sessionId, turnErrorKind: turnError.kind }, 'send: agent error');
+      pageMessenger.error(sessionId, turnError);
     },
     onAuthRequired() {
       log.warn({ sessionId }, 'send: authRequired');
