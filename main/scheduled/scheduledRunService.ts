@@ -18,7 +18,8 @@ import { taskNotFound, type ScheduledTaskStore } from './scheduledTaskStore';
 
 const log = createLogger('scheduledRuns');
 
-const DAY_MS = 86_400_000;
+const HOUR_MS = 3_600_000;
+const DAY_MS = 24 * HOUR_MS;
 
 export interface ScheduledRunDeps {
   scheduledTaskStore: ScheduledTaskStore;
@@ -85,9 +86,7 @@ export class ScheduledRunService {
     // The user may have changed the task while the tasks before it were handled.
     const task = await scheduledTaskStore.getTask(id);
     if (!task?.enabled || task.schedule.frequency === 'manual') return;
-    // If the machine's clock was set back, the task would have to wait until the clock reaches the cursor again. Ignore
-    // small corrections, which must not repeat a run.
-    if (task.lastHandledOccurrence === null || task.lastHandledOccurrence > now + MISSED_GRACE_MS) {
+    if (task.lastHandledOccurrence === null || this.isCursorWrong(task, task.lastHandledOccurrence, now)) {
       return this.moveCursor(id, now, 'scheduled run cursor repair failed');
     }
     const due = nextOccurrence(task.schedule, task.lastHandledOccurrence);
@@ -97,6 +96,19 @@ export class ScheduledRunService {
     if (newest !== null && newest <= now) return this.fireTask(task, newest, now);
     if (task.target.kind === 'chat') missedRuns.recordMissed(task, due);
     await this.moveCursor(id, now, 'cursor advance for a missed occurrence failed, will retry next tick');
+  }
+
+  /**
+   * If the machine's clock was set back, the cursor is in the future, and the task pauses until the clock reaches it.
+   * That prevents a second run for the same time. But if there was no run, or the pause would be long, the cursor is
+   * wrong.
+   */
+  private isCursorWrong({ id, schedule }: ScheduledTask, cursor: number, now: number): boolean {
+    const pause = cursor - now;
+    if (pause <= MISSED_GRACE_MS) return false;
+    if (pause > (schedule.frequency === 'hourly' ? HOUR_MS : DAY_MS / 2)) return true;
+    const runs = this.deps.sessionStore.listMeta().map(({ scheduledRun }) => scheduledRun);
+    return !runs.some((run) => run?.taskId === id && run.scheduledFor > now);
   }
 
   private async moveCursor(taskId: string, now: number, failure: string): Promise<void> {

@@ -133,6 +133,26 @@ describe('an occurrence', () => {
     await checkAt('09:00');
     expect(runs()).toHaveLength(1);
   });
+
+  it('is not repeated if the clock is set back, but no task pauses for long', async () => {
+    await start();
+    await create({ name: 'Daily' });
+    await create({ name: 'Hourly', schedule: { frequency: 'hourly', minute: 0 } });
+    const startedAt = async (...times: (string | number)[]) => {
+      const before = runs().map(({ id }) => id);
+      for (const time of times) await checkAt(time);
+      const started = runs().filter(({ id }) => !before.includes(id));
+      return started.map(({ scheduledRun }) => scheduledRun!.taskName).sort();
+    };
+    expect(await startedAt('09:00:10')).toEqual(['Daily', 'Hourly']);
+    expect(await startedAt('08:30:10', '08:59', '09:00', '09:30')).toEqual([]);
+    expect(await startedAt('10:00')).toEqual(['Hourly']);
+    expect(await startedAt('07:30', '08:00')).toEqual(['Hourly']);
+    expect(await startedAt('09:00')).toEqual(['Hourly']);
+    const tomorrow = at('09:00') + 86_400_000;
+    expect(await startedAt(tomorrow)).toEqual(['Daily', 'Hourly']);
+    expect(await startedAt('09:10', tomorrow)).toEqual(['Daily', 'Hourly']);
+  });
 });
 
 it('checks once more if further checks were requested while one was running', async () => {
