@@ -97,6 +97,7 @@ describe('over real HTTP', () => {
     [{ silent: 'wholly' }, { kind: 'unreachable' }],
     [{ silent: 'in the body' }, { kind: 'unreachable' }],
     [{ hangUp: true }, { kind: 'unreachable' }],
+    [{ endless: true }, { kind: 'invalid-response' }],
     [
       { status: 200, text: '' },
       { kind: 'invalid-response', cause: expect.any(SyntaxError) },

@@ -1,6 +1,7 @@
 // A test double of the Norvex web API, for tests, the bench and the demo. See the README.
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { ORGANIZATION_HEADER } from '@/shared/constants/build';
 import { announce, httpServer, listen, record } from '../frame';
@@ -41,6 +42,11 @@ function identify(
   return orgId ? { credential: 'token', orgId } : refuse(403, 'Not a member of this organization');
 }
 
+function* endlessList(): Generator<string> {
+  yield '[';
+  for (;;) yield '"more",'.repeat(10_000);
+}
+
 async function serve(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
   const { method = '', url: path = '', headers } = request;
   const body = await text(request);
@@ -54,6 +60,7 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
   if (routeScript.delayMs) await delay(routeScript.delayMs);
   if (routeScript.hangUp) return request.socket.destroy();
   if (routeScript.silent) return routeScript.silent === 'in the body' && response.writeHead(200).write('{"id":');
+  if (routeScript.endless) return pipeline(endlessList(), response.writeHead(200)).catch(() => {});
   if (routeScript.redirectTo)
     return response.writeHead(routeScript.status ?? 307, { Location: routeScript.redirectTo }).end();
 

@@ -7,6 +7,8 @@ export interface RouteScript {
   gate?: string;
   /** Never responds, or stops in the middle of the body. */
   silent?: 'wholly' | 'in the body';
+  /** Sends a body that never ends. */
+  endless?: boolean;
   /** Closes the connection, like a server that is down. */
   hangUp?: boolean;
   redirectTo?: string;
