@@ -52,6 +52,7 @@ export function wireOrgConnectors(parts: OrgConnectorParts) {
   });
   const orgConnectors = new OrgConnectorsService({
     ...shared,
+    credentials: parts.credentials,
     flowInFlight: () => orgConnectorFlows.hasFlowInFlight(),
     notifyError: host.notify.error,
   });

@@ -51,6 +51,7 @@ export function shutdownSteps(root: CompositionRoot, { isRepeated = false } = {}
     () => root.terminalSessions.dispose(),
     () => root.configManager.dispose(),
     () => root.connectorAuth.dispose(),
+    () => root.orgConnectors.dispose(),
     () => root.scheduledRunTicker.dispose(),
     () => root.wakeWatcher.dispose(),
     () => root.missedRunsTracker.dispose(),

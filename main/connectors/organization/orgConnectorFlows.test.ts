@@ -1,7 +1,8 @@
 // Tests connecting and disconnecting with a scripted gateway. The fake clock only advances while a flow is waiting.
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { NorvexApiError, type NorvexApiErrorKind } from '@/main/remote/api/norvexApiError';
 import type { OrgConnectorCallerState } from '@/shared/mcp/connectors';
+import type { Credential } from '@/shared/types/account';
 import { createOrgConnectorSurface } from './connectorSurface';
 import { type OrgConnectorFlowDeps, OrgConnectorFlowService } from './orgConnectorFlows';
 import { OrgConnectorsService } from './orgConnectorsService';
@@ -10,6 +11,8 @@ import { OrgGatewayClient } from './orgGatewayClient';
 const MINUTE_MS = 60_000;
 const CALLBACK = 'vexel://oauth/callback';
 const CONSOLE = 'https://console.norvex.example/oauth/callback';
+
+afterEach(() => vi.useRealTimers());
 
 const failing = (kind: NorvexApiErrorKind, status?: number) =>
   new NorvexApiError(kind, `${kind} ${status}`, { status });
@@ -75,14 +78,17 @@ function organization(deps: Partial<OrgConnectorFlowDeps> = {}) {
     },
     ...deps,
   });
+  const credentials = { current: async (): Promise<Credential | undefined> => ({ type: 'apiKey', key: 'k' }) };
   const service = new OrgConnectorsService({
     ...shared,
+    credentials,
     flowInFlight: () => flows.hasFlowInFlight(),
     notifyError: vi.fn(),
   });
   return {
     flows,
     service,
+    credentials,
     states,
     clock,
     entry,
@@ -219,4 +225,25 @@ it('repeats a failed reload with the next list, but not a successful one', async
   await flows.disconnectOrgConnector('a1');
   await service.listOrgConnectors();
   expect(reloadGateway).toHaveBeenCalledTimes(3);
+});
+
+it('adds the tools after a sign-in as soon as the web API responds again, but stops after a sign-out', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { service, credentials, states, entry, list } = organization();
+  states.a = 'CONNECTION_STATE_CONNECTED';
+  const connectors = await list('o');
+  list.mockRejectedValue(failing('unreachable'));
+  await service.followIdentity();
+  await vi.advanceTimersByTimeAsync(60 * MINUTE_MS);
+  expect(entry.isThere).toBe(false);
+  list.mockResolvedValue(connectors);
+  await vi.advanceTimersByTimeAsync(5 * MINUTE_MS);
+  expect([entry.isThere, vi.getTimerCount()]).toEqual([true, 0]);
+
+  list.mockRejectedValue(failing('unreachable'));
+  await service.followIdentity();
+  expect(vi.getTimerCount()).toBe(1);
+  credentials.current = async () => undefined;
+  await service.followIdentity();
+  expect(vi.getTimerCount()).toBe(0);
 });

@@ -1,15 +1,19 @@
 // Lists the organization's connectors, and updates the agent to match the list, because connections can also change in
 // the vendor's console or on another machine.
+import { backoffLadder } from '@/main/core/backoffLadder';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isNorvexApiError } from '@/main/remote/api/norvexApiError';
 import type { OrgConnectorFailure, OrgConnectorsResult, OrgConnectorSummary } from '@/shared/mcp/connectors';
-import type { Organization } from '@/shared/types/account';
+import type { CredentialSource, Organization } from '@/shared/types/account';
 import type { OrgConnectorSurface } from './connectorSurface';
 import type { GatewayEntryManager } from './gatewayEntry';
 import type { OrgGatewayClient } from './orgGatewayClient';
 
 const log = createLogger('orgConnectors');
+
+const RETRY_BASE_MS = 5000;
+const RETRY_MAX_MS = 5 * 60_000;
 
 export const NO_ORGANIZATION = {
   status: 'error',
@@ -19,6 +23,7 @@ export const NO_ORGANIZATION = {
 
 export interface OrgConnectorsDeps {
   client: Pick<OrgGatewayClient, 'listOrgConnectors'>;
+  credentials: Pick<CredentialSource, 'current'>;
   resolveOrganization(): Promise<Organization | undefined>;
   gatewayEntry: Pick<GatewayEntryManager, 'reconcile' | 'removeForeign'>;
   /** Makes the agent load the gateway's current tools. */
@@ -38,6 +43,8 @@ export const connectedConnectorIds = (connectors: readonly OrgConnectorSummary[]
 export class OrgConnectorsService {
   private lastRead = 0;
   private following: Promise<void> | undefined;
+  private readonly retryDelays = backoffLadder(RETRY_BASE_MS, RETRY_MAX_MS);
+  private retryTimer: NodeJS.Timeout | undefined;
 
   constructor(private readonly deps: OrgConnectorsDeps) {}
 
@@ -97,9 +104,8 @@ export class OrgConnectorsService {
   }
 
   private async followIdentityNow(): Promise<void> {
-    await this.listOrgConnectors().catch((error: unknown) =>
-      log.error('could not list the connectors after a sign-in or sign-out', error),
-    );
+    this.retryDelays.reset();
+    await this.addConnectors();
     try {
       // If the connectors could be listed, the entry is already correct, and this changes nothing.
       const result = await this.deps.gatewayEntry.removeForeign();
@@ -109,5 +115,19 @@ export class OrgConnectorsService {
       log.error('could not remove the gateway entry of the previous account', error);
       this.deps.notifyError(`The agent may still use your organization’s connectors as before: ${errorMessage(error)}`);
     }
+  }
+  /** If the web API doesn't respond, tries again in the background until it does. */
+  private async addConnectors(): Promise<void> {
+    const result = await this.listOrgConnectors().catch((error: unknown): undefined => {
+      log.error('could not list the connectors after a sign-in or sign-out', error);
+    });
+    const isSignedIn = (await this.deps.credentials.current()) !== undefined;
+    clearTimeout(this.retryTimer);
+    if (!isSignedIn || result?.status === 'ok' || result?.kind === 'auth') return;
+    this.retryTimer = setTimeout(() => void this.addConnectors(), this.retryDelays.next()).unref();
+  }
+
+  dispose(): void {
+    clearTimeout(this.retryTimer);
   }
 }
