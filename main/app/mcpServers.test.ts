@@ -113,6 +113,12 @@ it('removes secrets from the errors in the page, the log and the trace, and shor
     error: '*** *** https://mcp.example/secret-of-path',
   });
   await expect(probeAnswered({ result: { quote } })).rejects.toThrow(`unexpected payload: {"quote":"${hidden}"}`);
+  const args = ['--token=secret-of-option', '--header', 'Key:secret-of-argument', 'db://me:secret-of-address@host/x'];
+  const env = { DATABASE: 'db://me:secret-of-variable@host/x' };
+  const error = `${args.join(' ')}: secret-of-argument, secret-of-address and secret-of-variable were refused`;
+  setScript({ methods: { [PROBE]: { result: { ...connected, error } } } });
+  const local = await ask('probeMcpServer', { serverId: 'local', server: { command: 'run', args, env } });
+  expect(local.error).toContain(args.join(' '));
   const page = await probeAnswered({ result: { ...connected, error: quote.repeat(10_000) } });
   expect(page).toMatchObject({ error: expect.stringMatching(/^.{1000}…$/) });
 

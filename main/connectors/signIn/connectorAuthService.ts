@@ -184,7 +184,8 @@ export class ConnectorAuthService {
 
   /** Sets a connector's state. A sign-in does this itself; callers only use it for states before the sign-in starts. */
   emitState(id: string, state: ConnectorAuthState): void {
-    log.info(`${id} -> ${state.status}${state.error ? `: ${state.error}` : ''}`);
+    // The error is the output of another program, which may contain keys, so it is only for the page.
+    log.info(`${id} -> ${state.status}`);
     this.beginEpoch(id);
     this.lastStates.set(id, state);
     this.emit({ type: 'connectorAuthStateChanged', connectorId: id, ...state });

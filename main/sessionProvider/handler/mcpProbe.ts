@@ -49,14 +49,13 @@ export function probeMcpServer(
 
   const secrets = secretsOf(server);
   const shown = (text: string) => truncate(hideSecrets(text, secrets), MAX_REASON_LENGTH);
-  const logged = (text: string) =>
-    truncate(hideSecrets(text, [...secrets, ...addressSecretsOf(server)]), MAX_REASON_LENGTH);
+  const logged = (text: string) => truncate(hideSecrets(text, loggedSecretsOf(server, secrets)), MAX_REASON_LENGTH);
 
   async function probe(provider: LocalSessionProvider): Promise<ProbeMcpServerResult> {
     try {
       const result = await provider.probeMcpServer(server, serverName, skipAuth);
       const error = result.error && shown(result.error);
-      const found = `tools=${result.tools.length}, needsAuth=${result.needsAuth}, error=${error ? logged(error) : 'none'}`;
+      const found = `tools=${result.tools.length}, needsAuth=${result.needsAuth}, error=${result.error ? logged(result.error) : 'none'}`;
       log.info(`[mcp-diag] probeMcpServer completed in ${elapsed()} — ${named}, ${found}`);
       const { needsAuth, keychainDenied } = result;
       return { tools: result.tools.map(presentTool), needsAuth, error, ...(keychainDenied && { keychainDenied }) };
@@ -83,19 +82,28 @@ const presentTool = ({ name, title, description }: ProbedTool): ProbedTool => ({
   ...(typeof description === 'string' && { description: beginningOf(description, MAX_DESCRIPTION_LENGTH) }),
 });
 
+const textsIn = (values: unknown[]): string[] => values.filter((value) => typeof value === 'string');
+
 function secretsOf(server: StoredMcpServer): string[] {
   const maps = SECRET_MAP_KEYS.map((key) => server[key]).filter(isRecord);
   const clientSecret = isRecord(server.oauth) ? server.oauth.clientSecret : undefined;
-  return [...maps.flatMap((map) => Object.values(map)), server.bearerToken, clientSecret]
-    .filter((value) => typeof value === 'string')
+  return textsIn([...maps.flatMap((map) => Object.values(map)), server.bearerToken, clientSecret])
     .map((value) => value.trim())
     .flatMap((value) => [value, withoutScheme(value)]);
 }
 
 const withoutScheme = (value: string): string => value.replace(/^\w+ +/, '');
 
-/** The page shows the address unchanged, but keys in it must not reach the log. */
-function addressSecretsOf({ url }: StoredMcpServer): string[] {
+/**
+ * The page shows the address and the command unchanged, but keys in them must not reach the log. Messages often quote
+ * only a part of a value, such as the key in "--token=key" or the password in the address of a database.
+ */
+function loggedSecretsOf({ url, command, args }: StoredMcpServer, secrets: readonly string[]): string[] {
+  const values = [...secrets, ...textsIn([command, args].flat())];
+  return [...addressSecretsOf(url), ...values, ...values.flatMap((value) => value.split(/[\s=:/?&@]+/))];
+}
+
+function addressSecretsOf(url: unknown): string[] {
   if (typeof url !== 'string' || !URL.canParse(url)) return [];
   const { username, password, pathname, search, searchParams } = new URL(url);
   return [username, password, pathname.replace(/\/$/, ''), search, ...searchParams.values()];
