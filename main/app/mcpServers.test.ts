@@ -65,12 +65,16 @@ it('adds the stored secrets to a probe unless new ones were typed, and passes sk
   ]);
 });
 
-it('sends the page only the details of a tool that it shows', async () => {
-  const tool = { name: 'search', title: 'Search', description: 'a'.repeat(1000), inputSchema: { type: 'object' } };
-  const { ask } = await start({ methods: { [PROBE]: { result: { ...connected, tools: [tool], other: 1 } } } });
+it('sends the page only the details of a tool that it shows, and limits them', async () => {
+  const long = 'a'.repeat(1000);
+  const tool = { name: 'search', title: long, description: long, inputSchema: { type: 'object' } };
+  const others = Array.from({ length: 5000 }, (_, index) => ({ name: `tool-${index}` }));
+  const tools = [{ name: long }, tool, ...others];
+  const { ask } = await start({ methods: { [PROBE]: { result: { ...connected, tools, other: 1 } } } });
+  const shown = { name: 'search', title: 'a'.repeat(300), description: 'a'.repeat(300) };
   expect(await ask('probeMcpServer', { serverId: 'a', server: remote })).toEqual({
     ...connected,
-    tools: [{ name: 'search', title: 'Search', description: 'a'.repeat(300) }],
+    tools: [shown, ...others.slice(0, 999)],
   });
 });
 

@@ -23,7 +23,8 @@ const MAX_SEARCHED_LENGTH = 100 * MAX_REASON_LENGTH;
 /** How long restarts wait for a probe. A server may never answer, and the user may never finish signing in. */
 const MAX_HOLD_MS = 5 * 60_000;
 
-const MAX_DESCRIPTION_LENGTH = 300;
+const MAX_TOOLS = 1000;
+const MAX_TOOL_TEXT_LENGTH = 300;
 
 type ProbedTool = ProbeMcpServerResult['tools'][number];
 
@@ -58,7 +59,7 @@ export function probeMcpServer(
       const found = `tools=${result.tools.length}, needsAuth=${result.needsAuth}, error=${result.error ? logged(result.error) : 'none'}`;
       log.info(`[mcp-diag] probeMcpServer completed in ${elapsed()} — ${named}, ${found}`);
       const { needsAuth, keychainDenied } = result;
-      return { tools: result.tools.map(presentTool), needsAuth, error, ...(keychainDenied && { keychainDenied }) };
+      return { tools: presentTools(result.tools), needsAuth, error, ...(keychainDenied && { keychainDenied }) };
     } catch (error) {
       const message = shown(errorMessage(error));
       // If the agent was stopped during the probe, for example on exit, the error isn't the server's fault.
@@ -75,12 +76,19 @@ export function probeMcpServer(
   });
 }
 
-/** Omits the schema and shortens the description: a result of many megabytes would freeze the window. */
-const presentTool = ({ name, title, description }: ProbedTool): ProbedTool => ({
-  name,
-  ...(typeof title === 'string' && { title }),
-  ...(typeof description === 'string' && { description: beginningOf(description, MAX_DESCRIPTION_LENGTH) }),
-});
+/**
+ * Limits what the page receives: a result of many megabytes would freeze the window. Tools with endless names are left
+ * out, because the configuration has to contain a tool's complete name.
+ */
+const presentTools = (tools: ProbedTool[]): ProbedTool[] =>
+  tools
+    .filter(({ name }) => name.length <= MAX_TOOL_TEXT_LENGTH)
+    .slice(0, MAX_TOOLS)
+    .map(({ name, title, description }) => ({
+      name,
+      ...(typeof title === 'string' && { title: beginningOf(title, MAX_TOOL_TEXT_LENGTH) }),
+      ...(typeof description === 'string' && { description: beginningOf(description, MAX_TOOL_TEXT_LENGTH) }),
+    }));
 
 const textsIn = (values: unknown[]): string[] => values.filter((value) => typeof value === 'string');
 

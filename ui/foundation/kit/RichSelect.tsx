@@ -126,6 +126,8 @@ export function RichSelectOptionRow({ option, mode, selected, onSelect }: RichSe
       onClick={() => onSelect(id)}
       className={cn(
         'flex w-full items-start gap-2 rounded-md px-2 py-1 text-left',
+        // A server may have hundreds of tools.
+        mode === 'multi' && '[contain-intrinsic-size:auto_2.5rem] [content-visibility:auto]',
         selected && 'bg-selected',
         disabled ? 'cursor-not-allowed opacity-50' : 'hover:bg-selected focus-visible:bg-selected',
         unavailable && !disabled && 'opacity-50',
