@@ -14,7 +14,7 @@ import { FALLBACK_BINARY_MIME_TYPE, isBinaryFile, sniffBinaryMimeType, SNIFF_BYT
 import type { SearchService } from '@/main/workspace/searchService';
 import { type FileAttachment, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import { isRemoteSession, type Session } from '@/shared/types/session';
-import { basenamePath, getImageMimeType, SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
+import { basenamePath, getImageMimeType, REMOTE_FILE_REFUSAL, SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
 import type { Channels } from '@/shell/contract';
 import { registerHandler, validate } from './registerHandler';
@@ -121,6 +121,7 @@ async function routeReferenceAttachment(
   const { sessionId, path } = request;
   const session = await sessionStore.get(sessionId);
   if (!session) throw new Error(`readFileForAttachment: unknown session: ${sessionId}`);
+  if (isRemoteSession(session)) throw new Error(REMOTE_FILE_REFUSAL);
   const name = basenamePath(path);
   if (await isInside(await sessionWorkspaceCwd(services, session), path)) {
     const { size } = await host.fs.stat(path);
@@ -142,8 +143,6 @@ async function isInside(folder: string, file: string): Promise<boolean> {
 }
 
 async function sessionWorkspaceCwd(services: AttachmentHandlerServices, session: Session): Promise<string> {
-  // A remote session has no folder on this machine, so every local file is copied.
-  if (isRemoteSession(session)) return '';
   const stored = session.cwd?.trim();
   if (stored) return stored;
   if (session.scope === 'design') {

@@ -304,6 +304,15 @@ describe('attaching a file', () => {
     await expect(main.ask('readFileForAttachment', sessionId, gone)).rejects.toThrow('The file is no longer there.');
   });
 
+  it('accepts only content for a remote session, because its agent cannot read local files', async () => {
+    const environment = { kind: 'remote', workspaceId: 'ws-1' } as const;
+    await main.root.sessionStore.update(sessionId, { environment });
+    const file = path.join(workspace, 'report');
+    expect(await attach(file, 'short')).toEqual({ path: file, content: 'short' });
+    for (const content of ['x'.repeat(64_000), Buffer.from('%PDF-1.7\0')])
+      await expect(attach(file, content)).rejects.toThrow('The agent works on another machine');
+  });
+
   it('copies files from other folders, even if a link points to them', async () => {
     const outside = path.join(dir(), 'outside.log');
     const copy = await attach(outside, 'x'.repeat(300_000));

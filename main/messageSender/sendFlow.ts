@@ -14,6 +14,7 @@ import { CHAT_DEFAULT_MODEL_ID, CODE_DEFAULT_MODEL_ID } from '@/shared/constants
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import { getSessionModel, isRemoteSession, type Session } from '@/shared/types/session';
 import type { UserChatMessage } from '@/shared/types/transcript';
+import { isFileReference, REMOTE_FILE_REFUSAL } from '@/shared/utils/attachments';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { buildAcpContentBlocks } from './contentBlocks';
 import { hydrateMessageAttachments } from './messageAttachments';
@@ -122,6 +123,10 @@ async function beginTurn(
   const { acpHandler, sessionStore, sessionStatusPolicy, pageMessenger } = deps;
   const { sessionId } = send;
   const { signal } = pending.abort;
+  if (isRemoteSession(record) && send.message.attachments?.some(isFileReference)) {
+    pageMessenger.error(sessionId, REMOTE_FILE_REFUSAL);
+    return 'unsendable';
+  }
   const state = await unlessAborted(signal, bootstrapSendSession(deps, record, send, pending));
   if (!state && !signal.aborted) return 'refused';
   pending.announce();

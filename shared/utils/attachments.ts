@@ -49,6 +49,9 @@ export const isImageAttachment = ({ mimeType, data, blobId }: FileAttachment): b
 export const isFileReference = (attachment: FileAttachment): boolean =>
   attachment.content === undefined && !isImageAttachment(attachment);
 
+/** Why a remote session can't have a file reference. */
+export const REMOTE_FILE_REFUSAL = 'The agent works on another machine, so it can only receive images and short texts.';
+
 /** URL for displaying the attachment's image. */
 export function attachmentImageSrc({ mimeType, data, blobId }: FileAttachment): string | undefined {
   if (data) return `data:${mimeType ?? 'image/png'};base64,${data}`;

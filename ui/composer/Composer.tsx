@@ -33,6 +33,7 @@ import { ComposerAttachmentsContext } from './editor/chips/attachmentChips';
 import { COMPOSING_KEYS } from './editor/chips/chipKeys';
 import { ImageReferencePlugin } from './editor/chips/ImageReferencePlugin';
 import { RichEditor, type RichEditorHandle, type SuggestionOptions } from './editor/RichEditor';
+import { RemoteFileError } from './stageAttachments';
 import { useAttachFiles, type AttachFile } from './useAttachFiles';
 
 export interface ComposerProps extends ToolbarOptions, SuggestionOptions {
@@ -238,7 +239,8 @@ export function Composer(props: ComposerProps) {
       () => showToast('info', `Pasted text (${text.length.toLocaleString('en-US')} chars) was added as an attachment.`),
       (error: unknown) => {
         console.error('[Composer] failed to attach pasted text:', loggableError(error));
-        showToast('error', 'Could not attach the pasted text. Save it to a file and attach it with +.');
+        const advice = 'Could not attach the pasted text. Save it to a file and attach it with +.';
+        showToast('error', error instanceof RemoteFileError ? error.message : advice);
       },
     );
   }

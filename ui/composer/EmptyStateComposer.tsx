@@ -1,6 +1,7 @@
 // The composer for a session that doesn't exist yet: its first prompt and its start options.
 import { useEffect, useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/shallow';
+import { attachmentDisplayName, isFileReference, REMOTE_FILE_REFUSAL } from '@/shared/utils/attachments';
 import { CHECKED_OUT } from '@/shared/utils/gitRefs';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { LOCAL_SESSION_ENVIRONMENT, type PermissionMode } from '@/shared/types/session';
@@ -21,6 +22,7 @@ import { useAutoModelTooltipOverlay } from './autoModelCard';
 import { useAvailableCommands, usePrewarmCommandDiscovery } from './availableCommands';
 import { projectIdsWithDraft, promptOnItsWay, useShownDraft } from './composeDraft';
 import { Composer } from './Composer';
+import { $getOutsideFiles } from './editor/fileMentions';
 import type { RichEditorHandle } from './editor/RichEditor';
 import { makeInlineAttachHandler } from './inlineAttach';
 import { useGitStart, useRepoProblem } from './launch/branches';
@@ -83,10 +85,11 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   const repoProblem = useRepoProblem(codeFolder);
   const environment =
     launchEnvironment(mode, remoteWorkspace, draft?.choices?.environment) ?? LOCAL_SESSION_ENVIRONMENT;
+  const isRemote = environment.kind === 'remote';
   const paths = {
     fileSearchCwd: project?.folderPath,
     // In a worktree, the agent works at the top of the repository.
-    filePrefix: gitStart && (gitStart.isWorktree || environment.kind === 'remote') ? gitStart.prefix : '',
+    filePrefix: gitStart && (gitStart.isWorktree || isRemote) ? gitStart.prefix : '',
   };
   const cwd = usePrewarmCommandDiscovery(mode, projectId, mode === 'code' ? isWorktree : undefined);
   const { availableCommands, isLoadingCommands } = useAvailableCommands({ sessionId: null, cwd });
@@ -104,8 +107,8 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       onModelChange: (chosen: string) => choose(draftId, { model: chosen }),
       onPermissionModeChange: (chosen: string) => choose(draftId, { permissionMode: chosen as PermissionMode }),
       onRemoveAttachment: (path: string) => removeAttachment(draftId, path),
-      async stage(file: File, name: string) {
-        const attachment = await stageAttachment(file, name);
+      async stage(file: File, name: string, isRemote = false) {
+        const attachment = await stageAttachment(file, name, isRemote);
         addAttachment(successors.current.get(draftId) ?? draftId, attachment);
         return attachment.path;
       },
@@ -113,17 +116,26 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
   }, [store, draftId]);
   const attachFile = (file: File, name: string) =>
     // A remote agent can't read local files by their path.
-    environment.kind === 'remote' ? stage(file, name) : makeInlineAttachHandler(editor, paths, stage)(file, name);
+    isRemote ? stage(file, name, true) : makeInlineAttachHandler(editor, paths, stage)(file, name);
+
+  /** The names of the files that the agent would have to read on this computer. */
+  const localFiles = (): string[] => [
+    ...(draft?.attachments ?? []).filter(isFileReference).map((attachment) => attachmentDisplayName(attachment)),
+    ...(editor.current?.getEditor().read($getOutsideFiles) ?? []),
+  ];
 
   async function submit() {
     if (isSubmitting || text.trim() === '') return;
+    // The user may have chosen the remote workspace after adding these files.
+    const [localFile] = isRemote ? localFiles() : [];
+    if (localFile !== undefined) return showToast('error', `Could not send ${localFile}: ${REMOTE_FILE_REFUSAL}`);
     const { submitFirstPrompt, settleFirstPrompt } = store.getState();
     const sent = submitFirstPrompt(draftId);
     // If git can't open the repository, the controls have said that the session works in the folder as it is.
     const repoFolder = repoProblem === undefined ? codeFolder : undefined;
     // In the user's own checkout, the branch must stay unless the user has picked another one. This page may not know
     // yet that it has changed.
-    const shownRef = isWorktree || environment.kind === 'remote' ? gitStart?.baseRef : undefined;
+    const shownRef = isWorktree || isRemote ? gitStart?.baseRef : undefined;
     try {
       // The session's own composer replaces this one. If its code were still loading, typed text would be lost.
       await fetchParts();

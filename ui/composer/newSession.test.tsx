@@ -277,6 +277,44 @@ it('offers remote sessions while a remote workspace is selected in the settings'
   expect(await environment()).toEqual({ kind: 'local' });
 });
 
+it('sends a remote agent no file that only this computer has, and keeps the prompt', async () => {
+  answers!.getConfig = () => ({ preferences: { remoteWorkspace: { workspaceId: 'harbour' } } });
+  const report = { path: '/blobs/1', name: 'report.pdf', blobId: '1' };
+  answers!.stageFileAttachment = () => report;
+  answers!.getPathForFile = () => '/home/me/outside.txt';
+  await show();
+  const field = screen.getByRole('textbox');
+  const drop = async (name: string) => {
+    const dataTransfer = { files: [new File(['x'], name)], types: ['Files'] };
+    await act(async () => void fireEvent.drop(field, { dataTransfer }));
+  };
+  const choose = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
+  const refusals = () => vi.mocked(showToast).mock.calls.map(([, text]) => text.split(':')[0]);
+  const { id, write } = newSessionDraft(store, 'shop');
+  const draft = () => store.getState().sessions[id]!;
+
+  await drop('outside.txt');
+  const mention = await screen.findByRole('button', { name: 'Open file outside.txt' });
+  await choose('Remote');
+  await choose('Send message');
+  expect(refusals()).toEqual(['Could not send outside.txt']);
+  await drop('report.pdf');
+  await expect.poll(refusals).toHaveLength(2);
+  expect(refusals()[1]).toBe('Could not attach report.pdf');
+  expect([mention.isConnected, draft().attachments, submitted]).toEqual([true, [], []]);
+
+  act(() => {
+    write('Read this');
+    store.getState().addAttachment(id, report);
+  });
+  await choose('Send message');
+  expect(refusals()[2]).toBe('Could not send report.pdf');
+  expect([draft().draft, draft().attachments, submitted]).toEqual(['Read this', [report], []]);
+  await choose('Local');
+  await choose('Send message');
+  expect(submitted).toMatchObject([{ firstPrompt: 'Read this', attachments: [report] }]);
+});
+
 it('warns about a project until the agent trusts it', async () => {
   answers!.checkProjectTrust = () => blocked;
   answers!.trustProject = () => Promise.reject(new Error('The agent is gone.'));

@@ -1,6 +1,11 @@
 // Passes data that only the page has, such as a pasted image, to the main process, which stores it.
-import { DEFAULT_PASTED_FILE_NAME, type FileAttachment, MAX_ATTACHMENT_BYTES } from '@/shared/types/attachment';
-import { getImageMimeType, isSupportedImagePath } from '@/shared/utils/attachments';
+import { type FileAttachment, MAX_ATTACHMENT_BYTES } from '@/shared/types/attachment';
+import {
+  getImageMimeType,
+  isFileReference,
+  isSupportedImagePath,
+  REMOTE_FILE_REFUSAL,
+} from '@/shared/utils/attachments';
 import { ipc } from '@/ui/foundation/ipc';
 
 const MEGABYTE = 1024 * 1024;
@@ -25,6 +30,19 @@ export async function stagePastedFile(file: File, path: string): Promise<FileAtt
   return ipc.stageFileAttachment(await bytesOf(file), path);
 }
 
-/** Only the name decides whether a file is an image. */
-export const stageAttachment = (file: File, path = file.name || DEFAULT_PASTED_FILE_NAME): Promise<FileAttachment> =>
-  isSupportedImagePath(file.name) ? stagePastedImage(file, path) : stagePastedFile(file, path);
+export class RemoteFileError extends Error {
+  constructor(name: string) {
+    super(`Could not attach ${name}: ${REMOTE_FILE_REFUSAL}`);
+  }
+}
+
+/**
+ * Only the name decides whether a file is an image. Rejects files that the agent would have to read itself if `isRemote`
+ * is set, because it then works on another machine.
+ */
+export async function stageAttachment(file: File, path: string, isRemote: boolean): Promise<FileAttachment> {
+  const stage = isSupportedImagePath(file.name) ? stagePastedImage : stagePastedFile;
+  const attachment = await stage(file, path);
+  if (isRemote && isFileReference(attachment)) throw new RemoteFileError(path);
+  return attachment;
+}

@@ -53,6 +53,12 @@ function useFilePrefix(editor: LexicalEditor, prefix: string): void {
   }, [editor, prefix]);
 }
 
+/** The names of mentioned files that aren't in the agent's folder. */
+export const $getOutsideFiles = (): string[] =>
+  $getChips()
+    .filter((chip) => chip.getObjectType() === 'file' && isAbsolutePath(chip.getPayload()))
+    .map((chip) => fileBaseName(chip.getPayload()));
+
 /** Inserts the chip at the caret or at the end, separated from adjacent words by spaces. */
 export function insertFileChipIntoEditor(editor: LexicalEditor, path: string): void {
   editor.update(

@@ -1,11 +1,13 @@
 // Attaches a file to a session's draft. The main process reads files that are on disk; the page sends the content of
 // those that exist only in its memory.
+import { isRemoteSession } from '@/shared/types/session';
 import { isSupportedImagePath } from '@/shared/utils/attachments';
 import { checkAttachmentSize, stageAttachment } from '@/ui/composer/stageAttachments';
 import type { AttachFile } from '@/ui/composer/useAttachFiles';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
+import { findSessionByAnyId } from '@/ui/foundation/stores/sessionDataStore';
 
 export const makeAttachHandler =
   (store: ModeSessionStore, sessionId: string): AttachFile =>
@@ -15,7 +17,7 @@ export const makeAttachHandler =
       await attachFromDisk(sessionId, path, file);
       return path;
     }
-    const attachment = await stageAttachment(file, suggestedName);
+    const attachment = await stageAttachment(file, suggestedName, isRemoteSession(findSessionByAnyId(sessionId)));
     store.getState().addAttachment(sessionId, attachment);
     return attachment.path;
   };
