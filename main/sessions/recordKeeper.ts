@@ -65,7 +65,7 @@ export class RecordKeeper {
       const kept = await keepDamagedFile(file);
       log.error({ sessionId: id, kept: path.basename(kept) }, 'a damaged session file was repaired');
       this.onDamaged(
-        `The file of “${record.title}” was damaged, so a part of the conversation may be missing. It was kept as ${kept}`,
+        `The file of “${record.title}” was damaged, so a part of the conversation may be missing. The damaged file was kept as ${kept}`,
       );
     } catch (error) {
       log.error({ sessionId: id }, 'a damaged session file could not be kept:', loggedMessage(error));
