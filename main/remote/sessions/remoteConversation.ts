@@ -2,7 +2,6 @@
 import { type LoadSessionRequest, RequestError } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionError, RemoteSessionLostError, retryCopy } from '@/main/core/remoteSessionErrors';
-import { withDeadline } from '@/main/core/withDeadline';
 import type { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import { applyConfigOptionResponse, buildSessionState } from '@/main/sessionProvider/handler/sessionState';
 import type { AcpConnection, SessionState } from '@/main/sessionProvider/types';
@@ -13,8 +12,6 @@ import type { Session } from '@/shared/types/session';
 import { logLifecycle, type RemoteCorrelation } from '../correlation';
 
 const log = createLogger('remoteWorkspaces.attach');
-
-const HANDSHAKE_TIMEOUT_MS = 30_000;
 
 export type ConversationStore = Pick<SessionStore, 'get' | 'updateSession'>;
 
@@ -35,7 +32,7 @@ export interface Conversation {
 
 export const errorName = (error: unknown): string => (error instanceof Error ? error.name : 'Error');
 
-/** Runs one request of the initial handshake with a timeout and logs it. The timeout doesn't cancel the request. */
+/** Logs one request of the initial handshake. If the agent doesn't respond, the connection is closed. */
 export async function handshake<T>(
   correlation: RemoteCorrelation,
   hop: string,
@@ -46,8 +43,7 @@ export async function handshake<T>(
     logLifecycle(log, correlation, 'handshake', { hop, ...(acpSessionId && { acpSessionId }), ...properties });
   logStep();
   try {
-    const late = `the pod did not answer the attach handshake (${hop}) in time`;
-    const answer = await withDeadline(HANDSHAKE_TIMEOUT_MS, pending, late);
+    const answer = await pending;
     logStep({ ok: true });
     return answer;
   } catch (error) {

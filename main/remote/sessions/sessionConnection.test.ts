@@ -100,7 +100,7 @@ it('continues a turn after a lost connection, without repeated text and with wor
   workspaces.setScript({ now: 'cut' });
   await turn.ended;
   provider.setRequestHandler(acpSessionId, null);
-  expect(turn.error).toContain('The connection to the remote workspace was lost.');
+  expect(turn.error).toContain('The connection to the remote workspace was lost and will be restored');
   expect((await closed).code).toBe(1006);
   expect(provider.isRunning).toBe(false);
   await expect(provider.sendMessage(acpSessionId, [], {})).rejects.toThrow('is not connected — retry');

@@ -36,9 +36,6 @@ import {
 
 const log = createLogger('remoteWorkspaces.attach');
 
-const STALLED =
-  'the worker connection went silent — no inbound frame for 120s with a request outstanding; the session reconnects';
-
 /** No files, terminals or forms, because the agent works on another computer. */
 const INITIALIZE_PARAMS: InitializeRequest = {
   protocolVersion: PROTOCOL_VERSION,
@@ -92,10 +89,9 @@ export async function dialSessionConnection(
   const describeEnd: DescribeEnd = (cause) => {
     // The error belongs to a message that could not be sent.
     if (cause instanceof RemoteSessionError) return cause;
-    const final = closeRecord && classifyFatalClose(closeRecord);
     // Without a record, this application closed the link, for example on sign-out, and won't restore it.
-    const fallback = closeRecord ? LINK_LOST : LINK_CLOSED;
-    return new LinkEndedError(final ?? (cause instanceof Error ? cause : new Error(fallback)));
+    if (!closeRecord) return new LinkEndedError(new Error(LINK_CLOSED));
+    return new LinkEndedError(classifyFatalClose(closeRecord) ?? new Error(LINK_LOST));
   };
   let link: ProtocolLink | undefined;
   let conversation: Conversation | undefined;
@@ -103,12 +99,13 @@ export async function dialSessionConnection(
     const stream = await dialWorkerStream({ workspaceUri, sessionName: name, token, onClosed, webSocketFactory });
     const onStall = () => logLifecycle(log, correlation, 'stall', { attempt });
     link = openProtocol(stream, provider, describeEnd, onStall);
-    const { connection, close } = link;
+    const { connection, handshakeEnded, close } = link;
     const initialized = connection.initialize(INITIALIZE_PARAMS);
     const { agentCapabilities } = await handshake(correlation, 'initialize', initialized);
     conversation = await openConversation(connection, { session, correlation, provider, sessionStore });
     // The link may have closed right after the last response.
     connection.signal.throwIfAborted();
+    handshakeEnded();
     provider.setConnection(connection, agentCapabilities);
     provider.continueTurn(conversation.state.acpSessionId, conversation.isMidTurn === true);
     connection.signal.addEventListener('abort', () => provider.clearConnectionIfCurrent(connection), { once: true });
@@ -147,6 +144,7 @@ async function checkSession(worker: SessionConnectionDeps['worker'], args: Sessi
 
 interface ProtocolLink {
   connection: AcpConnection;
+  handshakeEnded(): void;
   close(): void;
 }
 
@@ -154,9 +152,9 @@ let connectionCount = 0;
 
 /** This message stays in the conversation until the next prompt, even after the connection has been restored. */
 const LINK_LOST =
-  'The connection to the remote workspace was lost. It comes back by itself, and the agent goes on working there.';
+  'The connection to the remote workspace was lost and will be restored automatically. The agent keeps working there.';
 const LINK_CLOSED =
-  'The session was disconnected from its remote workspace. The agent goes on working there, and your next message connects it again.';
+  'The session was disconnected from its remote workspace. The agent keeps working there. Your next message restores the connection.';
 
 /** Rejects the requests that were still waiting for a response. */
 class LinkEndedError extends Error {
@@ -175,15 +173,15 @@ export function remoteErrorKind(error: Error): TurnErrorKind {
 }
 
 function openProtocol(
-  { stream, close, kill }: WorkerStream,
+  { stream, bytesReceived, close, kill }: WorkerStream,
   provider: RemoteAcpProvider,
   describeEnd: DescribeEnd,
   onStall: () => void,
 ): ProtocolLink {
   const stallDetector = createStallDetector(() => {
     onStall();
-    kill({ error: new Error(STALLED), wireReason: STALL_WIRE_REASON });
-  });
+    kill(STALL_WIRE_REASON);
+  }, bytesReceived);
   connectionCount += 1;
   const name = `remote-conn-${connectionCount}`;
   const counters = registerAcpTransportCounters(name);
@@ -204,6 +202,7 @@ function openProtocol(
   connection.signal.addEventListener('abort', end, { once: true });
   return {
     connection,
+    handshakeEnded: () => stallDetector.handshakeEnded(),
     close() {
       end();
       close();

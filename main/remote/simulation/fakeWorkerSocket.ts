@@ -17,6 +17,7 @@ export class FakeWorkerSocket implements WorkerSocket {
 
   readonly sent: string[] = [];
   pingsSent = 0;
+  bytesReceived = 0;
   /** Set this to false to simulate a lost network connection. */
   answerPongs = true;
   /** The code and reason with which the application closed the socket. */
@@ -60,6 +61,7 @@ export class FakeWorkerSocket implements WorkerSocket {
   }
 
   serverText(text: string): void {
+    this.bytesReceived += text.length;
     this.onmessage?.({ data: text });
   }
 

@@ -68,7 +68,8 @@ it.each<[string, ['out' | 'in', object][], number]>([
   ],
 ])('%s', (_name, steps, stalls) => {
   const onStall = vi.fn();
-  const detector = createStallDetector(onStall);
+  const detector = createStallDetector(onStall, () => 0);
+  detector.handshakeEnded();
   for (const [direction, message] of steps) {
     if (direction === 'out') detector.outbound(message);
     else detector.inbound(message);
@@ -77,4 +78,18 @@ it.each<[string, ['out' | 'in', object][], number]>([
   expect(onStall).toHaveBeenCalledTimes(stalls);
   detector.dispose();
   expect(vi.getTimerCount()).toBe(0);
+});
+
+it('expects an answer within 30 seconds during the handshake, unless a long message is arriving', () => {
+  const onStall = vi.fn();
+  let bytesReceived = 0;
+  const detector = createStallDetector(onStall, () => bytesReceived);
+  detector.outbound({ id: 1, method: 'session/load' });
+  for (let seconds = 0; seconds < 300; seconds += 20) {
+    vi.advanceTimersByTime(20_000);
+    bytesReceived += 1000;
+  }
+  expect(onStall).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(60_000);
+  expect(onStall).toHaveBeenCalledOnce();
 });

@@ -1,41 +1,53 @@
 // Detects that a request gets no response although the connection itself seems to work.
 import { isRecord } from '@/shared/utils/unknownValues';
 
-const STALL_THRESHOLD_MS = 120_000;
+const HANDSHAKE_LIMIT_MS = 30_000;
+const LIMIT_MS = 120_000;
 
 export interface StallDetector {
   outbound(message: unknown): void;
   inbound(message: unknown): void;
+  /** Call this after the first requests, because later ones may take longer. */
+  handshakeEnded(): void;
   dispose(): void;
 }
 
 type RequestId = string | number;
 
-/** Must receive every message in both directions. Calls `onStall` at most once. */
-export function createStallDetector(onStall: () => void, thresholdMs = STALL_THRESHOLD_MS): StallDetector {
+/**
+ * Must receive every message in both directions. Calls `onStall` at most once. `bytesReceived` grows while a long
+ * message is arriving, which can take minutes.
+ */
+export function createStallDetector(onStall: () => void, bytesReceived: () => number): StallDetector {
   const outstanding = new Set<RequestId>();
   /** Requests from the agent, such as questions to the user. Silence is normal while one of them is unanswered. */
   const awaitingAnswer = new Set<RequestId>();
+  let limitMs = HANDSHAKE_LIMIT_MS;
   let timer: NodeJS.Timeout | undefined;
+  let bytesAtStart = 0;
   let isDisposed = false;
 
-  const dispose = () => {
-    isDisposed = true;
+  const stopTimer = () => {
     clearTimeout(timer);
+    timer = undefined;
   };
-  const stalled = () => {
+  const startTimer = () => {
+    bytesAtStart = bytesReceived();
+    if (timer) timer.refresh();
+    else timer = setTimeout(timeIsUp, limitMs);
+  };
+  const timeIsUp = () => {
+    if (bytesReceived() > bytesAtStart) return startTimer();
     dispose();
     onStall();
   };
+  const dispose = () => {
+    isDisposed = true;
+    stopTimer();
+  };
   const updateTimer = (restart: boolean) => {
-    if (isDisposed || outstanding.size === 0 || awaitingAnswer.size > 0) {
-      clearTimeout(timer);
-      timer = undefined;
-    } else if (!timer) {
-      timer = setTimeout(stalled, thresholdMs);
-    } else if (restart) {
-      timer.refresh();
-    }
+    if (isDisposed || outstanding.size === 0 || awaitingAnswer.size > 0) stopTimer();
+    else if (restart || !timer) startTimer();
   };
   return {
     outbound(message) {
@@ -46,6 +58,9 @@ export function createStallDetector(onStall: () => void, thresholdMs = STALL_THR
     inbound(message) {
       note(message, awaitingAnswer, outstanding);
       updateTimer(true);
+    },
+    handshakeEnded() {
+      limitMs = LIMIT_MS;
     },
     dispose,
   };

@@ -88,7 +88,7 @@ describe('an open link', () => {
     expect(await write(link, 'late\n')).toBe('the worker connection is closed');
     expect(await closed).toBe('1000 client closed');
     expect(await readAll(link)).toBe('');
-    link.kill({ error: new Error('late'), wireReason: 'late' });
+    link.kill('late');
     expect(closes).toEqual([]);
   });
 
@@ -120,30 +120,48 @@ describe('an open link', () => {
   });
 });
 
-it('keeps a link open while its pings are answered', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-  const { link, worker, closed } = await connect();
-  const say = async (line: string) => {
-    const heard = once(link.stream.readable, 'data');
-    worker.send(line);
-    expect(String(await heard)).toBe(`${line}\n`);
-  };
-  for (let pings = 0; pings < 3; pings++) {
-    const ping = once(worker, 'ping');
-    vi.advanceTimersByTime(15_000);
-    await ping;
-    worker.pong();
-    // A line that arrives after the pong shows that the pong has been received.
-    await say(`after pong ${pings}`);
-  }
-  vi.advanceTimersByTime(15_000);
-  await say('which is no answer to a ping');
-  expect(closes).toEqual([]);
-  vi.advanceTimersByTime(15_000);
-  expect(closes).toEqual([{ code: 1006, reason: 'keepalive: pong timeout' }]);
-  expect(link.stream.readable.errored?.message).toContain('the worker connection stopped answering pings');
-  expect(await closed).toBe('1000 keepalive: pong timeout');
-  expect(closes).toHaveLength(1);
+describe('a check of the link', () => {
+  beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }));
+  const nextCheck = () => vi.advanceTimersByTime(15_000);
+  const LOST = { code: 1006, reason: 'keepalive: pong timeout' };
+
+  it('succeeds while pings are answered or anything arrives, even a part of a message', async () => {
+    const { link, worker, closed } = await connect();
+    const say = async (text: string, fin: boolean) => {
+      const before = link.bytesReceived();
+      worker.send(text, { fin });
+      await expect.poll(link.bytesReceived).toBeGreaterThan(before);
+    };
+    for (let pings = 0; pings < 3; pings++) {
+      const ping = once(worker, 'ping');
+      nextCheck();
+      await ping;
+      const before = link.bytesReceived();
+      worker.pong();
+      // What arrives after the pong shows that the pong has been received.
+      await say('{}', true);
+      expect(link.bytesReceived() - before).toBe(4);
+    }
+    nextCheck();
+    for (let parts = 0; parts < 3; parts++) {
+      await say('a part', false);
+      nextCheck();
+    }
+    expect(closes).toEqual([]);
+    nextCheck();
+    expect(closes).toEqual([LOST]);
+    expect(await closed).toBe('1000 keepalive: pong timeout');
+    expect(closes).toHaveLength(1);
+  });
+
+  it('gives a long message enough time to be sent', async () => {
+    const { link } = await connect();
+    await write(link, `${'x'.repeat(MIB - 1)}\n`);
+    for (let checks = 0; checks < 8; checks++) nextCheck();
+    expect(closes).toEqual([]);
+    for (let checks = 0; checks < 2; checks++) nextCheck();
+    expect(closes).toEqual([LOST]);
+  });
 });
 
 describe('a dial', () => {

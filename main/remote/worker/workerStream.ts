@@ -8,12 +8,12 @@ import {
   type RemoteSessionTypedError,
 } from '@/main/core/remoteSessionErrors';
 import { LineSplitter } from '@/main/sessionProvider/client/acpStreams';
+import { startPingCheck } from './pingCheck';
 import { DEFAULT_TIMEOUT_MS, workerWebSocketBase } from './workerApi';
 import { loadWebSocketFactory, type WebSocketFactory, type WorkerSocket } from './workerSocket';
 
 /** The worker's limit, in bytes and including the line feed. */
 const MAX_LINE_BYTES = 1024 * 1024;
-const KEEPALIVE_PING_INTERVAL_MS = 15_000;
 const KEEPALIVE_PONG_TIMEOUT_REASON = 'keepalive: pong timeout';
 export const STALL_WIRE_REASON = 'stall: response silence';
 
@@ -29,13 +29,6 @@ export interface CloseRecord {
   error?: RemoteSessionTypedError;
 }
 
-export interface DeathReport {
-  /** Reported to the code that reads the stream. */
-  error: Error;
-  /** Sent to the worker as the close reason. */
-  wireReason: string;
-}
-
 export interface WorkerStream {
   /**
    * Transfers bytes that form complete lines. The readable stream fails if the connection is lost, and ends if it is
@@ -44,8 +37,10 @@ export interface WorkerStream {
   stream: { readable: Readable; writable: Writable };
   /** Called by the owner to close the connection. `onClosed` is not called in this case. */
   close(): void;
-  /** Ends a connection that no longer responds. */
-  kill(report: DeathReport): void;
+  /** Ends a connection that no longer responds. The reason is sent to the worker, in case it can still receive it. */
+  kill(reason: string): void;
+  /** Grows as long as the worker is sending something, even in the middle of a long message. */
+  bytesReceived(): number;
 }
 
 export interface DialOptions {
@@ -93,7 +88,6 @@ export async function dialWorkerStream(options: DialOptions): Promise<WorkerStre
 
 function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): WorkerStream {
   let state: 'open' | 'closed by owner' | 'ended' = 'open';
-  let pingUnanswered = false;
   let heldBack = false;
   /** Why this side closed the connection. Stored here, because the worker only repeats our close code. */
   let lineTooLong: RemoteSessionError | undefined;
@@ -115,11 +109,13 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
   const sendLines = async (chunk: Buffer) => {
     if (state !== 'open') throw connectionClosed();
     for (const line of lines.push(chunk)) {
-      if (Buffer.byteLength(line) + 1 > MAX_LINE_BYTES) {
+      const bytes = Buffer.byteLength(line) + 1;
+      if (bytes > MAX_LINE_BYTES) {
         lineTooLong = new RemoteSessionError("client message exceeds the worker's 1 MiB line cap");
         socket.close(NORMAL_CLOSE, 'client line exceeds the worker cap');
         throw lineTooLong;
       }
+      pings.sending(bytes);
       try {
         await socket.send(`${line}\n`);
       } catch (cause) {
@@ -128,29 +124,21 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
     }
   };
 
-  const kill = ({ error, wireReason }: DeathReport) => {
+  const kill = (reason: string) => {
     if (state !== 'open') return;
     state = 'ended';
-    clearInterval(keepalive);
-    readable.destroy(error);
-    socket.close(NORMAL_CLOSE, wireReason);
+    pings.stop();
+    readable.destroy(new Error(reason));
+    socket.close(NORMAL_CLOSE, reason);
     socket.terminate();
-    onClosed({ code: LOST, reason: wireReason });
+    onClosed({ code: LOST, reason });
   };
-  const keepalive = setInterval(() => {
-    // While the stream is paused, pongs don't arrive either.
-    if (heldBack) return;
-    if (pingUnanswered) {
-      const message = 'the worker connection stopped answering pings — no pong for 15s; the network path is gone';
-      return kill({ error: new Error(message), wireReason: KEEPALIVE_PONG_TIMEOUT_REASON });
-    }
-    pingUnanswered = true;
-    socket.ping();
-  }, KEEPALIVE_PING_INTERVAL_MS);
+  const pings = startPingCheck(
+    socket,
+    () => heldBack,
+    () => kill(KEEPALIVE_PONG_TIMEOUT_REASON),
+  );
 
-  socket.onpong = () => {
-    pingUnanswered = false;
-  };
   // The close event that follows an error contains all the information.
   socket.onerror = null;
   socket.onmessage = ({ data }) => {
@@ -164,7 +152,7 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
     if (state === 'ended') return;
     const expected = state === 'closed by owner';
     state = 'ended';
-    clearInterval(keepalive);
+    pings.stop();
     readable.push(null);
     if (!expected) onClosed({ code, reason, error: lineTooLong ?? classifyClose(code, reason) });
   };
@@ -174,12 +162,13 @@ function openLink(socket: WorkerSocket, onClosed: DialOptions['onClosed']): Work
     close() {
       if (state !== 'open') return;
       state = 'closed by owner';
-      clearInterval(keepalive);
+      pings.stop();
       // Read the messages that were held back first, because the worker's response to the close comes after them.
       resume();
       socket.close(NORMAL_CLOSE, 'client closed');
     },
     kill,
+    bytesReceived: () => socket.bytesReceived,
   };
 }
 
