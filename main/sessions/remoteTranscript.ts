@@ -8,6 +8,8 @@ import { type ParsedSession, SessionLogParser } from './parseSessionLog';
 const log = createLogger('remoteWorkspaces.transcript');
 
 export const REMOTE_TRANSCRIPT_MAX_BYTES = 128 * 1024 * 1024;
+/** Enough for the largest log at 1 Mbit/s. A lost connection is detected much earlier. */
+const READ_TIMEOUT_MS = 20 * 60_000;
 
 /** Limits logged output, because a workspace may print anything. */
 const MAX_LOGGED_CHARS = 1000;
@@ -17,7 +19,7 @@ export interface RemoteExec {
   exec(
     workspaceId: string,
     command: readonly string[],
-    options: { maxOutputBytes: number },
+    options: { maxOutputBytes: number; timeoutMs: number },
   ): Promise<{ exitCode?: number; stdout: string; stderr: string }>;
 }
 
@@ -44,7 +46,8 @@ export const makeRemoteSessionTranscriptReader = (shell: RemoteExec, workspaceId
     };
     try {
       const command = ['sh', '-c', readSessionScript, 'sh', encodeCwdDir(cwd), acpSessionId];
-      const result = await shell.exec(workspaceId, command, { maxOutputBytes: REMOTE_TRANSCRIPT_MAX_BYTES });
+      const limits = { maxOutputBytes: REMOTE_TRANSCRIPT_MAX_BYTES, timeoutMs: READ_TIMEOUT_MS };
+      const result = await shell.exec(workspaceId, command, limits);
       const { exitCode = null, stdout, stderr } = result;
       if (exitCode !== 0) return failed({ exitCode, stderr: stderr.slice(0, MAX_LOGGED_CHARS) });
       return await parse(stdout.split('\n'));
