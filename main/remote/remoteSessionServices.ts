@@ -89,7 +89,7 @@ export function createRemoteSessionServices(deps: RemoteSessionServicesDeps) {
       onConnected,
       dial: async (args) =>
         dialSessionConnection({ ...common, webSocketFactory: await simulation?.webSocketFactory }, args),
-      onTerminal({ id }, error) {
+      onFailure({ id }, error) {
         const kind = remoteErrorKind(error);
         if (kind === 'remote_dead') onAgentEnded(id);
         emit({ type: 'error', sessionId: id, kind, text: error.message });

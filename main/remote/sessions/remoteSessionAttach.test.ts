@@ -1,9 +1,14 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { RemoteSessionError, RemoteSessionTakenOverError } from '@/main/core/remoteSessionErrors';
+import {
+  RemoteSessionError,
+  RemoteSessionTakenOverError,
+  RemoteWorkspaceSuspendedError,
+} from '@/main/core/remoteSessionErrors';
 import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import { buildSessionState } from '@/main/sessionProvider/handler/sessionState';
 import type { SessionCallbacks } from '@/main/sessionProvider/types';
 import { newSessionRecord } from '@/main/sessions/sessionRecord';
+import type { RemoteWorkspaceStatus } from '@/shared/types/remoteWorkspaces';
 import type { Session } from '@/shared/types/session';
 import type { CloseRecord } from '../worker/workerStream';
 import { RemoteSessionAttachService } from './remoteSessionAttach';
@@ -20,6 +25,8 @@ let record: Session | null;
 let links: Link[];
 let ended: Error[];
 let published: unknown[];
+let status: RemoteWorkspaceStatus;
+let wasInterrupted: boolean;
 /** These run first when the service waits for the workspace, or connects. */
 let boot: (signal?: AbortSignal) => Promise<void>;
 let beforeDial: (attempt: number) => Promise<void>;
@@ -31,6 +38,8 @@ beforeEach(() => {
   links = [];
   ended = [];
   published = [];
+  status = 'ACTIVE';
+  wasInterrupted = false;
   boot = async () => {};
   beforeDial = async () => {};
   const callbacks = {
@@ -40,8 +49,8 @@ beforeEach(() => {
   service = new RemoteSessionAttachService({
     account: { getCurrentOrganization: async () => ({ id: 'org', name: 'Org' }) },
     workspaces: {
-      resumeWorkspace: async () => {},
-      getRemoteWorkspace: async () => ({ id: 'ws-1', name: 'One', uri: 'https://ws-1.test' }),
+      resumeWorkspace: async () => void (status = 'ACTIVE'),
+      getRemoteWorkspace: async () => ({ id: 'ws-1', name: 'One', uri: 'https://ws-1.test', status }),
       exchangeWorkspaceToken: async () => ({ token: 't' }),
     },
     readiness: { waitForReady: ({ signal }) => boot(signal) },
@@ -55,11 +64,11 @@ beforeEach(() => {
       links.push({ attempt, end, close });
       return {
         state: buildSessionState('acp-1', { configOptions: [] }, '/home/dev', session.id),
-        supervisorConnection: { closed, close },
+        supervisorConnection: { closed, close, wasInterrupted: () => wasInterrupted },
       };
     },
     onConnected: () => {},
-    onTerminal: (_session, error) => ended.push(error),
+    onFailure: (_session, error) => ended.push(error),
   });
 });
 
@@ -135,6 +144,27 @@ it('reconnects after a drop, publishes the options of the reloaded session, and 
     // The next prompt takes control of the session again.
     expect((await attach()).kind).toBe('attached');
     expect(links).toHaveLength(3);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+it('leaves a suspended workspace alone until a person needs it, and mentions that only if the agent worked', async () => {
+  vi.useFakeTimers();
+  try {
+    const suspend = async () => {
+      status = 'SUSPENDED';
+      links.at(-1)!.end({ code: 1006, reason: '' });
+      await vi.advanceTimersByTimeAsync(3_600_000);
+    };
+    await attach();
+    await suspend();
+    expect([links.length, status, ended]).toEqual([1, 'SUSPENDED', []]);
+    expect((await attach()).kind).toBe('attached');
+    expect([links.length, status]).toEqual([2, 'ACTIVE']);
+    wasInterrupted = true;
+    await suspend();
+    expect(ended).toEqual([expect.any(RemoteWorkspaceSuspendedError)]);
   } finally {
     vi.useRealTimers();
   }

@@ -9,6 +9,7 @@ import {
   RemoteSessionError,
   RemoteSessionLostError,
   type RemoteSessionRefusal,
+  RemoteWorkspaceSuspendedError,
   retryCopy,
 } from '@/main/core/remoteSessionErrors';
 import type { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
@@ -21,6 +22,7 @@ import {
   INITIAL_ATTACH_BUDGET_MS,
   ReconnectSupervisor,
   retryInitialDial,
+  stoppedError,
   type SupervisorOutcome,
 } from '../worker/reconnectSupervisor';
 import type { SessionConnection, SessionDialArgs } from './sessionConnection';
@@ -39,12 +41,15 @@ export interface RemoteSessionAttachDeps extends WorkspaceLegDeps {
   createRemoteAcpProvider(): RemoteAcpProvider;
   /** Called for each new connection. */
   onConnected(sessionId: string): void;
-  /** Called when the session's connection has ended permanently, unless it was stopped by this application. */
-  onTerminal(session: Session, error: Error): void;
+  /**
+   * Called when the session's connection has ended permanently, unless it was stopped by this application, and when it
+   * could not be restored for several minutes.
+   */
+  onFailure(session: Session, error: Error): void;
 }
 
 interface Attachment {
-  outcome: Promise<AttachOutcome>;
+  connected: Promise<Connected>;
   /** Resolves when the attachment has been cleaned up. */
   ended: Promise<void>;
   stop: AbortController;
@@ -56,12 +61,11 @@ interface Attachment {
 }
 
 interface Connected {
-  state: SessionState;
+  latest: SessionConnection;
   provider: RemoteAcpProvider;
+  supervisor: ReconnectSupervisor;
   run: Promise<SupervisorOutcome>;
 }
-
-const stoppedError = () => new RemoteSessionError('the attach was stopped before it connected');
 
 export class RemoteSessionAttachService {
   /** Keyed by the application's session id. */
@@ -70,14 +74,15 @@ export class RemoteSessionAttachService {
   constructor(private readonly deps: RemoteSessionAttachDeps) {}
 
   /**
-   * Returns the outcome of the existing attachment, or begins a new one. If the existing one is being stopped, first
-   * waits until it has ended.
+   * Call this when a person needs the session, because it resumes a suspended workspace. Uses the existing attachment
+   * and restores its connection if necessary, or begins a new one. If the existing one is being stopped, first waits
+   * until it has ended.
    */
   async attach(session: Session, workspaceId: string): Promise<AttachOutcome> {
     for (;;) {
       const current = this.attachments.get(session.id);
-      if (!current) return this.begin(session, workspaceId).outcome;
-      if (!current.stop.signal.aborted) return current.outcome;
+      if (!current) return outcomeOf(this.begin(session, workspaceId));
+      if (!current.stop.signal.aborted) return outcomeOf(current);
       const { stops } = current;
       await current.ended;
       if (current.stops > stops) return { kind: 'refused', refusal: stoppedError() };
@@ -101,64 +106,60 @@ export class RemoteSessionAttachService {
     const connected = this.connect(session, workspaceId, stop.signal);
     // Start this before the outcome is reported, because a refused caller may try again immediately.
     const ended = this.follow(session, workspaceId, connected);
-    const outcome = connected.then(
-      ({ state, provider }): AttachOutcome => ({ kind: 'attached', state, provider }),
-      (error: unknown): AttachOutcome => {
-        if (isRemoteSessionStateError(error)) return { kind: 'refused', refusal: error };
-        throw error;
-      },
-    );
-    const attachment = { outcome, ended, stop, stops: 0 };
+    const attachment = { connected, ended, stop, stops: 0 };
     this.attachments.set(session.id, attachment);
     return attachment;
   }
 
   private async connect(session: Session, workspaceId: string, signal: AbortSignal): Promise<Connected> {
-    const { readiness, createRemoteAcpProvider, onConnected } = this.deps;
-    const legs = await this.resolveLegs(session, workspaceId);
-    const { workspace, token } = legs;
-    await readiness.waitForReady({ workspaceUri: workspace.uri, workspaceId, token, sessionId: session.id, signal });
-    signal.throwIfAborted();
-
+    const { readiness, createRemoteAcpProvider, onConnected, onFailure } = this.deps;
+    const sessionId = session.id;
     const provider = createRemoteAcpProvider();
-    const name = remoteSessionName(session.id);
-    const dial = async (attempt: number, { workspace: { uri: workspaceUri }, token }: WorkspaceLegs) => {
-      const connection = await this.deps.dial({ session, workspaceId, name, workspaceUri, token, provider, attempt });
-      onConnected(session.id);
-      return connection;
+    const name = remoteSessionName(sessionId);
+    let lastAttempt = 0;
+    const dial = (attempt: number, { workspace: { uri: workspaceUri }, token }: WorkspaceLegs) => {
+      lastAttempt = attempt;
+      return this.deps.dial({ session, workspaceId, name, workspaceUri, token, provider, attempt });
+    };
+    const resolveLegs = (resume: boolean) => this.resolveLegs(session, workspaceId, resume);
+    const connectForUser = async (firstAttempt: number) => {
+      const legs = await resolveLegs(true);
+      const { workspace, token } = legs;
+      await readiness.waitForReady({ workspaceUri: workspace.uri, workspaceId, token, sessionId, signal });
+      signal.throwIfAborted();
+      // The workspace may have got a new address while it was booting.
+      const retry = async (step: number) => dial(firstAttempt + step, step === 0 ? legs : await resolveLegs(true));
+      return retryInitialDial(retry, INITIAL_ATTACH_BUDGET_MS, signal);
     };
     const supervisor = new ReconnectSupervisor({
-      connect: async (attempt) => {
-        const { state, supervisorConnection } = await dial(attempt, await this.resolveLegs(session, workspaceId));
-        provider.publishConfigOptions(state.acpSessionId, state.configOptions);
-        return supervisorConnection;
+      async connect(attempt, isRequested) {
+        const latest = await (isRequested ? connectForUser(attempt) : dial(attempt, await resolveLegs(false)));
+        connected.latest = latest;
+        provider.publishConfigOptions(latest.state.acpSessionId, latest.state.configOptions);
+        onConnected(sessionId);
+        return latest.supervisorConnection;
       },
-      logContext: remoteCorrelation(session.id, workspaceId),
+      onOutage: (error) => onFailure(session, error),
+      logContext: remoteCorrelation(sessionId, workspaceId),
     });
     signal.addEventListener('abort', () => supervisor.stop());
-    let attempt = 0;
-    const { state, supervisorConnection } = await retryInitialDial(
-      async (step) => {
-        attempt = step + 1;
-        // The workspace may have got a new address while it was booting.
-        return dial(attempt, step === 0 ? legs : await this.resolveLegs(session, workspaceId));
-      },
-      INITIAL_ATTACH_BUDGET_MS,
-      signal,
-    );
+    const latest = await connectForUser(1);
     if (signal.aborted) {
-      supervisorConnection.close();
+      latest.supervisorConnection.close();
       throw stoppedError();
     }
-    return { state, provider, run: supervisor.run(supervisorConnection, attempt) };
+    onConnected(sessionId);
+    const run = supervisor.run(latest.supervisorConnection, lastAttempt);
+    const connected = { latest, provider, supervisor, run };
+    return connected;
   }
 
   /** Determines the workspace's address and a fresh token ("legs") for each connection attempt. */
-  private async resolveLegs(session: Session, workspaceId: string): Promise<WorkspaceLegs> {
+  private async resolveLegs(session: Session, workspaceId: string, resume: boolean): Promise<WorkspaceLegs> {
     // The session may have been deleted while it was starting, and must not be restored.
     if (!(await this.deps.sessionStore.get(session.id))) throw new RemoteSessionLostError('The session was deleted.');
     try {
-      return await resolveWorkspaceLegs(this.deps, workspaceId, session.id);
+      return await resolveWorkspaceLegs(this.deps, workspaceId, session.id, { resume });
     } catch (cause) {
       if (isRemoteSessionTypedError(cause)) throw cause;
       const message = retryCopy(`Could not resolve remote workspace '${workspaceId}'`);
@@ -176,7 +177,11 @@ export class RemoteSessionAttachService {
       if (!live || !outcome) return;
       live.provider.setConnection(null);
       live.provider.releaseAll();
-      this.reportEnd(session, workspaceId, terminalError(outcome));
+      const error = outcome.kind === 'fatal' ? outcome.error : undefined;
+      // A workspace is usually suspended because nobody uses it, and the next prompt resumes it.
+      const wasIdle = !live.latest.supervisorConnection.wasInterrupted();
+      const isResting = wasIdle && error instanceof RemoteWorkspaceSuspendedError;
+      this.reportEnd(session, workspaceId, isResting ? undefined : error);
     } catch (error) {
       log.error(`remote session '${remoteSessionName(session.id)}' terminal handling failed`, error);
     } finally {
@@ -184,6 +189,7 @@ export class RemoteSessionAttachService {
     }
   }
 
+  /** There is no error if the connection was stopped by this application. */
   private reportEnd(session: Session, workspaceId: string, error: Error | undefined): void {
     const correlation = remoteCorrelation(session.id, workspaceId);
     logLifecycle(log, correlation, 'detach', { by: error ? 'remote' : 'client' });
@@ -193,13 +199,17 @@ export class RemoteSessionAttachService {
       `remote session '${correlation.remoteSessionName}' connection ended: ${loggedMessage(error)}`,
       error,
     );
-    this.deps.onTerminal(session, error);
+    this.deps.onFailure(session, error);
   }
 }
 
-/** Returns undefined if the connection was stopped by this application. */
-function terminalError(outcome: SupervisorOutcome): Error | undefined {
-  if (outcome.kind === 'stopped') return undefined;
-  if (outcome.kind === 'fatal' || isRemoteSessionTypedError(outcome.error)) return outcome.error;
-  return new RemoteSessionError('the remote session connection kept dropping', outcome.error);
+async function outcomeOf({ connected }: Attachment): Promise<AttachOutcome> {
+  try {
+    const live = await connected;
+    await live.supervisor.reconnect();
+    return { kind: 'attached', state: live.latest.state, provider: live.provider };
+  } catch (error) {
+    if (isRemoteSessionStateError(error)) return { kind: 'refused', refusal: error };
+    throw error;
+  }
 }

@@ -109,7 +109,7 @@ export class RemoteSessionStartService {
     this.report(session.id, { state: 'starting' });
     this.report(session.id, { state: 'provisioning', step: 'preparing' });
     const repo = projectFolder ? await this.discoverRepo(projectFolder) : null;
-    const { workspace, token } = await resolveWorkspaceLegs(this.deps, workspaceId, session.id);
+    const { workspace, token } = await resolveWorkspaceLegs(this.deps, workspaceId, session.id, { resume: true });
     const target = { workspaceUri: workspace.uri, workspaceId };
     await readiness.waitForReady({ ...target, token, sessionId: session.id });
     const folder = await this.prepareFolder(session, workspaceId, repo);

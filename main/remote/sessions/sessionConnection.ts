@@ -22,7 +22,7 @@ import type { Session } from '@/shared/types/session';
 import type { TurnErrorData, TurnErrorKind } from '@/shared/types/turnError';
 import { logLifecycle, remoteCorrelation } from '../correlation';
 import { classifyFatalClose, closeForLog, type SupervisedConnection } from '../worker/reconnectSupervisor';
-import { createStallDetector } from '../worker/stallDetector';
+import { createStallDetector, type StallDetector } from '../worker/stallDetector';
 import type { RemoteWorkspaceWorkerService } from '../worker/workerService';
 import type { WebSocketFactory } from '../worker/workerSocket';
 import { type CloseRecord, dialWorkerStream, STALL_WIRE_REASON, type WorkerStream } from '../worker/workerStream';
@@ -99,18 +99,21 @@ export async function dialSessionConnection(
     const stream = await dialWorkerStream({ workspaceUri, sessionName: name, token, onClosed, webSocketFactory });
     const onStall = () => logLifecycle(log, correlation, 'stall', { attempt });
     link = openProtocol(stream, provider, describeEnd, onStall);
-    const { connection, handshakeEnded, close } = link;
+    const { connection, stallDetector, close } = link;
     const initialized = connection.initialize(INITIALIZE_PARAMS);
     const { agentCapabilities } = await handshake(correlation, 'initialize', initialized);
     conversation = await openConversation(connection, { session, correlation, provider, sessionStore });
     // The link may have closed right after the last response.
     connection.signal.throwIfAborted();
-    handshakeEnded();
+    stallDetector.handshakeEnded();
     provider.setConnection(connection, agentCapabilities);
     provider.continueTurn(conversation.state.acpSessionId, conversation.isMidTurn === true);
     connection.signal.addEventListener('abort', () => provider.clearConnectionIfCurrent(connection), { once: true });
     logLifecycle(log, correlation, 'dial-ok', { attempt });
-    return { state: conversation.state, supervisorConnection: { closed, close } };
+    return {
+      state: conversation.state,
+      supervisorConnection: { closed, close, wasInterrupted: stallDetector.isWaiting },
+    };
   } catch (error) {
     link?.close();
     provider.setConnection(null);
@@ -144,13 +147,13 @@ async function checkSession(worker: SessionConnectionDeps['worker'], args: Sessi
 
 interface ProtocolLink {
   connection: AcpConnection;
-  handshakeEnded(): void;
+  stallDetector: StallDetector;
   close(): void;
 }
 
 let connectionCount = 0;
 
-/** This message stays in the conversation until the next prompt, even after the connection has been restored. */
+/** This message stays in the conversation until the turn continues, or until its complete reply is shown. */
 const LINK_LOST =
   'The connection to the remote workspace was lost and will be restored automatically. The agent keeps working there.';
 const LINK_CLOSED =
@@ -202,7 +205,7 @@ function openProtocol(
   connection.signal.addEventListener('abort', end, { once: true });
   return {
     connection,
-    handshakeEnded: () => stallDetector.handshakeEnded(),
+    stallDetector,
     close() {
       end();
       close();

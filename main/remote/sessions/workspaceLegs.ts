@@ -1,6 +1,7 @@
-// The first steps of every connection to a workspace: resume it, read its address and get a new token. The address and
-// the token together are called "legs".
+// The first steps of every connection to a workspace: resume it if a person needs it, read its address and get a new
+// token. The address and the token together are called "legs".
 import { createLogger } from '@/main/core/logging';
+import { RemoteWorkspaceSuspendedError } from '@/main/core/remoteSessionErrors';
 import type { AccountService } from '../api/accountService';
 import { remoteCorrelation } from '../correlation';
 import { rethrowMissingKey, resolveCurrentOrganization } from '../workspaces/currentOrganization';
@@ -19,10 +20,12 @@ export interface WorkspaceLegs {
   token: string;
 }
 
+/** Without `resume`, a suspended workspace stays suspended, and the call fails. */
 export async function resolveWorkspaceLegs(
   { account, workspaces }: WorkspaceLegDeps,
   workspaceId: string,
   appSessionId: string,
+  { resume }: { resume: boolean },
 ): Promise<WorkspaceLegs> {
   const correlation = remoteCorrelation(appSessionId, workspaceId);
   const organization = resolveCurrentOrganization(account);
@@ -30,10 +33,16 @@ export async function resolveWorkspaceLegs(
     lifecycleStep(log, correlation, 'workspace-resolve', async () =>
       workspaces.getRemoteWorkspace((await organization).id, workspaceId),
     ),
-    organization.then(({ id }) =>
-      lifecycleStep(log, correlation, 'workspace-resume', () => workspaces.resumeWorkspace(id, workspaceId)),
-    ),
+    resume &&
+      organization.then(({ id }) =>
+        lifecycleStep(log, correlation, 'workspace-resume', () => workspaces.resumeWorkspace(id, workspaceId)),
+      ),
   ]);
+  if (!resume && workspace.status === 'SUSPENDED') {
+    throw new RemoteWorkspaceSuspendedError(
+      'The remote workspace is suspended, and the agent with it. Your next message resumes both.',
+    );
+  }
   return { workspace, token: await exchangeToken(workspaces, workspaceId, appSessionId) };
 }
 

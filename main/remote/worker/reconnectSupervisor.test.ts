@@ -4,6 +4,7 @@ import {
   RemoteSessionError,
   RemoteSessionLostError,
   RemoteSessionUnreachableError,
+  RemoteWorkspaceSuspendedError,
 } from '@/main/core/remoteSessionErrors';
 import { ReconnectSupervisor, retryInitialDial, type SupervisedConnection } from './reconnectSupervisor';
 import type { CloseRecord } from './workerStream';
@@ -19,19 +20,21 @@ function connection() {
   const closed = new Promise<CloseRecord>((resolve) => {
     drop = resolve;
   });
-  return { closed, drop, close: vi.fn() };
+  return { closed, drop, close: vi.fn(), wasInterrupted: () => false };
 }
 
-function supervised(connect: (attempt: number) => Promise<SupervisedConnection>) {
+function supervised(connect: (isRequested: boolean) => Promise<SupervisedConnection>) {
   const dials: [attempt: number, second: number][] = [];
+  const onOutage = vi.fn();
   const supervisor = new ReconnectSupervisor({
-    connect(attempt) {
+    connect(attempt, isRequested) {
       dials.push([attempt, Date.now() / 1000]);
-      return connect(attempt);
+      return connect(isRequested);
     },
+    onOutage,
   });
   const first = connection();
-  return { supervisor, first, dials, outcome: supervisor.run(first, 2) };
+  return { supervisor, first, dials, onOutage, outcome: supervisor.run(first, 2) };
 }
 
 describe('a connection', () => {
@@ -82,17 +85,63 @@ describe('a connection', () => {
     expect(JSON.stringify(records)).not.toContain('words of the worker');
   });
 
-  it('is given up after five minutes, or immediately if the session no longer exists', async () => {
-    const { first, dials, outcome } = supervised(() => Promise.reject(down));
+  it('is retried for hours, but reported after five minutes, without the time during which the computer slept', async () => {
+    let isDown = true;
+    const { first, dials, onOutage, supervisor } = supervised(async () => {
+      if (isDown) throw down;
+      return connection();
+    });
     first.drop(DROP);
-    await vi.advanceTimersByTimeAsync(302_000);
-    expect(await outcome).toEqual({ kind: 'gave-up', error: down });
-    expect(dials.at(-1)).toEqual([16, 301]);
+    await vi.advanceTimersByTimeAsync(10_000);
+    vi.setSystemTime(3_600_000);
+    await vi.advanceTimersByTimeAsync(200_000);
+    expect(onOutage).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(100_000);
+    expect(onOutage.mock.calls).toEqual([[down]]);
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    expect(onOutage).toHaveBeenCalledOnce();
+    isDown = false;
+    const attempts = dials.length;
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    expect(dials).toHaveLength(attempts + 1);
+    supervisor.stop();
+  });
 
-    const gone = supervised(() => Promise.reject(new RemoteSessionLostError('gone')));
-    gone.first.drop(DROP);
-    await vi.advanceTimersByTimeAsync(1000);
-    expect(await gone.outcome).toMatchObject({ kind: 'fatal', error: { message: 'gone' } });
+  it.each([new RemoteSessionLostError('gone'), new RemoteWorkspaceSuspendedError('asleep')])(
+    'is not retried after %s',
+    async (error) => {
+      const { first, outcome } = supervised(() => Promise.reject(error));
+      first.drop(DROP);
+      await vi.advanceTimersByTimeAsync(1000);
+      expect(await outcome).toEqual({ kind: 'fatal', error });
+    },
+  );
+
+  it('is restored immediately if a person needs it, even if the workspace is suspended', async () => {
+    const results: (() => Promise<SupervisedConnection>)[] = [
+      () => Promise.reject(down),
+      // The person's request arrives during this attempt.
+      async () => {
+        requests.push(supervisor.reconnect());
+        throw new RemoteWorkspaceSuspendedError('asleep');
+      },
+      async () => connection(),
+    ];
+    const { first, dials, supervisor } = supervised(async (isRequested) => {
+      requested.push(isRequested);
+      return results.shift()!();
+    });
+    const requested: boolean[] = [];
+    const requests = [supervisor.reconnect()];
+    await requests[0];
+    first.drop(DROP);
+    await vi.advanceTimersByTimeAsync(500);
+    await expect(supervisor.reconnect()).rejects.toBe(down);
+    await vi.advanceTimersByTimeAsync(2000);
+    await requests[1];
+    expect(requested).toEqual([true, false, true]);
+    expect(dials.map(([, second]) => second)).toEqual([0.5, 2.5, 2.5]);
+    supervisor.stop();
   });
 });
 

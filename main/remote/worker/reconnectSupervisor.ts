@@ -1,5 +1,5 @@
-// Retries if a connection to a remote session drops or can't be established. Determines the delays, the time limit, and
-// which failures are final.
+// Retries if a connection to a remote session drops or can't be established. Determines the delays, when the user is
+// told, and which failures are final.
 import { errorMessage, RemoteWorkspacesNotConfiguredError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
@@ -8,6 +8,7 @@ import {
   RemoteSessionLostError,
   RemoteSessionTakenOverError,
   RemoteSessionUnreachableError,
+  RemoteWorkspaceSuspendedError,
 } from '@/main/core/remoteSessionErrors';
 import { logLifecycle, type RemoteCorrelation } from '../correlation';
 import { pause } from './pause';
@@ -17,7 +18,9 @@ const log = createLogger('remoteWorkspaces.supervisor');
 
 const RETRY_DELAYS_MS = [1000, 2000, 4000, 8000, 16_000];
 const STEADY_STATE_DELAY_MS = 30_000;
-const RETRY_BUDGET_MS = 5 * 60_000;
+const LONGEST_ATTEMPT_MS = 60_000;
+/** A connection that is lost for this long is reported to the user. */
+const OUTAGE_MS = 5 * 60_000;
 export const INITIAL_ATTACH_BUDGET_MS = 60_000;
 /**
  * In this order: a normal close, a final close by the worker, a takeover by another client, and the end of the agent.
@@ -50,6 +53,8 @@ const isInitialDialTerminal = (error: unknown): boolean =>
   error instanceof RemoteSessionUnreachableError ||
   error instanceof RemoteWorkspacesNotConfiguredError;
 
+export const stoppedError = () => new RemoteSessionError('the attach was stopped before it connected');
+
 const asError = (value: unknown): Error => (value instanceof Error ? value : new Error(errorMessage(value)));
 
 /** Retries until the first connection is established. */
@@ -61,7 +66,7 @@ export async function retryInitialDial<T>(
   const deadline = Date.now() + budgetMs;
   let lastError: Error | undefined;
   for (let step = 0; ; step++) {
-    if (stopSignal.aborted) throw new RemoteSessionError('the attach was stopped before it connected');
+    if (stopSignal.aborted) throw stoppedError();
     if (Date.now() >= deadline) throw lastError ?? new RemoteSessionError('the attach dial kept failing');
     try {
       return await dial(step);
@@ -78,11 +83,24 @@ export interface SupervisedConnection {
   closed: Promise<CloseRecord>;
   /** Called by the owner to close the link. */
   close(): void;
+  /** Whether the agent was working on a request when the link ended. */
+  wasInterrupted(): boolean;
 }
 
-export type SupervisorOutcome = { kind: 'stopped' } | { kind: 'fatal' | 'gave-up'; error: Error };
+export type SupervisorOutcome = { kind: 'stopped' } | { kind: 'fatal'; error: Error };
 
 const STOPPED: SupervisorOutcome = { kind: 'stopped' };
+
+export interface SupervisorOptions {
+  /**
+   * Opens a new connection. The attempts are numbered for the log. `isRequested` is true if a person is waiting for the
+   * connection.
+   */
+  connect(attempt: number, isRequested: boolean): Promise<SupervisedConnection>;
+  /** Called once if a lost connection can't be restored for several minutes, with the latest failure. */
+  onOutage(error: Error): void;
+  logContext?: Partial<RemoteCorrelation>;
+}
 
 /** Supervises the connections of a remote session, from the first one to the final end. */
 export class ReconnectSupervisor {
@@ -91,22 +109,42 @@ export class ReconnectSupervisor {
   private readonly stopped = new Promise<void>((resolve) => {
     this.stopSignal.addEventListener('abort', () => resolve());
   });
+  private isConnected = false;
+  /** Why there will be no further connection. */
+  private finalError: Error | undefined;
+  /** The calls of `reconnect` that are waiting. An error rejects them. */
+  private requests: ((error?: Error) => void)[] = [];
+  private endDelay = () => {};
 
-  constructor(
-    private readonly options: {
-      /** Opens a new connection. Attempts are numbered consecutively for the whole session. */
-      connect(attempt: number): Promise<SupervisedConnection>;
-      logContext?: Partial<RemoteCorrelation>;
-    },
-  ) {}
+  constructor(private readonly options: SupervisorOptions) {}
 
   /** Closes the connection from this side. The session in the workspace continues. */
   stop(): void {
     this.stopping.abort();
+    this.endDelay();
+  }
+
+  /**
+   * Resolves when the session is connected. If the connection was lost, tries to restore it immediately, and rejects if
+   * that fails. Further attempts follow either way.
+   */
+  reconnect(): Promise<void> {
+    if (this.isConnected) return Promise.resolve();
+    if (this.finalError) return Promise.reject(this.finalError);
+    return new Promise((resolve, reject) => {
+      this.requests.push((error) => (error ? reject(error) : resolve()));
+      this.endDelay();
+    });
+  }
+
+  private answerRequests(error?: Error): void {
+    for (const answer of this.requests.splice(0)) answer(error);
   }
 
   async run(initial: SupervisedConnection, initialAttempt = 1): Promise<SupervisorOutcome> {
     const outcome = await this.supervise(initial, initialAttempt);
+    this.finalError = outcome.kind === 'stopped' ? stoppedError() : outcome.error;
+    this.answerRequests(this.finalError);
     const error = outcome.kind === 'stopped' ? {} : { error: outcome.error.name };
     this.report('supervisor-terminal', { kind: outcome.kind, ...error });
     return outcome;
@@ -126,7 +164,10 @@ export class ReconnectSupervisor {
 
   /** Returns the final outcome, or undefined if the connection only dropped. */
   private async awaitEnd(connection: SupervisedConnection): Promise<SupervisorOutcome | undefined> {
+    this.isConnected = true;
+    this.answerRequests();
     const close = await Promise.race([connection.closed, this.stopped]);
+    this.isConnected = false;
     if (!close || this.stopSignal.aborted) {
       connection.close();
       return STOPPED;
@@ -136,31 +177,45 @@ export class ReconnectSupervisor {
     return error && { kind: 'fatal', error };
   }
 
-  /** Retries for a few minutes, with increasing delays. */
+  /** Retries with increasing delays until the session is connected again, or until retrying can't help. */
   private async redial(
     lastAttempt: number,
   ): Promise<SupervisorOutcome | { attempt: number; connection: SupervisedConnection }> {
-    const dropped = Date.now();
+    let downMs = 0;
     let lastError: Error | undefined;
     for (let step = 0; ; step++) {
-      if (Date.now() - dropped >= RETRY_BUDGET_MS) {
-        return { kind: 'gave-up', error: lastError ?? new RemoteSessionError('the worker connection kept dropping') };
-      }
       const attempt = lastAttempt + step + 1;
       const delayMs = delayFor(step);
       this.report('supervisor-retry', { attempt, delayMs, ...(lastError && { error: lastError.name }) });
-      await pause(delayMs, this.stopSignal);
+      const begun = Date.now();
+      await this.delay(delayMs);
       if (this.stopSignal.aborted) return STOPPED;
+      const isRequested = this.requests.length > 0;
       try {
-        const connection = await this.options.connect(attempt);
+        const connection = await this.options.connect(attempt, isRequested);
         this.report('supervisor-redial-ok', { attempt });
         return { attempt, connection };
       } catch (error) {
         if (this.stopSignal.aborted) return STOPPED;
         lastError = asError(error);
-        if (isTerminalError(error)) return { kind: 'fatal', error: lastError };
+        // Only a person's request resumes the workspace.
+        const staysSuspended = error instanceof RemoteWorkspaceSuspendedError && this.requests.length === 0;
+        if (staysSuspended || isTerminalError(error)) return { kind: 'fatal', error: lastError };
       }
+      if (isRequested) this.answerRequests(lastError);
+      const before = downMs;
+      // If an attempt seems to have taken longer, the computer was asleep.
+      downMs += Math.min(Date.now() - begun, LONGEST_ATTEMPT_MS);
+      if (before < OUTAGE_MS && downMs >= OUTAGE_MS) this.options.onOutage(lastError);
     }
+  }
+
+  /** Ends early if the supervisor is stopped, or if a person needs the connection. */
+  private async delay(durationMs: number): Promise<void> {
+    if (this.requests.length > 0) return;
+    const ended = new AbortController();
+    this.endDelay = () => ended.abort();
+    await pause(durationMs, ended.signal);
   }
 
   private report(event: string, properties: Record<string, unknown>): void {

@@ -9,6 +9,8 @@ export interface StallDetector {
   inbound(message: unknown): void;
   /** Call this after the first requests, because later ones may take longer. */
   handshakeEnded(): void;
+  /** Whether the agent still has to respond to a request. */
+  isWaiting(): boolean;
   dispose(): void;
 }
 
@@ -62,6 +64,7 @@ export function createStallDetector(onStall: () => void, bytesReceived: () => nu
     handshakeEnded() {
       limitMs = LIMIT_MS;
     },
+    isWaiting: () => outstanding.size > 0,
     dispose,
   };
 }

@@ -2,7 +2,11 @@
 // Every failure is a `NorvexApiError`.
 import { z } from 'zod';
 import { createLogger } from '@/main/core/logging';
-import { REMOTE_WORKSPACE_STATUSES, type RemoteWorkspaceSummary } from '@/shared/types/remoteWorkspaces';
+import {
+  REMOTE_WORKSPACE_STATUSES,
+  type RemoteWorkspaceStatus,
+  type RemoteWorkspaceSummary,
+} from '@/shared/types/remoteWorkspaces';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { NorvexApiClient } from '../api/norvexApiClient';
 import { isNorvexApiError, NorvexApiError } from '../api/norvexApiError';
@@ -18,6 +22,8 @@ export interface RemoteWorkspaceRecord {
   name: string;
   /** Address of the workspace's worker. */
   uri: string;
+  /** Unknown if the API doesn't report a status that we know. */
+  status?: RemoteWorkspaceStatus;
 }
 
 /** Expires after a short time, so request a new one before each use and don't store it. */
@@ -35,7 +41,7 @@ const rowSchema = z.object({
   description: optionalText,
   status: z.enum(REMOTE_WORKSPACE_STATUSES).optional().catch(undefined),
 });
-const recordSchema = z.object({ id: text, description: optionalText, uri: text });
+const recordSchema = rowSchema.extend({ uri: text });
 const tokenSchema = z.object({ token: text, expireTime: optionalText });
 
 export class RemoteWorkspacesClient {
@@ -57,12 +63,12 @@ export class RemoteWorkspacesClient {
   /** Doesn't resume the workspace. */
   async getRemoteWorkspace(organizationId: string, workspaceId: string): Promise<RemoteWorkspaceRecord> {
     const answer = await this.norvexApi.readJson(workspacePath(organizationId, workspaceId));
-    const { id, description, uri } = expectShape(
+    const { id, description, uri, status } = expectShape(
       recordSchema,
       answer,
       'the remote workspace row is missing its id or uri',
     );
-    return { id, name: description ?? id, uri };
+    return { id, name: description ?? id, uri, status };
   }
 
   /** Also succeeds if the workspace is already running. */
