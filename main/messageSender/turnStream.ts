@@ -7,6 +7,7 @@ import {
   extractPromptErrorDiagnostics,
   extractTurnErrorData,
   isAuthRequiredError,
+  STILL_WORKING,
 } from '@/main/sessionProvider/turnErrors';
 import type { AcpRequestHandler, StreamCallbacks } from '@/main/sessionProvider/types';
 import { isRemoteSession } from '@/shared/types/session';
@@ -123,7 +124,11 @@ async function finishTurn(
   pageMessenger.post({ type: 'agentDone', sessionId: id, aborted, stopReason });
   // If the agent has already begun a run of its own, the page must know that the session is still working. That run
   // ends with its own `agentDone`.
-  if (agentRuns.isStreaming(id)) pageMessenger.post({ type: 'streamStart', sessionId: id });
+  if (agentRuns.isStreaming(id)) {
+    pageMessenger.post({ type: 'streamStart', sessionId: id });
+    // This has removed the error that said why the prompt is back in the composer.
+    if (context.undelivered) pageMessenger.post({ type: 'notify', level: 'info', message: STILL_WORKING });
+  }
   if (pending.hasFailed) void sessionStatusPolicy.turnErrored(id);
   else if (aborted) void sessionStatusPolicy.turnAborted(id);
   else void sessionStatusPolicy.turnCompleted(id);

@@ -45,13 +45,13 @@ it('works in its own remote worktree, and survives a lost connection and a resta
   expect(await runGitStrict(cwd, ['branch', '--show-current'])).toBe('');
   expect((await git('worktree', 'list')).trim().split('\n')).toHaveLength(1);
 
-  const loads = () =>
+  const received = (name: string) =>
     workspaces()
       .received()
-      .filter(({ method }) => method === 'session/load');
+      .filter(({ method }) => method === name);
   workspaces().setScript({ now: 'cut' });
   // The agent rejects the first request, because the turn is still running. The second one accepts that.
-  await expect.poll(loads).toHaveLength(2);
+  await expect.poll(() => received('session/load').filter(({ params = {} }) => '_meta' in params)).toHaveLength(1);
   await stopButton(page).waitFor();
   await send(page, 'Mind the tide', 'Control+Enter');
   await messages(page).filter({ hasText: 'Mind the tide' }).waitFor();
@@ -103,12 +103,8 @@ it('works in its own remote worktree, and survives a lost connection and a resta
   await send(second.page, 'And now?');
   await replyTo(second.page, 'And now?').waitFor();
   await turnEnded(second.page);
-  expect(
-    workspaces()
-      .received()
-      .filter(({ method }) => method === 'session/new'),
-  ).toHaveLength(1);
-  expect(loads()).toHaveLength(4);
+  expect(received('session/new')).toHaveLength(1);
+  expect(received('initialize')).toHaveLength(4);
   const sessionIn = (list: string) =>
     second.page.getByRole('list', { name: list, exact: true }).getByTitle('Write a story', { exact: true });
   await sessionIn('Shop').hover();

@@ -1,5 +1,5 @@
 // Opens the conversation of a remote session over a new connection: the one in its record, or a new one.
-import { type LoadSessionRequest, RequestError } from '@agentclientprotocol/sdk';
+import { type LoadSessionRequest, RequestError, type SetSessionConfigOptionResponse } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionError, RemoteSessionLostError, retryCopy } from '@/main/core/remoteSessionErrors';
 import type { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
@@ -8,7 +8,7 @@ import type { AcpConnection, SessionState } from '@/main/sessionProvider/types';
 import type { SessionStore } from '@/main/sessions/sessionStore';
 import { PERMISSION_MODE_OPTION_ID, readCurrentValue } from '@/shared/acp/configOptions';
 import { REATTACH_MID_TURN_META_KEY } from '@/shared/acp/vendor';
-import type { Session } from '@/shared/types/session';
+import type { PermissionMode, Session } from '@/shared/types/session';
 import { logLifecycle, type RemoteCorrelation } from '../correlation';
 
 const log = createLogger('remoteWorkspaces.attach');
@@ -65,7 +65,7 @@ export async function openConversation(connection: AcpConnection, deps: Conversa
 
 async function loadConversation(
   connection: AcpConnection,
-  { session, correlation, provider }: ConversationDeps,
+  { session, correlation, provider, sessionStore }: ConversationDeps,
   acpSessionId: string,
   cwd: string,
 ): Promise<Conversation> {
@@ -79,6 +79,10 @@ async function loadConversation(
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
     }
+    // The user may have withdrawn rights while there was no connection. The running turn must respect that now, not
+    // only when its history has arrived, which may take minutes.
+    const mode = (await sessionStore.get(session.id))?.permissionMode ?? session.permissionMode;
+    await setPermissionMode(connection, acpSessionId, mode, correlation);
     // The agent rejects a conversation whose turn is still running, unless this flag is set. It gives no specific
     // reason, so retry with the flag after any rejection.
     const answer = await send({ ...request, _meta: { [REATTACH_MID_TURN_META_KEY]: true } });
@@ -111,18 +115,34 @@ async function createConversation(
   // another one.
   await recordConversation(sessionStore, session, acpSessionId, correlation);
   const state = buildSessionState(acpSessionId, response, cwd, session.id);
-  const option = { configId: PERMISSION_MODE_OPTION_ID, value: session.permissionMode };
-  try {
-    const answer = connection.setSessionConfigOption({ sessionId: acpSessionId, ...option });
-    const changed = await handshake(correlation, 'session/set_config_option', answer, acpSessionId);
+  const changed = await setPermissionMode(connection, acpSessionId, session.permissionMode, correlation);
+  if (changed) {
+    const option = { configId: PERMISSION_MODE_OPTION_ID, value: session.permissionMode };
     // If the agent didn't accept the mode, the next prompt sets it again.
     const value = readCurrentValue(changed.configOptions, option.configId) ?? option.value;
     applyConfigOptionResponse(state, changed, { ...option, value });
-  } catch (error) {
-    // Don't fail here, because the next prompt sets the mode again.
-    log.error({ ...correlation, acpSessionId }, 'explicit permissions-mode set failed after session/new', error);
   }
   return state;
+}
+
+/**
+ * Returns undefined if the agent refuses. That doesn't end the connection: once it is ready, the mode is set again, and
+ * the user is told if the agent still refuses.
+ */
+async function setPermissionMode(
+  connection: AcpConnection,
+  acpSessionId: string,
+  value: PermissionMode,
+  correlation: RemoteCorrelation,
+): Promise<SetSessionConfigOptionResponse | undefined> {
+  const option = { sessionId: acpSessionId, configId: PERMISSION_MODE_OPTION_ID, value };
+  try {
+    const answer = connection.setSessionConfigOption(option);
+    return await handshake(correlation, 'session/set_config_option', answer, acpSessionId);
+  } catch (error) {
+    log.error({ ...correlation, acpSessionId }, 'the permission mode could not be set', error);
+    return undefined;
+  }
 }
 
 async function recordConversation(

@@ -7,7 +7,7 @@ import {
 } from '@/main/core/remoteSessionErrors';
 import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import type { AcpRequestHandler } from '@/main/sessionProvider/types';
-import { EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
+import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
 import type { Session } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { addressOf, issueWorkspaceToken } from '@/test/doubles/workspace/shared';
@@ -113,6 +113,42 @@ it('continues a turn after a lost connection, without repeated text and with wor
   await expect.poll(() => saidLater).toBe('After.');
   expect(turn.said).toBe('Before. ');
   expect(asked).toHaveBeenCalledOnce();
+  await expect.poll(() => runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION, EXT_BACKGROUND_RUN_END_NOTIFICATION]);
+  expect(saidLater).toBe('After.');
+});
+
+it('withdraws rights from a running turn before its history is loaded again', async () => {
+  await worker.createSession(address());
+  record.permissionMode = 'yolo';
+  const provider = client();
+  const { acpSessionId } = (await dial(provider)).state;
+  const asked = vi.fn(async () => ({ outcome: 'cancelled' as const }));
+  const handler = { onPermissionRequest: asked, cancelPermissionRequests: () => ({ toolCallIds: [] }) };
+  provider.setRequestHandler(acpSessionId, handler as unknown as AcpRequestHandler);
+  const gate = gateIn(dir());
+  const turn = prompt(provider, acpSessionId, [
+    { run: 'true' },
+    { say: 'Before. ' },
+    { gate: gate.file },
+    { run: 'true' },
+  ]);
+  await expect.poll(() => turn.said).toBe('Before. ');
+  expect(asked).not.toHaveBeenCalled();
+  workspaces.setScript({ now: 'cut' });
+  await turn.ended;
+
+  record.permissionMode = 'default';
+  const earlier = workspaces.received().length;
+  await dial(provider);
+  const methods = workspaces.received().map(({ method }) => method);
+  expect(methods.slice(earlier, earlier + 4)).toEqual([
+    'initialize',
+    'session/load',
+    'session/set_config_option',
+    'session/load',
+  ]);
+  gate.open();
+  await expect.poll(() => asked.mock.calls.length).toBe(1);
 });
 
 it('sends a stop over the next connection if the last one was lost', async () => {

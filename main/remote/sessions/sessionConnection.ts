@@ -107,7 +107,7 @@ export async function dialSessionConnection(
     connection.signal.throwIfAborted();
     stallDetector.handshakeEnded();
     provider.setConnection(connection, agentCapabilities);
-    provider.continueTurn(conversation.state.acpSessionId, conversation.isMidTurn === true);
+    provider.continueTurn(conversation.state, conversation.isMidTurn === true);
     connection.signal.addEventListener('abort', () => provider.clearConnectionIfCurrent(connection), { once: true });
     logLifecycle(log, correlation, 'dial-ok', { attempt });
     return {

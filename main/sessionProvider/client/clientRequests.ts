@@ -109,6 +109,7 @@ export async function handlePermissionRequest(
     log.warn('a permission request that the user could not answer was cancelled');
     return { outcome: { outcome: 'cancelled' } };
   }
+  if (deps.whenAttached) await deps.whenAttached;
   const { sessionId, toolCall, options } = request.data;
   const parentSessionId = deps.subagents.getParentSessionId(sessionId);
   try {

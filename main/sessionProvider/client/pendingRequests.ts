@@ -31,6 +31,13 @@ export interface AcpClientDeps {
   subagents: SubagentRegistry;
   subagentReplay: SubagentRequestLifecycle;
   elicitationResolvers: Map<string, WaitingElicitation>;
+  /** Resolves when the session has its first request handler. Unset if no request can arrive before that. */
+  whenAttached?: Promise<void>;
+  /**
+   * Set while it isn't known whether the agent's updates are new or repeat the history. Contains a function for each
+   * one that delivers it.
+   */
+  heldUpdates?: (() => void)[];
 }
 
 /** Removes an entry before it is settled, so that it can't be settled twice. */

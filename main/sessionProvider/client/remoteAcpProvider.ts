@@ -1,15 +1,25 @@
 // The client of one session in a remote workspace. It has no process: the code that connects to the workspace sets each
 // new connection and removes the lost ones. The session's stream and request handlers outlive the connections.
-import type { AgentCapabilities, ClientApp, ContentBlock, SessionConfigOption } from '@agentclientprotocol/sdk';
+import {
+  type AgentCapabilities,
+  type ClientApp,
+  type ContentBlock,
+  RequestError,
+  type SessionConfigOption,
+  type SetSessionConfigOptionResponse,
+} from '@agentclientprotocol/sdk';
 import { RemoteSessionNotConnectedError } from '@/main/core/remoteSessionErrors';
 import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
 import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
+import { STILL_WORKING } from '../turnErrors';
 import type {
   AcpConnection,
   AcpRequestHandler,
   MemoryStatus,
   RemoteSessionProvider,
   SessionCallbacks,
+  SessionState,
+  SetConfigOptionParams,
   SetMemoryEnabledResult,
   StreamCallbacks,
 } from '../types';
@@ -38,10 +48,16 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   private isStopped = false;
   /** True if a turn was running when the conversation was loaded, and isn't shown yet. */
   private isMidTurn = false;
-  private readonly remoteTurn = new RemoteTurn();
+  private readonly remoteTurn = new RemoteTurn(() => this.isAgentIdle());
+  /** The conversation that the current connection has loaded. */
+  private conversation: Pick<SessionState, 'acpSessionId' | 'cwd'> | undefined;
+
+  private markAttached = () => {};
 
   constructor({ callbacks }: RemoteAcpProviderOptions) {
     super('remoteAcpProvider', liveCallbacks(callbacks));
+    // An agent that is already working may ask for permission as soon as it is connected.
+    this.deps.whenAttached = new Promise((resolve) => (this.markAttached = resolve));
   }
 
   // ---- The connection
@@ -87,7 +103,9 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   // ---- A turn that has lost its connection. It continues like a run that the agent started by itself.
 
   /** `isRunning` is what the agent reported when the conversation was loaded over a new connection. */
-  continueTurn(sessionId: string, isRunning: boolean): void {
+  continueTurn(conversation: Pick<SessionState, 'acpSessionId' | 'cwd'>, isRunning: boolean): void {
+    const { acpSessionId: sessionId } = conversation;
+    this.conversation = conversation;
     if (isRunning && this.isStopped) return void this.cancel(sessionId);
     this.isMidTurn = isRunning;
     if (!this.deps.streamRouter.hasActiveRouting(sessionId)) return;
@@ -102,6 +120,29 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     const reason = TURN_CONTINUED_REASON;
     callbacks.onExtNotification(sessionId, EXT_BACKGROUND_RUN_START_NOTIFICATION, { sessionId, reason });
     this.remoteTurn.resume(streamRouter.lookup(sessionId));
+  }
+
+  /**
+   * Without the flag for a running turn, the agent refuses to load a conversation in which it is working. If it isn't
+   * working, it repeats the history, which the page already shows.
+   */
+  private async isAgentIdle(): Promise<boolean> {
+    const { connection, conversation } = this;
+    if (!connection || !conversation) return false;
+    const { acpSessionId: sessionId, cwd } = conversation;
+    const held: (() => void)[] = [];
+    this.deps.heldUpdates = held;
+    try {
+      const { configOptions } = await connection.loadSession({ sessionId, cwd, mcpServers: [] });
+      this.deps.heldUpdates = undefined;
+      if (configOptions) this.publishConfigOptions(sessionId, configOptions);
+      return true;
+    } catch (error) {
+      this.deps.heldUpdates = undefined;
+      // After any other error, the connection is gone, and the next one loads the conversation again.
+      if (error instanceof RequestError) for (const deliver of held) deliver();
+      return false;
+    }
   }
 
   private reportRunEnd(sessionId: string, stopReason = 'end_turn'): void {
@@ -139,7 +180,15 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     const connection = this.requireConnection();
     this.isStopped = false;
     this.remoteTurn.forget();
-    await this.runPrompt(connection, { sessionId, contentBlocks, callbacks });
+    let isRefused = false;
+    const onError: StreamCallbacks['onError'] = (text, ...details) => {
+      isRefused = text === STILL_WORKING;
+      callbacks.onError?.(text, ...details);
+    };
+    await this.runPrompt(connection, { sessionId, contentBlocks, callbacks: { ...callbacks, onError } });
+    // The agent is still busy with something, for example because it takes long to stop. The user must be able to see
+    // that, and to stop it.
+    if (isRefused) this.showTurn(sessionId);
   }
 
   override async cancel(sessionId: string): Promise<void> {
@@ -148,9 +197,23 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     await super.cancel(sessionId);
   }
 
-  /** A turn that lost its connection continues remotely, and needs its handler when the next connection is ready. */
+  /** Without a connection, the choice isn't refused: the agent gets it over the next one. */
+  override async setSessionConfigOption(
+    params: SetConfigOptionParams,
+  ): Promise<SetSessionConfigOptionResponse | undefined> {
+    const { connection } = this;
+    try {
+      return await connection?.setSessionConfigOption(params);
+    } catch (error) {
+      if (!connection?.signal.aborted) throw error;
+      return undefined;
+    }
+  }
+
+  /** A turn that continues without its prompt keeps its handler, even while there is no connection. */
   override setRequestHandler(sessionId: string, handler: AcpRequestHandler | null): void {
-    if (handler || !this.isLinkLost()) super.setRequestHandler(sessionId, handler);
+    if (handler || !(this.isLinkLost() || this.remoteTurn.isFollowed)) super.setRequestHandler(sessionId, handler);
+    this.markAttached();
   }
 
   override detachSession(sessionId: string): void {

@@ -1,17 +1,24 @@
-// Follows a turn that has lost its connection but continues in the workspace. The agent doesn't report how it ends, so
-// the turn counts as over when the agent has been quiet for a while and none of its tool calls is running.
+// Follows the work of a remote agent that belongs to no prompt of the current connection: a turn that has lost its
+// connection, or a run that the agent began by itself. The agent doesn't report its end, and may be silent for minutes
+// while it works. So whenever it is quiet, it is asked whether it has finished.
 import { isSettled } from '@/shared/acp/protocol';
 import type { StreamCallbacks, ToolCallParams } from '../types';
 import { withActivity } from './streamActivity';
 
-/** Models usually need less time to start an answer. */
-export const REMOTE_TURN_QUIET_MS = 15_000;
+/** How long the agent is quiet before it is asked. As long as it stays quiet, each pause is twice as long as the last. */
+export const FIRST_PAUSE_MS = 1000;
+export const LONGEST_PAUSE_MS = 30_000;
 
 export class RemoteTurn {
   /** Keyed by the id of the tool call. */
   private readonly runningCalls = new Map<string, ToolCallParams>();
+  /** Set while the agent's work is followed. */
   private timer: NodeJS.Timeout | undefined;
+  private pauseMs = FIRST_PAUSE_MS;
   private onOver = () => {};
+
+  /** `isOver` asks the agent. */
+  constructor(private readonly isOver: () => Promise<boolean>) {}
 
   /** Receives the history when the conversation is loaded, and learns from it which calls are still running. */
   readonly history: StreamCallbacks = {
@@ -19,27 +26,31 @@ export class RemoteTurn {
     onToolCallUpdate: (id, update) => this.track(id, update),
   };
 
-  /** Returns callbacks that pass everything on to the session's own and also follow the turn. */
+  get isFollowed(): boolean {
+    return this.timer !== undefined;
+  }
+
+  /** Returns callbacks that pass everything on to the session's own and also follow the agent's work. */
   follow(callbacks: StreamCallbacks, onOver: () => void): StreamCallbacks {
     this.onOver = onOver;
-    const tracked = (callback: StreamCallbacks['onToolCall']) => (id: string, call: ToolCallParams) => {
-      this.track(id, call);
-      callback?.(id, call);
+    return {
+      ...withActivity(callbacks, () => this.onActivity()),
+      onToolCallUpdate: (id, update) => {
+        // A command that was handed off to the background also sends updates while the agent does nothing.
+        if (this.isFollowed) this.onActivity();
+        callbacks.onToolCallUpdate?.(id, update);
+      },
     };
-    const { onToolCall, onToolCallUpdate } = callbacks;
-    return withActivity(
-      { ...callbacks, onToolCall: tracked(onToolCall), onToolCallUpdate: tracked(onToolCallUpdate) },
-      () => this.onActivity(),
-    );
   }
 
   /** Shows the running calls as running again, because they were marked as ended when the connection was lost. */
   resume(callbacks: StreamCallbacks | undefined): void {
     this.onActivity();
-    for (const [id, call] of [...this.runningCalls]) callbacks?.onToolCall?.(id, call);
+    for (const [id, call] of this.runningCalls) callbacks?.onToolCall?.(id, call);
+    this.runningCalls.clear();
   }
 
-  /** Resets the state. If the turn is followed again, the history is loaded first and contains the running calls. */
+  /** Stops following the agent's work. */
   forget(): void {
     clearTimeout(this.timer);
     this.timer = undefined;
@@ -53,13 +64,22 @@ export class RemoteTurn {
   }
 
   private onActivity(): void {
-    if (this.timer) this.timer.refresh();
-    else this.timer = setTimeout(() => this.onQuiet(), REMOTE_TURN_QUIET_MS);
+    // This runs for every token, and refreshing a timer is far cheaper than creating one.
+    if (this.timer && this.pauseMs === FIRST_PAUSE_MS) this.timer.refresh();
+    else this.askAfter(FIRST_PAUSE_MS);
   }
 
-  private onQuiet(): void {
-    if (this.runningCalls.size > 0) return;
-    this.forget();
-    this.onOver();
+  private askAfter(pauseMs: number): void {
+    clearTimeout(this.timer);
+    this.pauseMs = pauseMs;
+    const timer = setTimeout(async () => {
+      const isOver = await this.isOver();
+      // In the meantime, the user has stopped the agent or the connection was lost.
+      if (this.timer !== timer) return;
+      if (!isOver) return this.askAfter(Math.min(2 * pauseMs, LONGEST_PAUSE_MS));
+      this.forget();
+      this.onOver();
+    }, pauseMs);
+    this.timer = timer;
   }
 }
