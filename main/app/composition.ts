@@ -101,7 +101,10 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     gitService,
     emit,
     createRemoteAcpProvider: () => new RemoteAcpProvider({ callbacks: () => core.acpCallbacks }),
-    onConnected: (sessionId) => sessionSwitch.remoteConnected(sessionId),
+    onConnected(sessionId) {
+      void messageSender.connected(sessionId);
+      sessionSwitch.remoteConnected(sessionId);
+    },
     onAgentEnded: (sessionId) => acpHandler.remoteAgentEnded(sessionId),
   });
   const acpHandler: AcpHandler = makeAcpHandler({

@@ -11,6 +11,7 @@ import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvid
 import { buildSessionState } from '@/main/sessionProvider/handler/sessionState';
 import type { AcpConnection } from '@/main/sessionProvider/types';
 import { loadNonStreamingMessages } from '@/main/sessions/loadConversation';
+import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
 import { harnessSessionsDir } from '@/shared/constants/paths';
 import type { MessageInput } from '@/shared/types/message';
@@ -391,6 +392,51 @@ describe('in a remote workspace', () => {
     await send('Hello');
     expect(eventsOf('error')).toMatchObject([{ text: lost.message }]);
     expect(await prompts()).toEqual(['Hello']);
+  });
+
+  it('keeps a permission mode that was chosen without a connection, and sets it over the next one', async () => {
+    const { sender, session, store } = fixture;
+    await store.update(session.id, { acpSessionId: 'acp-away', cwd: '/home/dev/shop', permissionMode: 'yolo' });
+    const modes = (currentValue: string) => ({
+      configOptions: [{ id: PERMISSION_MODE_OPTION_ID, type: 'select', currentValue, options: [] }] as never[],
+    });
+    const provider = new RemoteAcpProvider({ callbacks: () => fixture.acpCallbacks });
+    const setOption = vi.fn<AcpConnection['setSessionConfigOption']>();
+    const connect = () => {
+      const link = new AbortController();
+      provider.setConnection({ signal: link.signal, setSessionConfigOption: setOption } as unknown as AcpConnection);
+      return link;
+    };
+    const state = buildSessionState('acp-away', modes('yolo'), '/home/dev/shop', session.id);
+    fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
+    const link = connect();
+    expect(await sender.connect((await store.get(session.id))!)).toBe(true);
+    expect(await sender.connect((await store.get(session.id))!)).toBe(false);
+    expect(setOption).not.toHaveBeenCalled();
+
+    setOption.mockImplementationOnce(async () => {
+      link.abort();
+      throw new Error('The link is lost.');
+    });
+    await sender.setPermissionMode('default', session.id);
+    expect((await store.get(session.id))?.permissionMode).toBe('default');
+    expect(eventsOf('permissionModeChanged')).toMatchObject([{ permissionMode: 'default' }]);
+
+    connect();
+    setOption.mockResolvedValueOnce(modes('default'));
+    await sender.connected(session.id);
+    const option = { sessionId: 'acp-away', configId: PERMISSION_MODE_OPTION_ID };
+    expect(setOption.mock.lastCall).toEqual([{ ...option, value: 'default' }]);
+
+    // If the agent refuses the mode, the user must see the one that is in force.
+    provider.setConnection(null);
+    await sender.setPermissionMode('plan', session.id);
+    connect();
+    setOption.mockRejectedValueOnce(new Error('not here'));
+    await sender.connected(session.id);
+    expect(eventsOf('permissionModeChanged').at(-1)).toMatchObject({ permissionMode: 'default' });
+    expect((await store.get(session.id))?.permissionMode).toBe('default');
+    expect(eventsOf('notify')).toMatchObject([{ message: expect.stringContaining('did not accept') }]);
   });
 
   it('returns a prompt when the session cannot be started, and starts no local agent', async () => {

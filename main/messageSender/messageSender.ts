@@ -2,13 +2,14 @@
 // of model and permission mode, and commands. It keeps track of the running turns, and of the runs that agents begin
 // themselves.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
+import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { settledWithin } from '@/main/core/withDeadline';
 import { describeElicitation } from '@/main/orchestration/elicitationForm';
 import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import { isAuthRequiredError } from '@/main/sessionProvider/turnErrors';
 import type { ElicitationReply, PendingElicitation, SessionState } from '@/main/sessionProvider/types';
-import { MODEL_OPTION_ID, PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
+import { PERMISSION_MODE_OPTION_ID } from '@/shared/acp/configOptions';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type { MessageInput, SendContext, SendOutcome } from '@/shared/types/message';
 import { toolCallFields } from '@/shared/types/toolCall';
@@ -18,7 +19,8 @@ import { AgentRunStreamer } from './agentRunStreamer';
 import type { MessageSenderDeps, SendFlowHost } from './collaborators';
 import { runCommand } from './commandFlow';
 import { PendingSends } from './pendingSends';
-import { sendTurn } from './sendFlow';
+import { requestHandler, sendTurn } from './sendFlow';
+import { sessionStartRequest } from './sessionBinding';
 import { endTextSegment, persistRunningTurn } from './sessionCommits';
 import { SteerEchoes } from './steerEchoes';
 
@@ -34,9 +36,11 @@ const STOPPED_START_TIMEOUT_MS = 2000;
 const questionEvent = (sessionId: string, { requestId, params }: PendingElicitation) =>
   describeElicitation(requestId, sessionId, params);
 
+type Choice = 'model' | 'permissionMode';
+
 export class MessageSender {
   private readonly pendingSends = new PendingSends();
-  /** The user's latest choice, by option and session, until the agent has answered it. */
+  /** The user's latest change of each choice, by choice and session, until the agent has answered it. */
   private readonly latestChoices = new Map<string, symbol>();
   private readonly steerEchoes: SteerEchoes = new SteerEchoes(
     (sessionId) => this.pendingSends.turnOf(sessionId)?.steerPrompts ?? this.agentRuns.pendingSteers(sessionId),
@@ -54,6 +58,7 @@ export class MessageSender {
     const agentRuns = new AgentRunStreamer({ ...deps, steerEchoes, pendingSends });
     sessionCallbackDispatcher.setRunBoundary(agentRuns);
     acpHandler.setSessionStreamFactory((id, acpSessionId) => agentRuns.buildSessionCallbacks(id, acpSessionId));
+    acpHandler.setRemoteRequestHandlerFactory((id) => requestHandler(deps, id));
     this.agentRuns = agentRuns;
     this.sendFlowHost = { deps, pendingSends, steerEchoes, agentRuns };
   }
@@ -138,6 +143,45 @@ export class MessageSender {
   async bootstrapCapabilities(cwd: string): Promise<void> {
     const { models, permissionModes } = await this.deps.acpHandler.getProviderCapabilities(cwd);
     this.deps.pageMessenger.globalCapabilities(models, permissionModes);
+  }
+
+  // ---- Connections to remote workspaces
+
+  /**
+   * Connects a remote session to its agent, which may still be working on a prompt from before the application's last
+   * exit. Returns false if the session was already connected, or can't be.
+   */
+  async connect(session: Session): Promise<boolean> {
+    const { acpHandler } = this.deps;
+    if (this.isBusy(session.id)) return false;
+    const request = sessionStartRequest(session, '');
+    const { kind } = await acpHandler.resolveSessionStartDecision(request);
+    if (kind !== 'parked' || (await acpHandler.ensureSession(request)).kind !== 'remote-attached') return false;
+    await this.passOnChoice(session.id, 'permissionMode');
+    return true;
+  }
+
+  /** Called for each new connection. The user may have changed these while there was none. */
+  async connected(sessionId: string): Promise<void> {
+    await this.passOnChoice(sessionId, 'permissionMode');
+    await this.passOnChoice(sessionId, 'model');
+  }
+
+  private async passOnChoice(sessionId: string, choice: Choice): Promise<void> {
+    const { acpHandler, pageMessenger, sessionStore } = this.deps;
+    const record = await sessionStore.get(sessionId);
+    const state = acpHandler.getSessionState(sessionId);
+    // If a choice of the user is on its way to the agent, it is newer.
+    if (!record || !state || this.latestChoices.has(`${choice} ${sessionId}`)) return;
+    const modelId = getSessionModel(record);
+    try {
+      if (choice === 'permissionMode') {
+        if (state.permissionMode !== record.permissionMode)
+          await this.applyPermissionMode(record, record.permissionMode);
+      } else if (modelId && state.modelId !== modelId) await this.applyModel(record, modelId);
+    } catch (error) {
+      pageMessenger.post({ type: 'notify', level: 'warn', message: errorMessage(error) });
+    }
   }
 
   // ---- Prompts
@@ -254,7 +298,7 @@ export class MessageSender {
   // are stored without these fields, so they never overwrite the user's choice.
 
   async setModel(modelId: string, sessionId: string): Promise<void> {
-    const { sessionStore, pageMessenger, acpHandler } = this.deps;
+    const { sessionStore, pageMessenger } = this.deps;
     const record = await sessionStore.get(sessionId);
     if (!record) {
       modelLog.warn(`setModel: session ${sessionId} not found`);
@@ -272,19 +316,25 @@ export class MessageSender {
       throw error;
     });
     show(modelId);
-    await this.applyToHarness(sessionId, MODEL_OPTION_ID, {
+    await this.applyModel(record, modelId);
+  }
+
+  /** `record` is the session as it was before the choice. */
+  private applyModel(record: Session, modelId: string): Promise<void> {
+    const { sessionStore, pageMessenger, acpHandler } = this.deps;
+    return this.applyToHarness(record.id, 'model', {
       change: (acpSessionId) => acpHandler.setModel(acpSessionId, modelId),
       async revert(state) {
         const kept = state.modelId ?? getSessionModel(record);
         if (!kept) return;
-        show(kept);
-        await sessionStore.addModelHistoryEntry(sessionId, kept);
+        pageMessenger.post({ type: 'modelChanged', sessionId: record.id, modelId: kept });
+        await sessionStore.addModelHistoryEntry(record.id, kept);
       },
     });
   }
 
   async setPermissionMode(permissionMode: PermissionMode, sessionId: string): Promise<void> {
-    const { sessionStore, pageMessenger, acpHandler } = this.deps;
+    const { sessionStore, pageMessenger } = this.deps;
     const record = await sessionStore.get(sessionId);
     if (!record) {
       modelLog.warn(`setPermissionMode: session ${sessionId} not found`);
@@ -301,13 +351,19 @@ export class MessageSender {
       throw error;
     });
     show(permissionMode);
-    await this.applyToHarness(sessionId, PERMISSION_MODE_OPTION_ID, {
-      change: (acpSessionId) =>
-        acpHandler.setSessionConfigOption(acpSessionId, { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode }),
+    await this.applyPermissionMode(record, permissionMode);
+  }
+
+  /** `record` is the session as it was before the choice. */
+  private applyPermissionMode(record: Session, permissionMode: PermissionMode): Promise<void> {
+    const { sessionStore, pageMessenger, acpHandler } = this.deps;
+    const option = { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode };
+    return this.applyToHarness(record.id, 'permissionMode', {
+      change: (acpSessionId) => acpHandler.setSessionConfigOption(acpSessionId, option),
       async revert(state) {
         const kept = isPermissionMode(state.permissionMode) ? state.permissionMode : record.permissionMode;
-        show(kept);
-        await sessionStore.updatePermissionMode(sessionId, kept);
+        pageMessenger.post({ type: 'permissionModeChanged', sessionId: record.id, permissionMode: kept });
+        await sessionStore.updatePermissionMode(record.id, kept);
       },
     });
   }
@@ -319,14 +375,14 @@ export class MessageSender {
    */
   private async applyToHarness(
     sessionId: string,
-    optionId: string,
+    choice: Choice,
     steps: { change(acpSessionId: string): Promise<unknown>; revert(state: SessionState): Promise<void> },
   ): Promise<void> {
     const state = this.deps.acpHandler.getSessionState(sessionId);
     if (!state) return;
-    const [key, choice] = [`${optionId} ${sessionId}`, Symbol()];
-    const isLatest = () => this.latestChoices.get(key) === choice;
-    this.latestChoices.set(key, choice);
+    const [key, change] = [`${choice} ${sessionId}`, Symbol()];
+    const isLatest = () => this.latestChoices.get(key) === change;
+    this.latestChoices.set(key, change);
     try {
       await steps.change(state.acpSessionId);
     } catch (error) {

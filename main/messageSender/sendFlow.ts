@@ -120,7 +120,7 @@ async function beginTurn(
   prompt: StoredPrompt,
 ): Promise<RunningTurn | Unsent> {
   const { deps } = host;
-  const { acpHandler, sessionStore, sessionStatusPolicy, pageMessenger } = deps;
+  const { sessionStore, sessionStatusPolicy, pageMessenger } = deps;
   const { sessionId } = send;
   const { signal } = pending.abort;
   if (isRemoteSession(record) && send.message.attachments?.some(isFileReference)) {
@@ -164,8 +164,6 @@ async function beginTurn(
   if (canBegin()) return startTurn(host, pending, sendable, state, prompt);
   if (!signal.aborted && isWorking()) {
     pending.yieldToAgentRun();
-    // If the agent was already working in its remote workspace, nothing forwards its permission requests yet.
-    if (isRemoteSession(record)) acpHandler.setRequestHandler(state.acpSessionId, requestHandler(host, sessionId));
     pageMessenger.post({ type: 'notify', level: 'info', message: STILL_WORKING });
   }
   if (isStoredNow) {
@@ -330,12 +328,14 @@ function startTurn(
   };
   pending.beginTurn(context);
   const contentBlocks = buildAcpContentBlocks(message, host.deps.acpHandler.agentSupportsImages(acpSessionId));
-  return { context, ended: runAgentStream(host, pending, context, contentBlocks, requestHandler(host, id)) };
+  return { context, ended: runAgentStream(host, pending, context, contentBlocks, requestHandler(host.deps, id)) };
 }
 
 /** Forwards the agent's permission requests to the user. */
-function requestHandler({ deps }: SendFlowHost, id: string): AcpRequestHandler {
-  const { acpHandler, pageMessenger, sessionStatusPolicy } = deps;
+export function requestHandler(
+  { acpHandler, pageMessenger, sessionStatusPolicy }: MessageSenderDeps,
+  id: string,
+): AcpRequestHandler {
   return acpHandler.createRequestHandler((request) => {
     pageMessenger.post({ ...request, sessionId: id });
     void sessionStatusPolicy.promptArrived(id);

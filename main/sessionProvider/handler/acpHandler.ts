@@ -76,6 +76,7 @@ export class AcpHandler {
   private readonly permissions = new PermissionRequests((acpSessionId) => this.isRemoteSession(acpSessionId));
   private readonly steering = new Steering();
   private sessionStreamFactory: SessionStreamFactory | null = null;
+  private remoteRequestHandlerFactory: ((sessionId: string) => AcpRequestHandler) | null = null;
   private waitingForStop: (() => void)[] = [];
 
   constructor(
@@ -170,6 +171,14 @@ export class AcpHandler {
   /** The factory creates the callbacks that receive what a session streams between the user's prompts. */
   setSessionStreamFactory(factory: SessionStreamFactory): void {
     this.sessionStreamFactory = factory;
+  }
+
+  /**
+   * The factory creates the handler that a remote session has from the beginning, because its agent may already be
+   * working and ask for permission.
+   */
+  setRemoteRequestHandlerFactory(factory: (sessionId: string) => AcpRequestHandler): void {
+    this.remoteRequestHandlerFactory = factory;
   }
 
   onSessionClosed(listener: SessionClosedListener): void {
@@ -271,9 +280,12 @@ export class AcpHandler {
   }
 
   private registerRemoteAttachment(state: SessionState, provider: RemoteSessionProvider): void {
+    const { acpSessionId, id } = state;
     this.bindings.setRemote(state, provider);
+    if (id !== null && this.remoteRequestHandlerFactory)
+      provider.setRequestHandler(acpSessionId, this.remoteRequestHandlerFactory(id));
     this.attachSessionStream(state, provider);
-    this.announceOptions(state.acpSessionId);
+    this.announceOptions(acpSessionId);
   }
 
   /** Repeats the options of all bound sessions, which a reloaded page has missed. */
@@ -316,10 +328,6 @@ export class AcpHandler {
       terminalManager: this.terminalManager,
       onRequestApproval,
     });
-  }
-
-  setRequestHandler(acpSessionId: string, handler: AcpRequestHandler | null): void {
-    this.bindings.sessionProvider(acpSessionId)?.setRequestHandler(acpSessionId, handler);
   }
 
   /** Returns the open permission requests, so that a reloaded page can show them. */

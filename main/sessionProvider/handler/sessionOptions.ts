@@ -73,8 +73,12 @@ export class SessionOptions {
     const answer = provider.setSessionConfigOption({ sessionId: acpSessionId, ...option });
     const response = await withDeadline(OPTION_TIMEOUT_MS, answer, NO_ANSWER).catch((error: unknown) => {
       log.error('setSessionConfigOption failed', error);
-      // The agent may still have made the change, so the next prompt sets the option again.
-      if (errorMessage(error) === NO_ANSWER) noteOptionValue(state, option.configId, null);
+      if (errorMessage(error) === NO_ANSWER) {
+        // The agent may still have made the change, so the next prompt sets the option again.
+        noteOptionValue(state, option.configId, null);
+        // On a slow connection, the request or its answer is still on the way.
+        if (this.bindings.isRemote(acpSessionId)) return undefined;
+      }
       if (isAuthRequiredError(error)) throw error;
       if (offersOption(state.configOptions, option.configId)) throw new OptionRefusedError(option, error);
     });
