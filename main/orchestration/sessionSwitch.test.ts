@@ -2,6 +2,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Emit, MainEvent } from '@/bridge/events';
 import { ProjectStore } from '@/main/sessions/projectStore';
+import type { RemoteExec } from '@/main/sessions/remoteTranscript';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { BASH_BACKGROUND_SETTLE } from '@/shared/acp/sessionLog';
@@ -25,6 +26,7 @@ let services: {
 let ids: string[];
 let sessionStatusPolicy: SessionStatusPolicy;
 const endCompaction = vi.fn();
+let remoteShell: RemoteExec;
 /** Answers the command with which the application reads a log in the workspace. */
 let answer: (log: string) => void;
 
@@ -35,6 +37,7 @@ const messageSender = {
   isBusy: () => false,
   isStreaming: () => false,
   saveStreamContexts: async () => {},
+  connect: async () => false,
   getOpenToolCallMessages: () => [],
   getPendingApprovalMessages: () => [],
   getPendingElicitationMessages: () => [],
@@ -54,17 +57,14 @@ beforeEach(async () => {
     clearNeedsInput: unwritten,
   });
   endCompaction.mockClear();
-  const exec = new Promise<string>((resolve) => (answer = resolve)).then((stdout) => ({
-    exitCode: 0,
-    stdout,
-    stderr: '',
-  }));
+  const log = new Promise<string>((resolve) => (answer = resolve));
+  remoteShell = { exec: async () => ({ exitCode: 0, stdout: await log, stderr: '' }) };
   sessionSwitch = new SessionSwitchService({
     ...services,
     unsentPrompts,
     sessionStatusPolicy,
     endCompaction,
-    remoteShell: { exec: () => exec },
+    remoteShell,
     repeatStartProgress: () => {},
     prewarm: async () => null,
   });
@@ -226,6 +226,35 @@ describe('a remote session', () => {
     events = [];
     sessionSwitch.turnEnded(far);
     await expect.poll(texts).toEqual(['Hi', 'Hi Hello']);
+  });
+
+  it('shows what the agent did without a connection as soon as no prompt is running', async () => {
+    const { messages } = (await sessionStore.get(far))!;
+    await sessionStore.update(far, { messages: [...messages, { role: 'assistant', content: 'Hello' }] });
+    await sessionSwitch.switch(far);
+    await logArrives(JSON.parse(says('assistant', 'Bye')) as object);
+    events = [];
+    const isBusy = vi.spyOn(messageSender, 'isBusy').mockReturnValue(true);
+    sessionSwitch.remoteConnected(far);
+    await expect.poll(() => isBusy.mock.calls.length).toBe(1);
+    isBusy.mockRestore();
+    expect(texts()).toEqual([]);
+    sessionSwitch.turnEnded(far);
+    await expect.poll(texts).toEqual(['Hi Hello', 'Hi Hello Bye']);
+  });
+
+  it('does not show a log that was read before the agent had finished', async () => {
+    const exec = vi.spyOn(remoteShell, 'exec');
+    await sessionSwitch.switch(far);
+    await expect.poll(() => exec.mock.calls.length).toBe(1);
+    const old = says('user', 'Hi');
+    exec.mockResolvedValueOnce({ exitCode: 0, stdout: [old, says('assistant', 'Hello there')].join('\n'), stderr: '' });
+    sessionSwitch.turnEnded(far);
+    await expect.poll(texts).toEqual(['Hi', 'Hi', 'Hi Hello there']);
+    answer(old);
+    await exec.mock.results[0]!.value;
+    await sessionSwitch.enqueue(async () => {});
+    expect(texts().at(-1)).toBe('Hi Hello there');
   });
 
   it.each(['Never arrived', 'Arrived'])(

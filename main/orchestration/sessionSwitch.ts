@@ -44,6 +44,8 @@ export interface LiveTurns {
   pendingPrompt(sessionId: string): UserChatMessage | undefined;
   /** Saves what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
+  /** Connects a remote session to its agent. Returns false if it was already connected, or can't be. */
+  connect(session: Session): Promise<boolean>;
 }
 
 export interface SessionSwitchDeps extends SessionListServices {
@@ -83,12 +85,12 @@ export class SessionSwitchService {
   /** Incremented for every page load, so that answers to requests of an earlier page can be discarded. */
   pageCount = 0;
   /**
-   * Sessions whose conversation on the page lacks a part of the running turn, because it was streamed while no page
-   * could show it.
+   * Sessions whose conversation on the page lacks something, because the agent streamed it while no page could show it,
+   * or while there was no connection to the session's workspace.
    */
   private readonly incomplete = new Set<string>();
-  /** The remote logs that are being read, identified by their session and its last prompt. */
-  private readonly remoteReads = new Set<string>();
+  /** For each session whose remote log is being read, the latest read. An earlier one may lack the last turn. */
+  private readonly logReads = new Map<string, symbol>();
 
   readonly longConversations = new LongConversations();
 
@@ -223,7 +225,7 @@ export class SessionSwitchService {
     const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
     if (isResumed && isRunning()) this.resume(id, conversation);
     else this.show(conversation);
-    this.showRemoteLog(session);
+    if (isRemoteSession(session)) this.connect(session).catch(warnAboutLog(id));
     if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
@@ -275,15 +277,36 @@ export class SessionSwitchService {
     return toConversation(session, loaded);
   }
 
-  /** Reading the log of a remote session can take minutes, so neither the user nor the next switch waits for it. */
-  private showRemoteLog(session: Session): void {
-    const key = `${session.id} ${session.lastUserPromptAt}`;
-    if (this.remoteReads.has(key) || this.deps.messageSender.isBusy(session.id)) return;
-    this.remoteReads.add(key);
-    readRemoteLog(this.deps.remoteShell, session)
-      .finally(() => this.remoteReads.delete(key))
-      .then((parsed) => parsed && this.showLog(session, parsed))
-      .catch(warnAboutLog(session.id));
+  /**
+   * Connects a remote session that the user has opened. Its agent may still be working on a prompt from before the
+   * application's last exit, and wait for a permission.
+   */
+  private async connect(session: Session): Promise<void> {
+    const { id } = session;
+    // The log is read for each new connection.
+    if ((await this.deps.messageSender.connect(session)) || this.logReads.has(id)) return;
+    if (this.deps.messageSender.isBusy(id)) this.incomplete.add(id);
+    else await this.showRemoteLog(session);
+  }
+
+  /**
+   * Reads the log of a remote session and shows it. This can take minutes, so neither the user nor the next switch may
+   * wait for it. Returns null if the log can't be read.
+   */
+  private async showRemoteLog(
+    session: Session,
+    beforeShown?: (parsed: ParsedSession) => Promise<void>,
+  ): Promise<ParsedSession | null> {
+    const { id } = session;
+    const read = Symbol();
+    this.logReads.set(id, read);
+    const parsed = await readRemoteLog(this.deps.remoteShell, session);
+    if (parsed) await beforeShown?.(parsed);
+    if (this.logReads.get(id) !== read) return parsed;
+    this.logReads.delete(id);
+    if (parsed) await this.showLog(session, parsed);
+    else this.incomplete.add(id);
+    return parsed;
   }
 
   /**
@@ -293,7 +316,12 @@ export class SessionSwitchService {
   private showLog({ id, lastUserPromptAt }: Session, parsed: ParsedSession): Promise<void> {
     return this.enqueue(async () => {
       const session = await this.deps.sessionStore.get(id);
-      if (!session || !this.canShowLog(session) || session.lastUserPromptAt !== lastUserPromptAt) return;
+      if (!session) return;
+      const canShow = this.canShowLog(session) && session.lastUserPromptAt === lastUserPromptAt;
+      // The page ignores the log if it has already begun the next queued prompt.
+      if (canShow && !session.queuedMessages?.length) this.incomplete.delete(id);
+      else this.incomplete.add(id);
+      if (!canShow) return;
       // Keep the session's title: if the user changed it while the session was not connected, the log doesn't contain
       // the change.
       this.show({ ...toConversation(session, joinWithLog(session, parsed)), source: 'workspace' });
@@ -309,7 +337,7 @@ export class SessionSwitchService {
   }
 
   private async catchUp(sessionId: string): Promise<void> {
-    const { messageSender, remoteShell, sessionStatusPolicy, sessionStore, endCompaction } = this.deps;
+    const { messageSender, sessionStatusPolicy, sessionStore, endCompaction } = this.deps;
     const { toolCallIds, isCompacting } = sessionStatusPolicy.backgroundWork(sessionId);
     const hasBackgroundWork = isCompacting || toolCallIds.length > 0;
     if (messageSender.isStreaming(sessionId)) {
@@ -317,15 +345,15 @@ export class SessionSwitchService {
       if (!hasBackgroundWork) return;
     }
     const session = await sessionStore.get(sessionId);
-    const isUnanswered = session?.messages.at(-1)?.role === 'user';
-    if (!session || !(hasBackgroundWork || isUnanswered || this.canShowLog(session))) return;
-    const parsed = await readRemoteLog(remoteShell, session);
-    if (!parsed) return;
-    this.endBackgroundTasks(sessionId, parsed);
-    if (isUnanswered && !messageSender.isBusy(sessionId)) await this.returnLostPrompt(session, parsed);
-    await this.showLog(session, parsed);
+    if (!session) return;
+    const isUnanswered = session.messages.at(-1)?.role === 'user';
+    if (!(hasBackgroundWork || isUnanswered || this.canShowLog(session))) return void this.incomplete.add(sessionId);
+    const parsed = await this.showRemoteLog(session, async (ended) => {
+      this.endBackgroundTasks(sessionId, ended);
+      if (isUnanswered && !messageSender.isBusy(sessionId)) await this.returnLostPrompt(session, ended);
+    });
     // Must come last, because it immediately sends the prompts that were waiting for the end of the compaction.
-    if (isCompacting && wasCompactedLast(parsed)) endCompaction(sessionId);
+    if (parsed && isCompacting && wasCompactedLast(parsed)) endCompaction(sessionId);
   }
 
   /** The connection may have been lost before the last prompt reached the agent. */
@@ -388,16 +416,19 @@ export class SessionSwitchService {
    * loaded again, unless the next turn has already begun.
    */
   turnEnded(sessionId: string): void {
+    // A log that is being read now may lack the end of the turn.
+    if (this.logReads.delete(sessionId)) this.incomplete.add(sessionId);
     if (!this.incomplete.has(sessionId)) return;
     this.enqueue(async () => {
       const session = await this.deps.sessionStore.get(sessionId);
-      if (!session) return;
+      if (!session || !this.incomplete.has(sessionId)) return;
       const conversation = await this.readConversation(session);
-      if (this.deps.messageSender.isBusy(sessionId)) return;
+      // The log of a remote session is read when the user opens the session again.
+      if (this.deps.messageSender.isBusy(sessionId) || (isRemoteSession(session) && !this.canShowLog(session))) return;
       // The page ignores this if it has already begun the next queued prompt. Then load it again after that turn.
       if (!session.queuedMessages?.length) this.incomplete.delete(sessionId);
       this.show(conversation);
-      this.showRemoteLog(session);
+      if (isRemoteSession(session)) this.showRemoteLog(session).catch(warnAboutLog(sessionId));
     }).catch((error: unknown) => log.warn({ sessionId }, 'could not reload the conversation after its turn', error));
   }
 }

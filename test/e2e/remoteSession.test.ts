@@ -105,14 +105,31 @@ it('works in its own remote worktree, and survives a lost connection and a resta
   await turnEnded(second.page);
   expect(received('session/new')).toHaveLength(1);
   expect(received('initialize')).toHaveLength(4);
+
+  // The agent is still working when the application starts again, and then needs a permission.
+  const permission = gateIn(dir());
+  await send(second.page, `/script [{"say":"Begin."},{"gate":"${permission.file}"},{"run":"true"},{"say":"Finish."}]`);
+  await second.page.getByText('Begin.', { exact: true }).waitFor();
+  await second.quit();
+  const { page: lastPage } = await start();
+  await lastPage.getByRole('tab', { name: 'Code', exact: true }).click();
+  await stopButton(lastPage).waitFor();
+  permission.open();
+  await button(lastPage, 'Allow once').click();
+  await turnEnded(lastPage);
+  for (const text of ['Begin.', 'Finish.']) {
+    await lastPage.getByText(text, { exact: true }).waitFor();
+    expect(await lastPage.getByText(text, { exact: true }).count()).toBe(1);
+  }
+
   const sessionIn = (list: string) =>
-    second.page.getByRole('list', { name: list, exact: true }).getByTitle('Write a story', { exact: true });
+    lastPage.getByRole('list', { name: list, exact: true }).getByTitle('Write a story', { exact: true });
   await sessionIn('Shop').hover();
-  await button(second.page, 'Archive Write a story').click();
+  await button(lastPage, 'Archive Write a story').click();
   await sessionIn('Archive').hover();
-  await button(second.page, 'Delete Write a story').click();
-  await second.page.getByText('Deleting this worktree will destroy a branch with no upstream').waitFor();
-  await button(second.page, 'Delete').click();
+  await button(lastPage, 'Delete Write a story').click();
+  await lastPage.getByText('Deleting this worktree will destroy a branch with no upstream').waitFor();
+  await button(lastPage, 'Delete').click();
   await expect.poll(() => existsSync(cwd)).toBe(false);
   expect(existsSync(path.resolve(cwd, '../../.git'))).toBe(true);
 });
