@@ -16,6 +16,7 @@ let steerEchoes: SteerEchoes;
 let closed: (sessionId: string, acpSessionId?: string) => void;
 let releaseRun: () => void;
 let isPromptAnnounced: boolean;
+let isRemote: boolean;
 let streamer: AgentRunStreamer;
 const status = {
   sendAccepted: vi.fn(async () => {}),
@@ -32,12 +33,13 @@ beforeEach(() => {
   vi.clearAllMocks();
   events = [];
   isPromptAnnounced = false;
+  isRemote = false;
   const pageMessenger = new PageMessenger();
   pageMessenger.setEmitter((event) => events.push(event));
   const acpHandler: Partial<AcpHandler> = {
     onSessionClosed: (listener) => (closed = listener),
     getSessionState: () => null,
-    isRemoteSession: () => false,
+    isRemoteSession: () => isRemote,
     restartGate: {
       hold: () => () => new Promise<void>((resolve) => (releaseRun = resolve)),
     } as Partial<RestartGate> as RestartGate,
@@ -138,6 +140,18 @@ describe('a steer into a run', () => {
     onUserToken?.('late');
     streamer.onRunEnd('s', 'end_turn');
     expect(dropped()).toEqual(['never']);
+  });
+
+  it.each([
+    ['end_turn', []],
+    ['error', ['Mind the tide']],
+  ])('is returned by a remote agent only if that has failed, because its echo may be lost: %s', (stopReason, texts) => {
+    isRemote = true;
+    streamer.onRunStart('s', 'acp');
+    const { steerPrompt, seq } = steer('Mind the tide');
+    streamer.trackSteer('s', steerPrompt, seq);
+    streamer.onRunEnd('s', stopReason);
+    expect(dropped()).toEqual(texts);
   });
 
   it('is refused if its run is over or began after it', () => {
