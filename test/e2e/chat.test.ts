@@ -57,6 +57,28 @@ it('shows a prompt immediately and its reply while it is streaming, and stores b
   ]);
 });
 
+it('keeps a long path in a table inside its column, and short columns on one line', async () => {
+  const file = `src/${'components/'.repeat(8)}Button.tsx`;
+  const row = `| ${file} | +120 −34 | 2026-12-29 | ${'What has changed in this file. '.repeat(9)}|`;
+  const { page } = await startShared({
+    prompts: [[{ say: `| ${file} | Lines | Date | Change |\n|---|---|---|---|\n${row}\n\nThat is all.` }]],
+  });
+  await send(page, 'Which files have changed?');
+  await page.getByText('That is all.').waitFor();
+  await turnEnded(page);
+  const cells = page.getByRole('table').locator('th, td');
+  const widths = await cells.evaluateAll((all) => all.map((cell) => cell.scrollWidth - cell.clientWidth));
+  expect(widths).toEqual(Array(8).fill(0));
+  const lines = await cells.evaluateAll((all) =>
+    all.map((cell) => {
+      const text = document.createRange();
+      text.selectNodeContents(cell);
+      return new Set([...text.getClientRects()].map(({ top }) => top)).size;
+    }),
+  );
+  expect(lines.slice(5, 7)).toEqual([1, 1]);
+});
+
 it("shows the agent's work in order and with its duration, and collapses it at the end", async () => {
   const written = gateIn(dir());
   const tool = (name: string, lasts: object) => ({

@@ -46,11 +46,19 @@ function rehypeUrls(transform: UrlTransform) {
 const hasEndlessWord = (node: HtmlNode): boolean =>
   node.type === 'text' && node.value.length > 5000 && /\S{5000}/.test(node.value);
 
-/** Lets the browser choose each paragraph's text direction, and gives the checkboxes of tasks an accessible name. */
+/** A number, a date, or a few of them, such as "+12 −3". */
+const hasOnlyFigures = ([text]: readonly ElementContent[]): boolean =>
+  text?.type === 'text' && /^[\d\s.,:/%+−–-]{1,24}$/.test(text.value);
+
+/**
+ * Lets the browser choose each paragraph's text direction, keeps figures in tables on one line, and gives the checkboxes
+ * of tasks an accessible name.
+ */
 function rehypeReadable() {
   const visit = (node: HtmlNode): void => {
     if (node.type === 'element') {
       if (/^(?:p|h\d)$/.test(node.tagName)) node.properties.dir = 'auto';
+      if (node.tagName === 'td' && hasOnlyFigures(node.children)) node.properties.style = 'white-space: nowrap';
       if (node.tagName === 'input') node.properties.ariaLabel = node.properties.checked ? 'Done' : 'To do';
       if (node.children.some(hasEndlessWord)) node.properties.style = 'font-kerning: none';
     }
