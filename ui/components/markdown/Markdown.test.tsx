@@ -91,11 +91,12 @@ it('fades in only new words, and keeps the elements when the reply ends', () => 
   const { container, rerender } = render(<Markdown fadeInWords>{start}</Markdown>);
   const fading = () => [...container.querySelectorAll('.animate-word-fade-in')].map((span) => span.textContent);
   expect(fading()).toEqual([]);
-  rerender(<Markdown fadeInWords>{`${start}Two words\n\n`}</Markdown>);
-  expect(fading()).toEqual(['Two', 'words']);
+  const added = 'Two words\n\n| a | b |\n|---|---|\n| 1 | 2 |';
+  rerender(<Markdown fadeInWords>{start + added}</Markdown>);
+  expect(fading()).toEqual(['Two', 'words', 'a', 'b', '1', '2']);
 
   const first = screen.getByText('First.');
-  rerender(<Markdown>{`${start}Two words\n\n[1]: https://a.b`}</Markdown>);
+  rerender(<Markdown>{`${start}${added}\n\n[1]: https://a.b`}</Markdown>);
   expect(container.querySelector('span')).toBeNull();
   expect(screen.getByText('First.')).toBe(first);
   expect(screen.getByText('the docs').getAttribute('href')).toBe('https://a.b');

@@ -25,8 +25,8 @@ interface RenderedPart {
   diagrams?: number;
   /** When the part can be rendered without word spans (epoch milliseconds); 0 once it has been. */
   fadesUntil: number;
-  /** For a block: its frame as it was rendered, and the parts in the frame. */
-  inside?: { frame: Element[]; parts: RenderedPart[]; runs: Run[] };
+  /** For a block: its frame as it was rendered, the parts in the frame, and for a table its header. */
+  inside?: { frame: Element[]; parts: RenderedPart[]; runs: Run[]; header?: RenderedPart };
 }
 
 /** Parts are rendered in groups of this size, so that React doesn't have to compare all parts of a long document. */
@@ -173,20 +173,25 @@ export class MarkdownView {
     const queue = this.#queue;
     const before = known?.inside;
     const firstWord = queue.total;
+    // Only the frame of a table has content: the table's header.
+    const content = block.frame[0]?.children[0] as Element | undefined;
+    const header = content && this.#renderPart(content, isFinal || block.finalParts > 0, before?.header, now);
     const parts = block.parts.map((node, index) =>
       this.#renderPart(node, isFinal || index < block.finalParts, before?.parts[index], now),
     );
-    const fadesUntil = parts.reduce((latest, part) => Math.max(latest, part.fadesUntil), 0);
+    const fadesUntil = parts.reduce((latest, part) => Math.max(latest, part.fadesUntil), header?.fadesUntil ?? 0);
     const frame = block.frame.map((element) =>
       fadesUntil > 0 && element.tagName === 'li'
         ? withFadingBackground(queue, element, firstWord)
         : withRoomForNumbers(element, parts.length),
     );
-    const isSame = before && isSameList(parts, before.parts) && isSameNodes(frame, before.frame);
+    const isSame =
+      before && before.header === header && isSameList(parts, before.parts) && isSameNodes(frame, before.frame);
     if (isSame) return Object.assign(known, { node: block });
     const runs = toRuns(parts, before?.runs, frame[0]?.tagName === 'blockquote');
-    const rendered = this.#assemble(frame, runs);
-    return { node: block, rendered, words: queue.total - firstWord, fadesUntil, inside: { frame, parts, runs } };
+    const rendered = this.#assemble(frame, runs, header);
+    const inside = { frame, parts, runs, header };
+    return { node: block, rendered, words: queue.total - firstWord, fadesUntil, inside };
   }
 
   #renderFading(node: Element | Root, isFinal: boolean, known: RenderedPart | undefined, now: number): RenderedPart {
@@ -214,12 +219,13 @@ export class MarkdownView {
   }
 
   /** Puts the parts into the block's frame, the innermost element first. */
-  #assemble(frame: readonly Element[], runs: readonly Run[]): ReactNode {
+  #assemble(frame: readonly Element[], runs: readonly Run[], header: RenderedPart | undefined): ReactNode {
     const children = runs.map(({ rendered }) => rendered);
     return frame.reduceRight<ReactNode>((inner, element) => {
-      const outer = this.#toReact(element) as ReactElement<{ children?: ReactNode }>;
-      const own = outer.props.children;
-      return own === undefined ? cloneElement(outer, undefined, inner) : cloneElement(outer, undefined, own, inner);
+      const outer = this.#toReact({ ...element, children: [] });
+      return header && element === frame[0]
+        ? cloneElement(outer, undefined, header.rendered, inner)
+        : cloneElement(outer, undefined, inner);
     }, children);
   }
 }
