@@ -4,10 +4,20 @@ import { expect, it } from 'vitest';
 import { LONG_BLOCKS } from '@/test/doubles/harness/texts';
 import { GrowingTree } from './growingTree';
 import { MarkdownView } from './markdownView';
-import { createPipeline, type Pipeline } from './pipeline';
+import { createPipeline } from './pipeline';
+import { SharedDefinitions } from './sharedDefinitions';
+import { StreamedTree } from './streamedTree';
 
 const pipeline = createPipeline((url) => url, 'id');
-const newView = (through: Pipeline = pipeline) => new MarkdownView(new GrowingTree(through, new Set()), {});
+const newView = () => new MarkdownView(new GrowingTree(pipeline, new Set()), {});
+
+/** Also applies definitions to the text before them. `onParse` receives each text that is parsed. */
+function replyView(onParse: (source: string) => void = () => undefined): MarkdownView {
+  const shared = new SharedDefinitions();
+  const { parse, toHtml } = createPipeline((url) => url, 'id', false, undefined, shared);
+  const observed = { toHtml, parse: (source: string) => (onParse(source), parse(source)) };
+  return new MarkdownView(new StreamedTree(observed, shared, new Set()), {});
+}
 
 const markup = (view: MarkdownView, source: string, growing: boolean): string =>
   renderToStaticMarkup(view.render(source, growing));
@@ -77,20 +87,36 @@ function random(seed: number): (below: number) => number {
   };
 }
 
-it.each([
-  ['at every step', LINES, 20],
-  ['at the end, with late definitions', [...LINES, ...DEFINITIONS, ...DEFINITIONS], 50],
-])('renders streamed text like complete text %s', (_when, lines, runs) => {
-  for (let seed = 1; seed <= runs; seed += 1) {
+const randomText = (next: (below: number) => number, lines: readonly string[]): string =>
+  Array.from({ length: 4 + next(18) }, () => lines[next(lines.length)]).join('\n');
+
+it('renders streamed text like complete text at every step', () => {
+  for (let seed = 1; seed <= 20; seed += 1) {
     const next = random(seed * 7919);
-    const source = Array.from({ length: 4 + next(18) }, () => lines[next(lines.length)]).join('\n');
+    const source = randomText(next, LINES);
     const view = newView();
     for (let end = 0; end < source.length; end = Math.min(source.length, end + 1 + next(24))) {
-      const rendered = markup(view, source.slice(0, end), true);
-      if (lines === LINES)
-        expect(plain(rendered), JSON.stringify(source.slice(0, end))).toBe(
-          plain(markup(newView(), source.slice(0, end), false)),
-        );
+      const text = source.slice(0, end);
+      expect(plain(markup(view, text, true)), JSON.stringify(text)).toBe(plain(markup(newView(), text, false)));
+    }
+    expect(markup(view, source, false), JSON.stringify(source)).toBe(markup(newView(), source, false));
+  }
+});
+
+it('applies link definitions and footnotes to the whole text as soon as their lines are complete', () => {
+  const lines = [...LINES, ...DEFINITIONS, ...DEFINITIONS, ...DEFINITIONS, '', '', ''];
+  // The list of footnotes appears at the end, and with it the links back to the text.
+  const withoutList = (html: string): string => plain(html.replace(/<section.*<\/section>| id="id-fnref[^"]*"/gs, ''));
+  for (let seed = 1; seed <= 30; seed += 1) {
+    const next = random(seed * 7919);
+    const source = `${randomText(next, lines)}\n`;
+    const view = replyView();
+    for (let end = 0; end < source.length;) {
+      end = Math.min(source.length, end + 1 + next(24));
+      const text = source.slice(0, end);
+      const streamed = markup(view, text, true);
+      if (!text.endsWith('\n')) continue;
+      expect(withoutList(streamed), JSON.stringify(text)).toBe(withoutList(markup(newView(), text, false)));
     }
     expect(markup(view, source, false), JSON.stringify(source)).toBe(markup(newView(), source, false));
   }
@@ -131,16 +157,12 @@ it.each([
   ['a table', (n: number) => (n === 0 ? '| a | b |\n|---|---|\n' : `| row | ${n} |\n`)],
   ['a code block', (n: number) => (n === 0 ? '```ts\n' : `const value${n} = "${n}"; // a line\n`)],
   ...Object.entries(LONG_BLOCKS),
+  ['a log', (n: number) => (n === 0 ? '```\n' : `[INFO]: started\n[${n}]: started\n`)],
+  ['a list of links', (n: number) => (n < 200 ? `See [the docs][${n}].\n\n` : `[${n - 200}]: https://a.b/${n}\n`)],
   ['code in a task in a quote', (n: number) => (n === 0 ? '> - [ ] task\n>   ```go\n' : `>   \tcall(${n})\n`)],
 ])('parses as little at the end of %s as at its start', (_what, piece) => {
   let parsed = 0;
-  const view = newView({
-    ...pipeline,
-    parse: (source) => {
-      parsed += source.length;
-      return pipeline.parse(source);
-    },
-  });
+  const view = replyView((text) => (parsed += text.length));
   let source = '';
   for (let n = 0; n < 400; n += 1) {
     source += piece(n);

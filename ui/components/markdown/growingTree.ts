@@ -5,11 +5,13 @@ import type { Element, ElementContent, Root } from 'hast';
 import type { Paragraph, RootContent } from 'mdast';
 import { ContainerSource } from './containerSource';
 import type { Pipeline } from './pipeline';
+import { mayReferTo } from './sharedDefinitions';
 import {
   countFinalBlocks,
   countFinalItems,
   endOf,
   followsBlankLine,
+  isIndentedCode,
   isLoose,
   isOpenFence,
   lineStart,
@@ -28,6 +30,12 @@ import {
   type Part,
   type TreeBlock,
 } from './treeBlocks';
+
+interface FinalBlock extends TreeBlock {
+  /** The part of the source that contains the block and all that the parser needs before it. */
+  start: number;
+  end: number;
+}
 
 /** The last block of the text, once some of its parts are final and no longer parsed. */
 interface OpenBlock extends Pick<TreeBlock, 'frame' | 'parts'> {
@@ -67,7 +75,7 @@ export class GrowingTree {
   #source = '';
   #growing = false;
   /** The final blocks, and the offset in the source where the other blocks begin. */
-  #finished: TreeBlock[] = [];
+  #finished: FinalBlock[] = [];
   #tailStart = 0;
   #open: OpenBlock | undefined;
   #container: Container | undefined;
@@ -92,6 +100,19 @@ export class GrowingTree {
     // Complete text is parsed as a whole, because a link definition at its end changes blocks before it.
     if (!growing || !this.#growing || source.slice(0, this.#source.length) !== this.#source) this.#startOver();
     return this.#read(source, growing);
+  }
+
+  /** Parses the blocks again that may refer to these labels, because their definitions have been found. */
+  readAgain(labels: ReadonlySet<string>): TreeBlock[] {
+    this.#finished = this.#finished.map((block) => {
+      const text = this.#source.slice(block.start, block.end);
+      if (!mayReferTo(text, labels)) return block;
+      const { frame, parts } = new GrowingTree(this.pipeline, this.whole).update(text, true).at(-1) ?? block;
+      return { ...block, frame, parts, finalParts: parts.length };
+    });
+    this.#container = undefined;
+    if (this.#open) this.#reopen(this.#open);
+    return this.#readTail();
   }
 
   #startOver(): void {
@@ -150,8 +171,10 @@ export class GrowingTree {
       const continued = index === 0 ? open : undefined;
       if (!continued && followsBlankLine(this.#source, startOf(node) + shift)) this.#isSpread = true;
       const block = this.#toBlock(node, element, continued);
-      if (index < finals) this.#finished.push({ ...block, finalParts: block.parts.length });
-      else if (index > finals || !this.#growing) tail.push(block);
+      if (index < finals) {
+        const before = isIndentedCode(nodes[index - 1]) ? this.#finished.at(-1) : continued;
+        this.#finish(block, before?.start ?? lineStart(text, startOf(node)) + shift, endOf(node) + shift);
+      } else if (index > finals || !this.#growing) tail.push(block);
       else if (node.type !== 'paragraph') tail.push(this.#setPartsAside(block, node, text, shift));
       else tail.push(this.byBlocks ? block : this.#setLinesAside(block, node, text, shift));
     }
@@ -182,10 +205,14 @@ export class GrowingTree {
     if (list) {
       list.spread = loose;
     } else {
-      this.#finished.push(blockOf(open.frame, open.parts, open.parts.length));
+      this.#finish(blockOf(open.frame, open.parts), open.start, this.#tailStart);
       this.#open = undefined;
     }
     return true;
+  }
+
+  #finish(block: TreeBlock, start: number, end: number): void {
+    this.#finished.push({ ...block, finalParts: block.parts.length, start, end });
   }
 
   #toBlock(node: RootContent, element: Element, open: OpenBlock | undefined): TreeBlock {

@@ -1,6 +1,6 @@
 // If Markdown is parsed in pieces, makes its link definitions and footnotes available in every piece, wherever they
-// are. The definitions are guessed at first. If the guess was wrong, the text is parsed again with those that were
-// found.
+// are. While a text streams, they are added as soon as they are found. For a long file, they are guessed at first. If the
+// guess was wrong, the file is parsed again with those that were found.
 import type { Element } from 'hast';
 import type { Definition, FootnoteDefinition, FootnoteReference, Nodes, Root } from 'mdast';
 import { defaultHandlers } from 'remark-rehype';
@@ -11,6 +11,17 @@ import { addSyntax } from './parserExtensions';
 const DEFINITION_LINE = /^ {0,3}\[[^\]\n]+\]:.*$/gm;
 
 type Definitions = Map<string, Definition | FootnoteDefinition>;
+
+/** Two references with the same label have the same key, even if the label is broken into lines in a quote. */
+const labelKey = (label: string): string =>
+  label
+    .replace(/[\s>]+/g, '')
+    .toLowerCase()
+    .toUpperCase();
+
+/** Whether the text may refer to one of these labels. It may also contain the label in code. */
+export const mayReferTo = (text: string, labels: ReadonlySet<string>): boolean =>
+  (text.match(/\[(?:\\.|[^\\[\]])+\]/gs) ?? []).some((label) => labels.has(labelKey(label)));
 
 /** The part of each definition that its references use. */
 const describe = (definitions: Definitions): string[] =>
@@ -27,8 +38,20 @@ export class SharedDefinitions {
     this.startReading();
   }
 
-  mayOccurIn(lines: string): boolean {
-    return lines.search(DEFINITION_LINE) >= 0;
+  /** Adds the definitions that were found in the last pieces. Returns the labels whose references may change. */
+  learn(): ReadonlySet<string> {
+    const added = [...this.#found].filter(([key]) => !this.#known.has(key));
+    this.#found = new Map();
+    for (const [key, node] of added) this.#known.set(key, node);
+    // A new footnote can change the numbers of the others.
+    const hasFootnote = added.some(([, { type }]) => type === 'footnoteDefinition');
+    if (hasFootnote) this.#numbered.clear();
+    const changed = hasFootnote ? [...this.#known] : added;
+    return new Set(
+      changed.map(([, { type, identifier }]) =>
+        labelKey(type === 'definition' ? `[${identifier}]` : `[^${identifier}]`),
+      ),
+    );
   }
 
   /** Accepts everything that looks like a definition. The guess is only wrong for some lines in code. */
@@ -88,8 +111,26 @@ export class SharedDefinitions {
     });
     return (tree: Root): Root => {
       this.#collect(tree);
-      return { ...tree, children: [...this.#known.values(), ...tree.children] };
+      return { ...tree, children: [...this.#usedIn(tree), ...tree.children] };
     };
+  }
+
+  /** Returns the known definitions that the text needs, including those that its footnotes need. */
+  #usedIn(text: Root): ReadonlySet<Definition | FootnoteDefinition> {
+    const used = new Set<Definition | FootnoteDefinition>();
+    const visit = (node: Nodes): void => {
+      if ('identifier' in node) {
+        const type = node.type.startsWith('footnote') ? 'footnoteDefinition' : 'definition';
+        const definition = this.#known.get(`${type} ${node.identifier}`);
+        if (definition && !used.has(definition)) {
+          used.add(definition);
+          visit(definition);
+        }
+      }
+      if ('children' in node) node.children.forEach(visit);
+    };
+    visit(text);
+    return used;
   }
 
   #collect(node: Nodes): void {

@@ -16,6 +16,9 @@ const hasBlankLine = (text: string): boolean => /\n[ \t]*\r?\n/.test(text);
 /** A fenced code block without its closing line, at any level. It may still be growing. */
 export const isOpenFence = (node: Nodes): node is Code => node.type === 'code' && node.data?.fence === 'open';
 
+/** After indented code, the parser recognises fewer lines as the start of a list. */
+export const isIndentedCode = (node: Nodes | undefined): boolean => node?.type === 'code' && !node.data?.fence;
+
 /** Whether the line above the one at this offset is blank. */
 export function followsBlankLine(text: string, offset: number): boolean {
   const start = lineStart(text, offset);
@@ -46,8 +49,7 @@ export function countFinalBlocks(nodes: readonly RootContent[], text: string): n
   let count = 0;
   for (const [index, node] of nodes.entries()) {
     if (!isFinal(node, nodes[index + 1], text)) break;
-    // After indented code, the parser recognises fewer lines as the start of a list.
-    if (node.type !== 'code' || node.data?.fence) count = index + 1;
+    if (!isIndentedCode(node)) count = index + 1;
   }
   return count;
 }
