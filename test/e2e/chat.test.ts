@@ -1,4 +1,5 @@
 // Tests a conversation in the real window: prompts, streamed replies, the agent's work, and its permission requests.
+import type { Locator } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { markdown } from '@/test/doubles/harness/texts';
@@ -178,6 +179,39 @@ it('keeps the visible text in place while a long reply streams, and returns to i
   returned.open();
   await turnEnded(page);
   await expect.poll(fromEnd).toBeLessThan(2);
+});
+
+it('scrolls to buttons, headings and footnotes below the pinned prompt, and stays there while the composer grows', async () => {
+  const list = Array.from({ length: 30 }, (_, index) => `- [page ${index}](https://example.com/${index})\n`).join('');
+  const reply = `A note[^1] and [more](#more).\n\n${list}\n## More\n\n${markdown(3000)}\n\n[^1]: This one.`;
+  const { page } = await startShared({ prompts: [[{ say: reply }]] });
+  await page.getByRole('tab', { name: 'Code', exact: true }).click();
+  await send(page, 'Which pages?\n\nList them\n\none\n\nby\n\none');
+  await turnEnded(page);
+  const link = (name: string) => page.getByRole('link', { name, exact: true });
+  const isVisible = (target: Locator) =>
+    target.evaluate((element) => {
+      const { left, top, width, height } = element.getBoundingClientRect();
+      return element.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+    });
+
+  await link('more').click();
+  expect(await isVisible(page.getByRole('heading', { name: 'More' }))).toBe(true);
+  await link('page 29').focus();
+  for (let index = 28; index >= 0; index--) {
+    await page.keyboard.press('Shift+Tab');
+    expect(await isVisible(link(`page ${index}`).and(page.locator(':focus')))).toBe(true);
+  }
+
+  await button(page, 'Scroll to bottom').click();
+  await link('Back to reference 1').click();
+  expect(await isVisible(link('1'))).toBe(true);
+  const { y } = (await link('1').boundingBox())!;
+  const composer = (await promptField(page).boundingBox())!;
+  await promptField(page).fill('one\ntwo\nthree\nfour');
+  await expect.poll(async () => (await promptField(page).boundingBox())!.height).toBeGreaterThan(composer.height);
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
+  expect((await link('1').boundingBox())!.y).toBe(y);
 });
 
 it('shows the diff of a running edit even after a reload, and copies its lines unchanged', async () => {

@@ -21,6 +21,7 @@ import {
   type TimelineBlock,
 } from './grouping';
 import { Pages } from './layout/Pages';
+import { watchPinned } from './layout/pinnedPrompts';
 import { watchPrompt } from './rail/promptsInView';
 import { AgentActivity } from './rows/AgentActivity';
 import { GeneratedArtifactRow } from './rows/GeneratedArtifactRow';
@@ -175,12 +176,19 @@ const Block = memo(function Block(props: BlockProps) {
       {...(block.userItem && { [PROMPT_ANCHOR_ATTR]: block.userItem.id })}
       className={ROW_GAP}
     >
-      {parts.slice(0, bodyStart).map((part) => (
-        // The prompt is outside `Pages`, so that it can stay pinned along the whole block.
-        <div key={keyOfPart(part)} className={cn(pinUserMessages && part.type === 'row' && 'sticky top-0 z-1')}>
-          <RowBoundary>{renderPart(part, props)}</RowBoundary>
-        </div>
-      ))}
+      {parts.slice(0, bodyStart).map((part) => {
+        const isPinned = pinUserMessages && part.type === 'row';
+        return (
+          // The prompt is outside `Pages`, so that it can stay pinned along the whole block.
+          <div
+            key={keyOfPart(part)}
+            ref={isPinned ? watchPinned : undefined}
+            className={cn(isPinned && 'sticky top-0 z-1')}
+          >
+            <RowBoundary>{renderPart(part, props)}</RowBoundary>
+          </div>
+        );
+      })}
       <Pages
         items={parts.slice(bodyStart)}
         size={16}

@@ -3,6 +3,7 @@ import { ArrowDown } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { CHAT_SCROLLER_ATTR } from '@/shared/constants/app';
 import { GUTTERED_COLUMN_CLASS } from '@/ui/composer/column';
+import { cn } from '@/ui/foundation/kit/cn';
 import { USER_CONTENT } from '@/ui/foundation/telemetry/capture/testIds';
 import { ThinkingBar } from './ThinkingBar';
 import { TimelineFade } from './TimelineFade';
@@ -43,7 +44,12 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
           tabIndex={0}
           role="region"
           aria-label="Conversation"
-          className="peer h-full overflow-x-hidden overflow-y-auto px-1.5 outline-none [scrollbar-gutter:stable_both-edges]"
+          className={cn(
+            'peer h-full overflow-x-hidden overflow-y-auto px-1.5 outline-none [scrollbar-gutter:stable_both-edges]',
+            // What the browser scrolls to must not be covered by the faded edges, nor by the line about the agent's work.
+            'scroll-pt-4',
+            smoothFollow ? 'scroll-pb-12' : 'scroll-pb-4',
+          )}
         >
           <div>{children}</div>
           <div className="pointer-events-none sticky bottom-0 mx-auto max-w-3xl">

@@ -127,6 +127,30 @@ it('follows again once the user has scrolled back down to the end, or sends some
   expect(distance()).toBe(0);
 });
 
+it('stays where the user has moved the focus or followed a link, until the user returns to the end', () => {
+  scrollTo(1000);
+  grow(200);
+  expect(scroller.scrollTop).toBe(1000);
+  scrollTo(content);
+  grow(200);
+  expect(distance()).toBe(0);
+
+  // The browser itself moves the view up when the content becomes shorter.
+  content -= 300;
+  scrollTo(content);
+  grow(100);
+  expect(distance()).toBe(0);
+
+  // The text moves up while the view glides to new text below it.
+  follower.smooth = true;
+  grow(50);
+  vi.advanceTimersByTime(32);
+  scrollTo(1000);
+  vi.advanceTimersByTime(1000);
+  grow(50);
+  expect(scroller.scrollTop).toBe(1000);
+});
+
 it('does not start following when a jump ends at the bottom', () => {
   follower.leaveTail();
   scrollTo(content);

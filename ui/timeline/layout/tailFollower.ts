@@ -50,6 +50,8 @@ export class TailFollower {
 
   #following = true;
   #followed: Heights = { content: 0, view: 0 };
+  /** The scroll position when it was last read. */
+  #top = 0;
   #awaiting = false;
   #checkedWith: readonly unknown[] = [];
   #intent: 'none' | 'up' | 'down' | 'jump' = 'none';
@@ -168,6 +170,16 @@ export class TailFollower {
     return this.scroller.scrollHeight - this.scroller.scrollTop - this.scroller.clientHeight;
   }
 
+  /**
+   * Whether the view has moved up. If nothing has become shorter, only the user can have caused that, for example by
+   * moving the focus, following a link or dragging a selection.
+   */
+  get #hasLeftEnd(): boolean {
+    const { content, view } = this.#heights;
+    const isShorter = content < this.#followed.content || view > this.#followed.view;
+    return !isShorter && this.scroller.scrollTop < this.#top - 1 && this.#distance > BOTTOM_EPSILON_PX;
+  }
+
   get #overflows(): boolean {
     return this.scroller.scrollHeight > this.scroller.clientHeight;
   }
@@ -217,8 +229,11 @@ export class TailFollower {
     // The browser keeps the user's position when content is added above it, but not at the very top, so stay 1 px below
     // that.
     if (this.growsAbove && this.scroller.scrollTop < 1) this.scroller.scrollTop = 1;
+    if (this.#hasLeftEnd) this.#stopFollowing();
+    this.#top = this.scroller.scrollTop;
     if (this.#distance <= BOTTOM_EPSILON_PX && this.#intent !== 'up' && this.#intent !== 'jump') {
       this.#following = true;
+      this.#followed = this.#heights;
       this.#intent = 'none';
       this.#upwardWheel = 0;
     }
@@ -246,10 +261,12 @@ export class TailFollower {
     this.#followed = heights;
     const rest = Math.abs(this.#distance);
     const glides = this.smooth && isSameView && rest <= FOLLOW_SNAP_PX && !prefersReducedMotion();
-    if (this.#glide !== undefined && glides) return;
-    this.#endGlide();
-    if (glides && rest > FOLLOW_LAND_PX) this.#startGlide();
-    else this.scroller.scrollTop = heights.content - heights.view;
+    if (!glides || this.#glide === undefined) {
+      this.#endGlide();
+      if (glides && rest > FOLLOW_LAND_PX) this.#startGlide();
+      else this.scroller.scrollTop = heights.content - heights.view;
+    }
+    this.#top = this.scroller.scrollTop;
   }
 
   /** Measures the distance again on each frame, so that the glide keeps up with text that is still growing. */

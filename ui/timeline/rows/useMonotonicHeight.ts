@@ -19,8 +19,8 @@ export function useMonotonicHeight(streaming: boolean): RefObject<HTMLDivElement
       if (isInView) hold(row, held.current);
       return;
     }
-    row.style.minHeight = '';
     if (isInView) settle(row, held.current.height);
+    row.style.minHeight = '';
     held.current = { height: 0, width: 0 };
   });
   return ref;
@@ -39,8 +39,9 @@ function hold(row: HTMLElement, held: { height: number; width: number }): void {
   }
 }
 
+/** Measures the text while its row still has the held height. Otherwise a view at the end would scroll up. */
 function settle(row: HTMLElement, held: number): void {
-  const natural = row.scrollHeight;
+  const natural = row.firstElementChild?.scrollHeight ?? 0;
   if (natural >= held || prefersReducedMotion()) return;
   row.animate([{ minHeight: `${held}px` }, { minHeight: `${natural}px` }], {
     duration: RELEASE_MS,
