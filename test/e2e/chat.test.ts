@@ -214,6 +214,33 @@ it('scrolls to buttons, headings and footnotes below the pinned prompt, and stay
   expect((await link('1').boundingBox())!.y).toBe(y);
 });
 
+it('selects no buttons together with the text, because a middle click would paste their names', async () => {
+  const { page } = await startShared({ prompts: [[{ say: 'First reply.' }], [{ say: 'Second reply.' }]] });
+  for (const prompt of ['One', 'Two']) {
+    await send(page, prompt);
+    await turnEnded(page);
+  }
+  /** Returns the selected text and the number of visible buttons in the selection. */
+  const selected = () =>
+    page.evaluate(() => {
+      const selection = getSelection()!;
+      const buttons = [...document.querySelectorAll('button')].filter(
+        (element) => selection.containsNode(element, true) && element.checkVisibility({ visibilityProperty: true }),
+      );
+      return [selection.toString().trim(), buttons.length];
+    });
+  await page.getByText('Second reply.').click({ clickCount: 3 });
+  expect(await selected()).toEqual(['Second reply.', 0]);
+
+  const start = (await page.getByText('First reply.').boundingBox())!;
+  const end = (await page.getByText('Second reply.').boundingBox())!;
+  await page.mouse.move(start.x, start.y + start.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(end.x + end.width, end.y + end.height / 2, { steps: 5 });
+  expect(await selected()).toEqual(['First reply.\n\nTwo\n\nSecond reply.', 0]);
+  await page.mouse.up();
+});
+
 it('shows the diff of a running edit even after a reload, and copies its lines unchanged', async () => {
   const newText = 'one\n\n\n  two';
   const diffs = [{ path: 'a.ts', newText }];

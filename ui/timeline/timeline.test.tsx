@@ -455,6 +455,6 @@ it('copies part of a command as code, and leaves the clipboard unchanged if noth
 it("copies a conversation's structure without its styles", () => {
   const template = document.createElement('template');
   template.innerHTML =
-    '<style>p{}</style><button>Copy</button><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p>';
+    '<style>p{}</style><button>Copy</button><p class="x" style="color:red" data-testid="t">A <a class="y" href="https://example.com">link</a></p><div class="z"></div>';
   expect(sanitizeCopiedFragment(template.content)).toBe('<p>A <a href="https://example.com">link</a></p>');
 });

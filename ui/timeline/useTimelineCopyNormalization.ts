@@ -5,7 +5,7 @@ import { CHAT_SCROLLER_ATTR, COPY_TEXT_ATTR } from '@/shared/constants/app';
 import { renderSelectedPages } from './layout/Pages';
 
 /** Elements that aren't part of the text. The browser leaves them out of the selection's plain text by itself. */
-const CONTROLS = 'style, button, .select-none';
+const CONTROLS = 'style, button, .select-none, div:empty';
 const OWN_ATTRIBUTES = ['class', 'style', 'data-testid', 'data-escape'];
 
 export function sanitizeCopiedFragment(fragment: DocumentFragment): string {

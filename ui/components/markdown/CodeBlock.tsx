@@ -3,6 +3,7 @@ import { clsx } from 'clsx';
 import type { Element, Nodes } from 'hast';
 import { createContext, useContext, useRef, type ComponentProps, type ReactNode } from 'react';
 import { CopyIconButton } from '@/ui/foundation/kit/CopyIconButton';
+import { SelectionEnd } from '@/ui/foundation/kit/SelectionEnd';
 import { FileMentionLink } from './FileMentionLink';
 import { parseMentionAsFileRef } from './fileReferences';
 
@@ -24,7 +25,8 @@ export function CodeBlockPre({ children, cornerActions, rootClassName, testId, .
         <pre {...attributes} ref={pre}>
           {children}
         </pre>
-        <div className="markdown-block-actions">
+        <SelectionEnd />
+        <div className="markdown-block-actions shown-on-hover">
           {cornerActions}
           <CopyIconButton label="Copy code" getText={() => pre.current?.textContent ?? ''} />
         </div>

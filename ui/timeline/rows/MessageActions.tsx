@@ -21,7 +21,7 @@ interface MessageActionsProps {
 }
 
 const ON_DEMAND =
-  'opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100 [@media(hover:none)]:opacity-100';
+  'shown-on-hover opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100 [@media(hover:none)]:opacity-100';
 
 export function MessageActions({
   text,

@@ -4,6 +4,7 @@ import { isAutoModel } from '@/shared/constants/models';
 import type { ModelInfo } from '@/shared/types/capabilities';
 import { Markdown } from '@/ui/components/markdown/Markdown';
 import { cn } from '@/ui/foundation/kit/cn';
+import { SelectionEnd } from '@/ui/foundation/kit/SelectionEnd';
 import { useSessionRow, useSessionStoreRef } from '@/ui/foundation/session/modeSession';
 import type { AssistantTimelineMessage, Sentiment } from '@/ui/foundation/session/types';
 import { rateReply } from '../feedback/rateReply';
@@ -67,6 +68,7 @@ function AssistantMessage(props: RowProps & { message: AssistantTimelineMessage 
       <div ref={ref}>
         <Markdown fadeInWords={streaming}>{text}</Markdown>
       </div>
+      <SelectionEnd />
       <MessageActions
         text={text}
         hidden={streaming}

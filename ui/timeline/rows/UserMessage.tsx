@@ -7,6 +7,7 @@ import { stripLeadingImageReferenceManifest } from '@/ui/components/markdown/ima
 import { Markdown } from '@/ui/components/markdown/Markdown';
 import { AttachmentThumb, FileAttachmentPill } from '@/ui/composer/attachments';
 import { cn } from '@/ui/foundation/kit/cn';
+import { SelectionEnd } from '@/ui/foundation/kit/SelectionEnd';
 import { TimelineFade } from '../layout/TimelineFade';
 import { fadedEdges, useScrollShadow } from '../layout/useScrollShadow';
 import { MessageFrame } from './MessageFrame';
@@ -85,6 +86,7 @@ export function UserMessage({
           )}
         </div>
       </div>
+      <SelectionEnd />
       {sticky && <TimelineFade direction="down" className="absolute inset-x-0 top-full" />}
     </MessageFrame>
   );
