@@ -237,7 +237,7 @@ it('selects no buttons together with the text, because a middle click would past
   await page.mouse.move(start.x, start.y + start.height / 2);
   await page.mouse.down();
   await page.mouse.move(end.x + end.width, end.y + end.height / 2, { steps: 5 });
-  expect(await selected()).toEqual(['First reply.\n\nTwo\n\nSecond reply.', 0]);
+  await expect.poll(selected).toEqual(['First reply.\n\nTwo\n\nSecond reply.', 0]);
   await page.mouse.up();
 });
 
