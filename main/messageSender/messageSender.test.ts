@@ -410,8 +410,8 @@ describe('in a remote workspace', () => {
     const state = buildSessionState('acp-away', modes('yolo'), '/home/dev/shop', session.id);
     fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
     const link = connect();
-    expect(await sender.connect((await store.get(session.id))!)).toBe(true);
-    expect(await sender.connect((await store.get(session.id))!)).toBe(false);
+    for (let time = 0; time < 2; time++) await sender.connect((await store.get(session.id))!);
+    expect(fixture.remote.attach.attach).toHaveBeenCalledOnce();
     expect(setOption).not.toHaveBeenCalled();
 
     setOption.mockImplementationOnce(async () => {

@@ -149,16 +149,15 @@ export class MessageSender {
 
   /**
    * Connects a remote session to its agent, which may still be working on a prompt from before the application's last
-   * exit. Returns false if the session was already connected, or can't be.
+   * exit. Does nothing if the session is already connected, or has no conversation yet.
    */
-  async connect(session: Session): Promise<boolean> {
+  async connect(session: Session): Promise<void> {
     const { acpHandler } = this.deps;
-    if (this.isBusy(session.id)) return false;
+    if (this.isBusy(session.id)) return;
     const request = sessionStartRequest(session, '');
-    const { kind } = await acpHandler.resolveSessionStartDecision(request);
-    if (kind !== 'parked' || (await acpHandler.ensureSession(request)).kind !== 'remote-attached') return false;
+    if ((await acpHandler.resolveSessionStartDecision(request)).kind !== 'parked') return;
+    await acpHandler.ensureSession(request);
     await this.passOnChoice(session.id, 'permissionMode');
-    return true;
   }
 
   /** Called for each new connection. The user may have changed these while there was none. */

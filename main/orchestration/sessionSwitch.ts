@@ -44,8 +44,8 @@ export interface LiveTurns {
   pendingPrompt(sessionId: string): UserChatMessage | undefined;
   /** Saves what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
-  /** Connects a remote session to its agent. Returns false if it was already connected, or can't be. */
-  connect(session: Session): Promise<boolean>;
+  /** Connects a remote session to its agent, unless it already is. */
+  connect(session: Session): Promise<void>;
 }
 
 export interface SessionSwitchDeps extends SessionListServices {
@@ -283,10 +283,13 @@ export class SessionSwitchService {
    */
   private async connect(session: Session): Promise<void> {
     const { id } = session;
-    // The log is read for each new connection.
-    if ((await this.deps.messageSender.connect(session)) || this.logReads.has(id)) return;
-    if (this.deps.messageSender.isBusy(id)) this.incomplete.add(id);
-    else await this.showRemoteLog(session);
+    const { messageSender } = this.deps;
+    await messageSender.connect(session).catch((error: unknown) => {
+      log.warn({ sessionId: id }, 'could not connect the remote session', error);
+    });
+    if (messageSender.isBusy(id)) this.incomplete.add(id);
+    // A new connection may already have begun to read the log.
+    else if (!this.logReads.has(id)) await this.showRemoteLog(session);
   }
 
   /**

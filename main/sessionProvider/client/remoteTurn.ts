@@ -7,7 +7,7 @@ import { withActivity } from './streamActivity';
 
 /** How long the agent is quiet before it is asked. As long as it stays quiet, each pause is twice as long as the last. */
 export const FIRST_PAUSE_MS = 1000;
-export const LONGEST_PAUSE_MS = 30_000;
+export const LONGEST_PAUSE_MS = 10_000;
 
 export class RemoteTurn {
   /** Keyed by the id of the tool call. */
