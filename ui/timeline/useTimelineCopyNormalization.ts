@@ -1,5 +1,5 @@
 // Text copied from a conversation keeps its structure but not the application's styles. Ctrl+A selects the whole
-// conversation.
+// conversation. While the user selects text with the mouse, the scroller has the attribute `data-selecting`.
 import { useEffect, type RefObject } from 'react';
 import { CHAT_SCROLLER_ATTR, COPY_TEXT_ATTR } from '@/shared/constants/app';
 import { renderSelectedPages } from './layout/Pages';
@@ -51,10 +51,16 @@ export function useTimelineCopyNormalization(root: RefObject<HTMLElement | null>
       event.preventDefault();
       getSelection()?.selectAllChildren(root.current);
     };
+    const scroller = root.current?.closest<HTMLElement>(`[${CHAT_SCROLLER_ATTR}]`);
+    const onSelectionChange = () => {
+      if (scroller?.matches(':active') && !getSelection()?.isCollapsed) scroller.dataset.selecting = '';
+    };
+    const onRelease = () => delete scroller?.dataset.selecting;
     const listening = new AbortController();
     const { signal } = listening;
+    document.addEventListener('selectionchange', onSelectionChange, { signal });
+    for (const type of ['pointerup', 'pointercancel']) document.addEventListener(type, onRelease, { signal });
     document.addEventListener('copy', onCopy, { signal });
-    const scroller = root.current?.closest<HTMLElement>(`[${CHAT_SCROLLER_ATTR}]`);
     scroller?.addEventListener('keydown', onKeyDown, { signal });
     return () => listening.abort();
   }, [root]);
