@@ -13,12 +13,15 @@ import { logLifecycle, type RemoteCorrelation } from '../correlation';
 
 const log = createLogger('remoteWorkspaces.attach');
 
-export type ConversationStore = Pick<SessionStore, 'get' | 'updateSession'>;
+export type ConversationStore = Pick<SessionStore, 'get' | 'findMetaSync' | 'updateSession'>;
+
+/** How often the running turn is updated with what the user does while its history is loading. */
+const LOADING_CHECK_MS = 500;
 
 export interface ConversationDeps {
   session: Session;
   correlation: RemoteCorrelation;
-  provider: Pick<RemoteAcpProvider, 'nextSubagentReplayAttempt' | 'runSubagentReplay'>;
+  provider: Pick<RemoteAcpProvider, 'nextSubagentReplayAttempt' | 'runSubagentReplay' | 'repeatStop'>;
   sessionStore: ConversationStore;
 }
 
@@ -79,15 +82,25 @@ async function loadConversation(
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
     }
-    // The user may have withdrawn rights while there was no connection. The running turn must respect that now, not
-    // only when its history has arrived, which may take minutes.
-    const mode = (await sessionStore.get(session.id))?.permissionMode ?? session.permissionMode;
-    await setPermissionMode(connection, acpSessionId, mode, correlation);
-    // The agent rejects a conversation whose turn is still running, unless this flag is set. It gives no specific
-    // reason, so retry with the flag after any rejection.
-    const answer = await send({ ...request, _meta: { [REATTACH_MID_TURN_META_KEY]: true } });
-    isMidTurn = true;
-    return answer;
+    // The agent rejects a conversation whose turn is still running, unless a flag is set. It gives no specific reason,
+    // so retry with the flag after any rejection. The history may then take minutes to arrive. Meanwhile, the turn must
+    // not continue if the user stops it, nor use rights that the user withdraws.
+    let mode: PermissionMode | undefined;
+    const control = () => {
+      provider.repeatStop(connection, acpSessionId);
+      const chosen = sessionStore.findMetaSync(session.id)?.permissionMode ?? session.permissionMode;
+      if (chosen !== mode) void setPermissionMode(connection, acpSessionId, chosen, correlation);
+      mode = chosen;
+    };
+    control();
+    const timer = setInterval(control, LOADING_CHECK_MS);
+    try {
+      const answer = await send({ ...request, _meta: { [REATTACH_MID_TURN_META_KEY]: true } });
+      isMidTurn = true;
+      return answer;
+    } finally {
+      clearInterval(timer);
+    }
   };
   const replayAttempt = provider.nextSubagentReplayAttempt(acpSessionId);
   try {

@@ -1,4 +1,5 @@
 // Tests the client of a remote session over real connections, with scripted agents that continue after a disconnect.
+import { RequestError } from '@agentclientprotocol/sdk';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   RemoteSessionError,
@@ -6,7 +7,7 @@ import {
   RemoteSessionTakenOverError,
 } from '@/main/core/remoteSessionErrors';
 import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
-import type { AcpRequestHandler } from '@/main/sessionProvider/types';
+import type { AcpConnection, AcpRequestHandler } from '@/main/sessionProvider/types';
 import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
 import type { Session } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -14,10 +15,11 @@ import { addressOf, issueWorkspaceToken } from '@/test/doubles/workspace/shared'
 import { startWorkspaces, type WorkspaceDouble } from '@/test/doubles/workspace/start';
 import { sessionCallbackSpies } from '@/test/support/sessionCallbackSpies';
 import { useTempDir } from '@/test/support/tempDir';
-import { remoteSessionName } from '../correlation';
+import { remoteCorrelation, remoteSessionName } from '../correlation';
 import { RemoteWorkspaceWorkerApi } from '../worker/workerApi';
 import { RemoteWorkspaceWorkerClient } from '../worker/workerClient';
 import { RemoteWorkspaceWorkerService } from '../worker/workerService';
+import { openConversation } from './remoteConversation';
 import { dialSessionConnection } from './sessionConnection';
 
 const dir = useTempDir();
@@ -44,12 +46,13 @@ const address = () => ({
   token: issueWorkspaceToken('harbour'),
 });
 
+const sessionStore = {
+  get: async () => record,
+  findMetaSync: () => record,
+  updateSession: async (_projectId: string, _id: string, patch: Partial<Session>) => (record = { ...record, ...patch }),
+};
+
 async function dial(provider: RemoteAcpProvider) {
-  const sessionStore = {
-    get: async () => record,
-    updateSession: async (_projectId: string, _id: string, patch: Partial<Session>) =>
-      (record = { ...record, ...patch }),
-  };
   const args = { ...address(), session: record, provider, attempt: 1 };
   const { state, supervisorConnection } = await dialSessionConnection({ worker, sessionStore }, args);
   closers.push(supervisorConnection.close);
@@ -151,6 +154,29 @@ it('withdraws rights from a running turn before its history is loaded again', as
   await expect.poll(() => asked.mock.calls.length).toBe(1);
 });
 
+it('withdraws rights from a running turn while its history is loading', async () => {
+  record = { ...record, acpSessionId: 'a', permissionMode: 'yolo' };
+  let endLoading = (_answer: object) => {};
+  const connection = {
+    signal: new AbortController().signal,
+    loadSession: vi
+      .fn()
+      .mockRejectedValueOnce(new RequestError(-32603, 'busy'))
+      .mockReturnValueOnce(new Promise((resolve) => (endLoading = resolve))),
+    // The answer comes after the history.
+    setSessionConfigOption: vi.fn((_option: { value: string }) => new Promise(() => {})),
+  };
+  const correlation = remoteCorrelation('s', 'harbour');
+  const deps = { session: record, correlation, provider: client(), sessionStore };
+  const opening = openConversation(connection as unknown as AcpConnection, deps);
+  const modes = () => connection.setSessionConfigOption.mock.calls.map(([{ value }]) => value);
+  await expect.poll(modes).toEqual(['yolo']);
+  record = { ...record, permissionMode: 'default' };
+  await expect.poll(modes).toEqual(['yolo', 'default']);
+  endLoading({});
+  expect((await opening).isMidTurn).toBe(true);
+});
+
 it('sends a stop over the next connection if the last one was lost', async () => {
   await worker.createSession(address());
   const provider = client();
@@ -166,6 +192,33 @@ it('sends a stop over the next connection if the last one was lost', async () =>
   await next.ended;
   expect([next.said, next.error]).toEqual(['Free again.', '']);
 });
+
+it.each(['lost', 'received'])(
+  'stops a turn although a later prompt was sent, unless that one is running: %s',
+  async (fate) => {
+    await worker.createSession(address());
+    const provider = client();
+    const { acpSessionId } = (await dial(provider)).state;
+    provider.attachSessionStream(acpSessionId, {});
+    const wait = { gate: gateIn(dir()).file };
+    const stopped = prompt(provider, acpSessionId, [{ say: 'Stopped. ' }, wait]);
+    await expect.poll(() => stopped.said).toBe('Stopped. ');
+    const connection = provider.connection!;
+    // A dead connection accepts messages, too.
+    if (fate === 'lost')
+      provider.connection = { ...connection, cancel: async () => {}, prompt: () => new Promise(() => {}) };
+    await provider.cancel(acpSessionId);
+    if (fate === 'received') await stopped.ended;
+    const later = prompt(provider, acpSessionId, [{ say: 'Later.' }, wait]);
+    if (fate === 'received') await expect.poll(() => later.said).toBe('Later.');
+    workspaces.setScript({ now: 'cut' });
+    await expect.poll(() => connection.signal.aborted).toBe(true);
+
+    await dial(provider);
+    await expect.poll(() => received('session/cancel')).toHaveLength(1);
+    expect(runs).toEqual(fate === 'received' ? [EXT_BACKGROUND_RUN_START_NOTIFICATION] : []);
+  },
+);
 
 it('gives the agent no access to files and commands on this computer', async () => {
   await worker.createSession(address());

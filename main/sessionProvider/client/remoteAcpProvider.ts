@@ -8,6 +8,7 @@ import {
   type SessionConfigOption,
   type SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk';
+import { createLogger } from '@/main/core/logging';
 import { RemoteSessionNotConnectedError } from '@/main/core/remoteSessionErrors';
 import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
 import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
@@ -28,6 +29,8 @@ import { cancelSessionTreeRequests, rejectElicitations } from './pendingRequests
 import { MEMORY_UNSUPPORTED_STATUS, ProviderBase } from './providerBase';
 import { RemoteTurn } from './remoteTurn';
 
+const log = createLogger('remoteWorkspaces.remoteAcpProvider');
+
 const RUN_ENDED = 'the remote session ended';
 
 export interface RemoteAcpProviderOptions {
@@ -42,10 +45,10 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   /** The capabilities of the agent at the other end of the current connection. */
   agentCapabilities: AgentCapabilities | null = null;
   /**
-   * True if the user has stopped the turn since the last prompt. If the connection was already dead, the agent doesn't
-   * know that yet, and the turn is cancelled again over the next connection.
+   * The user's latest stop, until the agent is known to have received a later prompt. If the connection was already dead,
+   * the agent has received neither of them, and the turn is cancelled again over the next connection.
    */
-  private isStopped = false;
+  private stop: { sentOver: AcpConnection | null; laterPrompt?: string } | undefined;
   /** True if a turn was running when the conversation was loaded, and isn't shown yet. */
   private isMidTurn = false;
   private readonly remoteTurn = new RemoteTurn(() => this.isAgentIdle());
@@ -106,11 +109,26 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   continueTurn(conversation: Pick<SessionState, 'acpSessionId' | 'cwd'>, isRunning: boolean): void {
     const { acpSessionId: sessionId } = conversation;
     this.conversation = conversation;
-    if (isRunning && this.isStopped) return void this.cancel(sessionId);
+    if (isRunning && this.stop) {
+      // The history doesn't contain the later prompt.
+      this.stop.laterPrompt = undefined;
+      return this.repeatStop(this.requireConnection(), sessionId);
+    }
     this.isMidTurn = isRunning;
     if (!this.deps.streamRouter.hasActiveRouting(sessionId)) return;
     if (isRunning) this.showTurn(sessionId);
     else this.reportRunEnd(sessionId);
+  }
+
+  /**
+   * Call this for each new connection if the agent is working. Stops the turn unless the user hasn't, or unless the
+   * agent may be working on a later prompt.
+   */
+  repeatStop(connection: AcpConnection, sessionId: string): void {
+    const { stop } = this;
+    if (!stop || stop.laterPrompt !== undefined || stop.sentOver === connection) return;
+    stop.sentOver = connection;
+    connection.cancel({ sessionId }).catch((error: unknown) => log.warn('could not repeat the stop', error));
   }
 
   private showTurn(sessionId: string): void {
@@ -167,7 +185,13 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     source?: AbortSignal,
   ): Promise<T> {
     const { subagentReplay, streamRouter } = this.deps;
-    const load = () => streamRouter.divert(parentSessionId, this.remoteTurn.history, operation);
+    const history: StreamCallbacks = {
+      ...this.remoteTurn.history,
+      onUserToken: (text) => {
+        if (text === this.stop?.laterPrompt) this.stop = undefined;
+      },
+    };
+    const load = () => streamRouter.divert(parentSessionId, history, operation);
     return subagentReplay.run(parentSessionId, load, replayAttempt, source);
   }
 
@@ -178,21 +202,23 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
 
   async sendMessage(sessionId: string, contentBlocks: ContentBlock[], callbacks: StreamCallbacks): Promise<void> {
     const connection = this.requireConnection();
-    this.isStopped = false;
     this.remoteTurn.forget();
+    const { stop } = this;
+    if (stop) stop.laterPrompt = contentBlocks.map((block) => (block.type === 'text' ? block.text : '')).join('');
     let isRefused = false;
     const onError: StreamCallbacks['onError'] = (text, ...details) => {
       isRefused = text === STILL_WORKING;
       callbacks.onError?.(text, ...details);
     };
     await this.runPrompt(connection, { sessionId, contentBlocks, callbacks: { ...callbacks, onError } });
+    if (this.stop === stop && !connection.signal.aborted) this.stop = undefined;
     // The agent is still busy with something, for example because it takes long to stop. The user must be able to see
     // that, and to stop it.
     if (isRefused) this.showTurn(sessionId);
   }
 
   override async cancel(sessionId: string): Promise<void> {
-    this.isStopped = true;
+    this.stop = { sentOver: this.connection };
     if (!this.trackersBySession.has(sessionId)) this.remoteTurn.forget();
     await super.cancel(sessionId);
   }
