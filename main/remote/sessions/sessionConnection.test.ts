@@ -220,6 +220,28 @@ it.each(['lost', 'received'])(
   },
 );
 
+it('does not stop what the agent begins after a stopped turn', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { acpSessionId } = (await dial(provider)).state;
+  provider.attachSessionStream(acpSessionId, {});
+  const command = gateIn(dir());
+  const steps = [`background ${command.file}`, { say: 'Stopped.' }, { gate: gateIn(dir()).file }];
+  const stopped = prompt(provider, acpSessionId, steps);
+  await expect.poll(() => stopped.said).toContain('Stopped.');
+  await provider.cancel(acpSessionId);
+  await stopped.ended;
+  workspaces.setAgentScript({ delayMs: 60_000 });
+  command.open();
+  await expect.poll(() => runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION]);
+  workspaces.setScript({ now: 'cut' });
+  await expect.poll(() => provider.isRunning).toBe(false);
+
+  await dial(provider);
+  expect(runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION]);
+  expect(received('session/cancel')).toHaveLength(1);
+});
+
 it('gives the agent no access to files and commands on this computer', async () => {
   await worker.createSession(address());
   const provider = client();

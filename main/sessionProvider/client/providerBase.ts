@@ -133,7 +133,7 @@ export abstract class ProviderBase {
    * Called when the agent starts to work by itself. If a cancelled or failed turn is still receiving the stream, the
    * session's own callbacks take over.
    */
-  private beginRun(sessionId: string): void {
+  protected beginRun(sessionId: string): void {
     if (!this.trackersBySession.has(sessionId)) this.deps.streamRouter.completePromptBag(sessionId);
   }
 

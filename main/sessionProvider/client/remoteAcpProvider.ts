@@ -45,8 +45,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   /** The capabilities of the agent at the other end of the current connection. */
   agentCapabilities: AgentCapabilities | null = null;
   /**
-   * The user's latest stop, until the agent is known to have received a later prompt. If the connection was already dead,
-   * the agent has received neither of them, and the turn is cancelled again over the next connection.
+   * The user's latest stop, until the agent is known to have received it. If the connection was already dead, the turn
+   * is cancelled again over the next connection, and a prompt that followed the stop is lost too.
    */
   private stop: { sentOver: AcpConnection | null; laterPrompt?: string } | undefined;
   /** True if a turn was running when the conversation was loaded, and isn't shown yet. */
@@ -114,6 +114,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
       this.stop.laterPrompt = undefined;
       return this.repeatStop(this.requireConnection(), sessionId);
     }
+    this.stop = undefined;
     this.isMidTurn = isRunning;
     if (!this.deps.streamRouter.hasActiveRouting(sessionId)) return;
     if (isRunning) this.showTurn(sessionId);
@@ -129,6 +130,11 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     if (!stop || stop.laterPrompt !== undefined || stop.sentOver === connection) return;
     stop.sentOver = connection;
     connection.cancel({ sessionId }).catch((error: unknown) => log.warn('could not repeat the stop', error));
+  }
+
+  protected override beginRun(sessionId: string): void {
+    this.stop = undefined;
+    super.beginRun(sessionId);
   }
 
   private showTurn(sessionId: string): void {
@@ -203,15 +209,18 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   async sendMessage(sessionId: string, contentBlocks: ContentBlock[], callbacks: StreamCallbacks): Promise<void> {
     const connection = this.requireConnection();
     this.remoteTurn.forget();
-    const { stop } = this;
-    if (stop) stop.laterPrompt = contentBlocks.map((block) => (block.type === 'text' ? block.text : '')).join('');
+    if (this.stop)
+      this.stop.laterPrompt = contentBlocks.flatMap((part) => (part.type === 'text' ? part.text : [])).join();
+    const prompt: AcpConnection['prompt'] = (params) =>
+      connection.prompt(params).finally(() => {
+        if (!connection.signal.aborted) this.stop = undefined;
+      });
     let isRefused = false;
     const onError: StreamCallbacks['onError'] = (text, ...details) => {
       isRefused = text === STILL_WORKING;
       callbacks.onError?.(text, ...details);
     };
-    await this.runPrompt(connection, { sessionId, contentBlocks, callbacks: { ...callbacks, onError } });
-    if (this.stop === stop && !connection.signal.aborted) this.stop = undefined;
+    await this.runPrompt({ ...connection, prompt }, { sessionId, contentBlocks, callbacks: { ...callbacks, onError } });
     // The agent is still busy with something, for example because it takes long to stop. The user must be able to see
     // that, and to stop it.
     if (isRefused) this.showTurn(sessionId);
