@@ -34,6 +34,8 @@ export class AgentRunStreamer implements RunBoundary {
   private readonly runs = new Map<string, AdoptedRun>();
   /** When each session's latest run was stopped. */
   private readonly stoppedAt = new Map<string, number>();
+  /** The sessions whose latest turn has lost its connection, with the agent's session ids. */
+  private readonly lostTurns = new Map<string, string>();
 
   constructor(private readonly deps: Deps) {
     deps.acpHandler.onSessionClosed((sessionId, acpSessionId) => this.sessionClosed(sessionId, acpSessionId));
@@ -75,9 +77,28 @@ export class AgentRunStreamer implements RunBoundary {
     void this.settle(run);
   }
 
+  /** Call this when a turn has lost its connection to a remote workspace. Its agent keeps working there. */
+  turnLost(sessionId: string, acpSessionId: string): void {
+    this.lostTurns.set(sessionId, acpSessionId);
+  }
+
+  /** Call this when the user's next turn begins. */
+  forgetLostTurn(sessionId: string): void {
+    this.lostTurns.delete(sessionId);
+  }
+
+  /** Reports the end of a turn whose agent has finished while there was no connection. */
+  endLostTurn(sessionId: string): void {
+    const acpSessionId = this.lostTurns.get(sessionId);
+    if (acpSessionId === undefined) return;
+    this.onRunStart(sessionId, acpSessionId);
+    this.onRunEnd(sessionId, 'end_turn');
+  }
+
   private adopt(sessionId: string, acpSessionId: string): AdoptedRun {
     const known = this.runs.get(sessionId);
     if (known) return known;
+    this.lostTurns.delete(sessionId);
     const { acpHandler, sessionStatusPolicy, pageMessenger } = this.deps;
     const run: AdoptedRun = {
       sessionId,
@@ -120,6 +141,7 @@ export class AgentRunStreamer implements RunBoundary {
       void this.settle(run);
     }
     this.stoppedAt.delete(sessionId);
+    this.lostTurns.delete(sessionId);
     this.deps.steerEchoes.forget(sessionId);
     this.endBackgroundWork(sessionId);
     void sessionStatusPolicy.sessionClosed(sessionId);

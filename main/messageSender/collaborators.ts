@@ -45,5 +45,7 @@ export interface SendFlowHost {
   agentRuns: {
     isStreaming(sessionId: string): boolean;
     forgetStopped(sessionId: string): void;
+    turnLost(sessionId: string, acpSessionId: string): void;
+    forgetLostTurn(sessionId: string): void;
   };
 }

@@ -160,6 +160,14 @@ export class MessageSender {
     await this.passOnChoice(session.id, 'permissionMode');
   }
 
+  /**
+   * Call this when the session is connected again and its agent has finished the turn that had lost its connection. The
+   * page then sends the next queued prompt.
+   */
+  endLostTurn(sessionId: string): void {
+    if (!this.isBusy(sessionId)) this.agentRuns.endLostTurn(sessionId);
+  }
+
   /** Called for each new connection. The user may have changed these while there was none. */
   async connected(sessionId: string): Promise<void> {
     await this.passOnChoice(sessionId, 'permissionMode');

@@ -164,7 +164,7 @@ const turnStore = ({ deps }: SendFlowHost, pending: PendingSend, context: Stream
 });
 
 function buildStreamCallbacks(
-  { deps }: SendFlowHost,
+  { deps, agentRuns }: SendFlowHost,
   pending: PendingSend,
   context: StreamContext,
   stream: StreamReader,
@@ -189,6 +189,7 @@ function buildStreamCallbacks(
       // An agent in a remote workspace already has the prompt, and continues when only the connection to it is lost.
       const isLinkLost = turnError.kind === 'transport_failure' || turnError.kind === 'remote_taken_over';
       const continuesRemotely = isLinkLost && isRemoteSession(context.snap);
+      if (continuesRemotely && !pending.abort.signal.aborted) agentRuns.turnLost(sessionId, context.acpSessionId);
       if (!hasOutput(context) && !continuesRemotely) context.undelivered = true;
       if (!context.authRequired && !continuesRemotely) recordFailure(context, turnError);
       stream.end();

@@ -38,6 +38,7 @@ const messageSender = {
   isStreaming: () => false,
   saveStreamContexts: async () => {},
   connect: async () => {},
+  endLostTurn: () => {},
   getOpenToolCallMessages: () => [],
   getPendingApprovalMessages: () => [],
   getPendingElicitationMessages: () => [],

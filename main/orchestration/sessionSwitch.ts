@@ -46,6 +46,8 @@ export interface LiveTurns {
   saveStreamContexts(): Promise<void>;
   /** Connects a remote session to its agent, unless it already is. */
   connect(session: Session): Promise<void>;
+  /** Reports the end of a turn that a remote agent has finished while there was no connection, if there was one. */
+  endLostTurn(sessionId: string): void;
 }
 
 export interface SessionSwitchDeps extends SessionListServices {
@@ -350,23 +352,34 @@ export class SessionSwitchService {
     const session = await sessionStore.get(sessionId);
     if (!session) return;
     const isUnanswered = session.messages.at(-1)?.role === 'user';
-    if (!(hasBackgroundWork || isUnanswered || this.canShowLog(session))) return void this.incomplete.add(sessionId);
-    const parsed = await this.showRemoteLog(session, async (ended) => {
-      this.endBackgroundTasks(sessionId, ended);
-      if (isUnanswered && !messageSender.isBusy(sessionId)) await this.returnLostPrompt(session, ended);
-    });
-    // Must come last, because it immediately sends the prompts that were waiting for the end of the compaction.
-    if (parsed && isCompacting && wasCompactedLast(parsed)) endCompaction(sessionId);
+    // Without the log, it isn't known whether the agent has received the last prompt.
+    let hasLastPrompt = !isUnanswered;
+    if (hasBackgroundWork || isUnanswered || this.canShowLog(session)) {
+      const parsed = await this.showRemoteLog(session, async (ended) => {
+        this.endBackgroundTasks(sessionId, ended);
+        if (isUnanswered && !messageSender.isBusy(sessionId))
+          hasLastPrompt = !(await this.returnLostPrompt(session, ended));
+        // This also ends the possibility to rate the reply, which the log then offers again.
+        if (hasLastPrompt && !session.queuedMessages?.length) messageSender.endLostTurn(sessionId);
+      });
+      if (parsed && isCompacting && wasCompactedLast(parsed)) endCompaction(sessionId);
+    } else this.incomplete.add(sessionId);
+    // Must come last, like the end of the compaction, because the page then immediately sends the next queued prompt.
+    if (hasLastPrompt) messageSender.endLostTurn(sessionId);
   }
 
-  /** The connection may have been lost before the last prompt reached the agent. */
-  private async returnLostPrompt({ id, messages }: Session, parsed: ParsedSession): Promise<void> {
+  /**
+   * The connection may have been lost before the last prompt reached the agent. Returns whether the prompt was returned
+   * to its composer.
+   */
+  private async returnLostPrompt({ id, messages }: Session, parsed: ParsedSession): Promise<boolean> {
     const prompt = messages.at(-1);
-    if (prompt?.role !== 'user' || !prompt.messageId) return;
-    if (!lacksLastPrompt(toTranscriptItems(parsed.messages), toTranscriptItems(messages))) return;
+    if (prompt?.role !== 'user' || !prompt.messageId) return false;
+    if (!lacksLastPrompt(toTranscriptItems(parsed.messages), toTranscriptItems(messages))) return false;
     const { messageId, content: text, attachments = [] } = prompt;
     this.returnPrompt({ id: messageId, composer: id, text, attachments });
     await this.deps.sessionStore.notePromptReturned(id, messageId);
+    return true;
   }
 
   /** Returns a prompt that never reached the agent to its composer, in the main process and on the page. */

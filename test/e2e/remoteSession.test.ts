@@ -87,6 +87,22 @@ it('works in its own remote worktree, and survives a lost connection and a resta
   expect(await page.getByText(/Compacting…|background task running|Compaction failed/).count()).toBe(0);
   await turnEnded(page);
 
+  // A queued prompt follows a turn that ends while the connection is lost.
+  const meanwhile = gateIn(dir());
+  await send(page, `/script [{"say":"One"},{"gate":"${meanwhile.file}"},{"say":" and two."}]`);
+  await page.getByText('One', { exact: true }).waitFor();
+  await send(page, 'And three?');
+  await page.getByText('1 queued').waitFor();
+  const failedEarlier = failedDials();
+  workspaces().setScript({ session: 'down', now: 'cut' });
+  await expect.poll(failedDials).toBeGreaterThan(failedEarlier);
+  meanwhile.open();
+  await expect.poll(logged).toContain('One and two.');
+  workspaces().setScript({});
+  await replyTo(page, 'And three?').waitFor();
+  await page.getByText('One and two.', { exact: true }).waitFor();
+  await turnEnded(page);
+
   // The agent continues while the application is closed.
   const later = gateIn(dir());
   await send(page, `/script [{"say":"Half"},{"gate":"${later.file}"},{"say":" and whole."}]`);
@@ -104,7 +120,7 @@ it('works in its own remote worktree, and survives a lost connection and a resta
   await replyTo(second.page, 'And now?').waitFor();
   await turnEnded(second.page);
   expect(received('session/new')).toHaveLength(1);
-  expect(received('initialize')).toHaveLength(4);
+  expect(received('initialize')).toHaveLength(5);
 
   // The agent is still working when the application starts again, and then needs a permission.
   const permission = gateIn(dir());

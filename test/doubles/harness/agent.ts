@@ -170,6 +170,7 @@ export class Agent implements ScriptedAgent {
         throw new RpcError(-32603, `session ${id} has a turn in progress; cancel it first`);
       // Send the history and the unfinished reply. The next updates of the running turn continue from there.
       this.#replay(id, [...(found?.lines ?? []), open.turn.unfinishedReply()]);
+      setImmediate(() => this.peer.repeatRequests());
       return this.#open(open);
     }
     if (!found && !open) throw new RpcError(-32002, `no such conversation: ${id}`);

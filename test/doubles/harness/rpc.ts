@@ -37,7 +37,8 @@ export class Peer {
   #nextId = 0;
   /** Incremented for each new client that uses this connection. */
   #client = 0;
-  #waiting = new Map<Id, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
+  /** The requests to the client that have no response yet, in the order in which they were sent. */
+  #waiting = new Map<Id, { message: Message; resolve: (value: unknown) => void; reject: (error: Error) => void }>();
   #outgoing = '';
   #room: Promise<void> = Promise.resolve();
 
@@ -66,10 +67,11 @@ export class Peer {
   /** If the signal fires, the other side is notified that the answer is no longer needed. */
   async request(method: string, params: unknown, signal?: AbortSignal): Promise<Params> {
     const id = ++this.#nextId;
-    const answer = new Promise<unknown>((resolve, reject) => this.#waiting.set(id, { resolve, reject }));
+    const message = { id, method, params };
+    const answer = new Promise<unknown>((resolve, reject) => this.#waiting.set(id, { message, resolve, reject }));
     const withdraw = () => this.notify('$/cancel_request', { requestId: id });
     signal?.addEventListener('abort', withdraw, { once: true });
-    this.#send({ id, method, params });
+    this.#send(message);
     try {
       return asParams(await answer);
     } finally {
@@ -77,11 +79,9 @@ export class Peer {
     }
   }
 
-  /** A new client has replaced the last one. Requests to and from the old client no longer get a response. */
-  #startOver(): void {
-    this.#client += 1;
-    for (const { resolve } of this.#waiting.values()) resolve({ outcome: { outcome: 'cancelled' }, action: 'cancel' });
-    this.#waiting.clear();
+  /** Sends the open requests to a new client, because the last one can no longer respond to them. */
+  repeatRequests(): void {
+    for (const { message } of this.#waiting.values()) this.#send(message);
   }
 
   /** Resolves when the reader has received everything, or immediately if it keeps up. */
@@ -138,7 +138,8 @@ export class Peer {
   }
 
   async #answer(id: Id, method: string, params: Params): Promise<void> {
-    if (method === 'initialize') this.#startOver();
+    // A new client has replaced the last one, whose requests no longer get a response.
+    if (method === 'initialize') this.#client += 1;
     const client = this.#client;
     const answer = await this.#result(method, params);
     if (client === this.#client) this.#send({ id, ...answer });
