@@ -118,6 +118,31 @@ describe('a turn', () => {
     expect(fixture.sender.getPendingElicitationMessages(fixture.session.id)).toEqual([]);
   });
 
+  it('removes only the permission request that the agent withdraws', async () => {
+    const gate = gateIn(home());
+    const line = (message: object) => ({ line: JSON.stringify({ jsonrpc: '2.0', ...message }) });
+    const ask = (id: string) =>
+      line({
+        id,
+        method: 'session/request_permission',
+        params: {
+          sessionId: '$SESSION',
+          toolCall: { toolCallId: id },
+          options: [{ optionId: 'yes', name: 'Yes', kind: 'allow_once' }],
+        },
+      });
+    const withdrawal = line({ method: '$/cancel_request', params: { requestId: 'first' } });
+    const steps = [ask('first'), ask('second'), { gate: gate.file }, withdrawal, { gate: `${gate.file}-never` }];
+    const sent = send(`/script ${JSON.stringify(steps)}`);
+    await when('requestApproval', 2);
+    gate.open();
+    await when('approvalCancelled');
+    expect(eventsOf('approvalCancelled')).toMatchObject([{ toolCallIds: ['first'] }]);
+    expect(fixture.sender.getPendingApprovalMessages()).toMatchObject([{ toolCallId: 'second' }]);
+    await fixture.sender.abortSession(fixture.session.id);
+    await sent;
+  });
+
   it('keeps two messages of the agent apart', async () => {
     const update = {
       sessionUpdate: 'agent_message_chunk',

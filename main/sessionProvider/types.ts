@@ -226,7 +226,8 @@ export interface AcpRequestHandler {
     options: PermissionOption[],
     presentationSessionId?: string,
   ): Promise<RequestPermissionOutcome>;
-  cancelPermissionRequests(sessionId: string): CancelledPermissions;
+  /** Cancels all of the session's requests, or only those for one tool call. */
+  cancelPermissionRequests(sessionId: string, toolCallId?: string): CancelledPermissions;
   onReadFile(sessionId: string, path: string, line?: number, limit?: number): MaybePromise<{ content: string }>;
   onWriteFile(sessionId: string, path: string, content: string): MaybePromise<unknown>;
   onTerminalCreate(

@@ -27,7 +27,7 @@ import type {
   PermissionToolCall,
   SessionNotification,
 } from '../types';
-import { parentOf, takeElicitation, type AcpClientDeps } from './pendingRequests';
+import { cancelPermissions, parentOf, takeElicitation, type AcpClientDeps } from './pendingRequests';
 import { handleExtNotification, handleSessionUpdate } from './sessionUpdates';
 
 const log = createLogger('acp');
@@ -61,7 +61,7 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
     .onRequest(
       'session/request_permission',
       asReceived,
-      answering(({ params }) => handlePermissionRequest(params, deps)),
+      answering(({ params, signal }) => handlePermissionRequest(params, deps, signal)),
     )
     .onRequest(
       'elicitation/create',
@@ -103,6 +103,7 @@ export function findRequestHandler(deps: AcpClientDeps, sessionId: string): AcpR
 export async function handlePermissionRequest(
   params: JsonRecord,
   deps: AcpClientDeps,
+  signal: AbortSignal,
 ): Promise<RequestPermissionResponse> {
   const request = permissionRequestSchema.safeParse(params);
   if (!request.success) {
@@ -112,9 +113,11 @@ export async function handlePermissionRequest(
   if (deps.whenAttached) await deps.whenAttached;
   const { sessionId, toolCall, options } = request.data;
   const parentSessionId = deps.subagents.getParentSessionId(sessionId);
+  const withdraw = () => cancelPermissions(deps, parentSessionId ?? sessionId, sessionId, toolCall.toolCallId);
   try {
     const handler = findRequestHandler(deps, sessionId);
-    if (!handler) return { outcome: { outcome: 'cancelled' } };
+    if (!handler || signal.aborted) return { outcome: { outcome: 'cancelled' } };
+    signal.addEventListener('abort', withdraw, { once: true });
     const outcome =
       parentSessionId === undefined
         ? await handler.onPermissionRequest(sessionId, toolCall, options)
@@ -128,6 +131,8 @@ export async function handlePermissionRequest(
   } catch (error) {
     log.error('permission request failed', error);
     return { outcome: { outcome: 'cancelled' } };
+  } finally {
+    signal.removeEventListener('abort', withdraw);
   }
 }
 

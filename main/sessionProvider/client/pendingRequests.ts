@@ -89,10 +89,15 @@ export function cancelElicitations(deps: AcpClientDeps, parent: string, session 
   }
 }
 
+/** Cancels the permission requests of `session`, which is the parent itself or one of its subagents. */
+export function cancelPermissions(deps: AcpClientDeps, parent: string, session: string, toolCallId?: string): void {
+  const cancelled = deps.requestHandlersBySession.get(parent)?.cancelPermissionRequests(session, toolCallId);
+  if (cancelled) reportCancelledPermissions(deps.callbacks, cancelled, parent, session);
+}
+
 /** `session` is the parent itself or one of its subagents. */
 export function cancelSessionRequests(deps: AcpClientDeps, parent: string, session: string): void {
-  const cancelled = deps.requestHandlersBySession.get(parent)?.cancelPermissionRequests(session);
-  if (cancelled) reportCancelledPermissions(deps.callbacks, cancelled, parent, session);
+  cancelPermissions(deps, parent, session);
   if (session !== parent) cancelElicitations(deps, parent, session);
 }
 

@@ -87,13 +87,14 @@ export class PermissionRequests {
     return id;
   }
 
-  cancelSession(acpSessionId: string): CancelledPermissions {
+  /** Cancels all of the session's requests, or only those for one tool call. */
+  cancelSession(acpSessionId: string, onlyToolCallId?: string): CancelledPermissions {
     const toolCallIds: string[] = [];
     const childToolCallIds = new Map<string, string[]>();
     for (const request of [...this.open.values()]) {
-      if (request.acpSessionId !== acpSessionId) continue;
-      request.settle();
       const { toolCallId, subagentSessionId: child } = request.prompt;
+      if (request.acpSessionId !== acpSessionId || (onlyToolCallId ?? toolCallId) !== toolCallId) continue;
+      request.settle();
       toolCallIds.push(toolCallId);
       if (child) childToolCallIds.set(child, [...(childToolCallIds.get(child) ?? []), toolCallId]);
     }

@@ -57,7 +57,7 @@ export function createRequestHandler(deps: RequestHandlerDeps): AcpRequestHandle
       return permissions.ask(sessionId, { toolCall, options }, prompt, deps.onRequestApproval);
     },
 
-    cancelPermissionRequests: (sessionId) => permissions.cancelSession(sessionId),
+    cancelPermissionRequests: (sessionId, toolCallId) => permissions.cancelSession(sessionId, toolCallId),
 
     async onReadFile(sessionId, file, line, limit) {
       const first = Math.max(0, (line ?? 1) - 1);
