@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Markdown } from './Markdown';
 import { filterUrl } from './urlFilter';
@@ -110,6 +110,21 @@ it('renders links and footnotes as soon as their definitions have arrived, while
   rerender(<Markdown fadeInWords>{`${start}[1]: https://a.b\n[^n]: More.\n\nAnd`}</Markdown>);
   expect(paragraph?.textContent).toBe('See the docs and a note1.');
   expect(container.querySelector('p a')?.getAttribute('href')).toBe('https://a.b');
+});
+
+it('shows a line that looks like a link definition once it is text, or when the reply pauses there', () => {
+  vi.useFakeTimers();
+  const { container, rerender } = render(<Markdown fadeInWords>{'Shall I?\n\n[yes/'}</Markdown>);
+  const textAfter = (text: string) => {
+    rerender(<Markdown fadeInWords>{`Shall I?\n\n${text}`}</Markdown>);
+    return container.textContent;
+  };
+  expect(textAfter('[yes/no]')).toBe('Shall I?');
+  act(() => void vi.advanceTimersByTime(1000));
+  expect(container.textContent).toBe('Shall I?[yes/no]');
+  expect(textAfter('[yes/no]: https')).toBe('Shall I?');
+  expect(textAfter('[yes/no]: https is')).toBe('Shall I?[yes/no]: https is');
+  vi.useRealTimers();
 });
 
 it('lets a caller render an element itself, and passes the whole element', () => {

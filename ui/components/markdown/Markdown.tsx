@@ -22,6 +22,9 @@ import { filterUrl } from './urlFilter';
 /** The maximum length of the source. If it is longer, the rest is replaced with a notice. */
 export const MAX_MARKDOWN_CHARS = 64_000;
 
+/** If nothing follows for this long, the last line of streaming text is shown even if it may still become a definition. */
+const PAUSE_MS = 300;
+
 export interface MarkdownProps {
   /** The Markdown source. While it streams, text is only added at its end. */
   children: string;
@@ -92,6 +95,10 @@ export function Markdown({
   const [, renderMore] = useReducer((steps: number) => steps + 1, 0);
   useEffect(() => {
     if (!view.isPartial) return;
+    if (fadeInWords) {
+      const pause = setTimeout(renderMore, PAUSE_MS);
+      return () => clearTimeout(pause);
+    }
     // The browser paints the existing blocks before the next step.
     const step = requestIdleCallback(renderMore, { timeout: 100 });
     return () => cancelIdleCallback(step);

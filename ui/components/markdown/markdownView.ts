@@ -140,7 +140,7 @@ export class MarkdownView {
       .map((block, index) => this.#renderPart(block, false, known[index], now));
     // Until this much of the new source has been parsed, keep the rest of the previous one, and with it the scroll
     // position.
-    if (this.isPartial) this.#blocks = this.#blocks.concat(known.slice(this.#blocks.length));
+    if (this.isPartial && !fading) this.#blocks = this.#blocks.concat(known.slice(this.#blocks.length));
     if (switchedOn) this.#queue.revealed = this.#queue.total;
     this.#runs = toRuns(this.#blocks, this.#runs, true);
     this.#rendered = this.#runs.map(({ rendered }) => rendered);
