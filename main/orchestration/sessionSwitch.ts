@@ -17,7 +17,7 @@ import type { SessionStore } from '@/main/sessions/sessionStore';
 import { settleOf, toTranscriptItems } from '@/main/sessions/transcript';
 import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
-import type { UserChatMessage } from '@/shared/types/transcript';
+import type { ToolTranscriptItem, UserChatMessage } from '@/shared/types/transcript';
 import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
 import type { SessionContext } from './sessionCwd';
@@ -253,9 +253,10 @@ export class SessionSwitchService {
     const { emit, messageSender } = this.deps;
     const calls = messageSender.getOpenToolCallMessages(sessionId);
     const open = new Set(calls.map(({ toolCallId }) => toolCallId));
-    const prompt = conversation.messages.findLastIndex(({ type }) => type === 'user');
+    // Calls of earlier turns may have the same ids, but they have ended.
+    const hasEnded = ({ timestamp, backgroundRunning }: ToolTranscriptItem) => timestamp && !backgroundRunning;
     const messages = conversation.messages.filter(
-      (item, index) => index < prompt || item.type !== 'tool' || !open.has(bareToolCallId(item.id)),
+      (item) => item.type !== 'tool' || !open.has(bareToolCallId(item.id)) || hasEnded(item),
     );
     this.incomplete.add(sessionId);
     this.show({ ...conversation, messages, isRunning: true });

@@ -40,6 +40,7 @@ export function toTranscriptItems(
   const calls = new Map<string, { call: ChatToolCall; order: number }>();
   let callCount = 0;
   let freeNumber = 0;
+  /** For each call and each prompt, the number of calls that were made before it. */
   const callOrder = new Map<TranscriptItem, number>();
   /** By the id that the agent uses for them. It can only mean the latest call with that id. */
   const inBackground = new Map<string, ToolTranscriptItem>();
@@ -72,6 +73,7 @@ export function toTranscriptItems(
         content: typeof entry.content === 'string' ? entry.content : '',
       };
       items.push(take(item, entry, 'attachments', 'messageId', 'timestamp'));
+      callOrder.set(item, callCount);
     } else if (entry.role === 'assistant' && typeof entry.content === 'string') {
       const begun = entry.messageId === undefined ? undefined : replies.get(entry.messageId);
       if (begun) {
@@ -87,7 +89,10 @@ export function toTranscriptItems(
   return items;
 }
 
-/** Sorts parallel calls by when they were made, as they were shown during the turn, not by when they ended. */
+/**
+ * Sorts parallel calls by when they were made, as they were shown during the turn, not by when they ended. A call that
+ * ended after the agent had picked up a steer is also before that steer.
+ */
 function insertInCallOrder(
   items: TranscriptItem[],
   item: ToolTranscriptItem,
@@ -95,7 +100,7 @@ function insertInCallOrder(
 ): void {
   const order = callOrder.get(item) ?? Infinity;
   let index = items.length;
-  for (let before = items[index - 1]; before?.type === 'tool'; before = items[index - 1]) {
+  for (let before = items[index - 1]; before?.type === 'tool' || before?.type === 'user'; before = items[index - 1]) {
     if ((callOrder.get(before) ?? -1) <= order) break;
     index--;
   }

@@ -179,6 +179,35 @@ it('keeps the output of a command that the user stopped', async () => {
   expect(rowsOf(shown(id))).toEqual(live);
 });
 
+it('shows a call once if the agent picks up a steer while it runs, even after a reload during the turn', async () => {
+  const id = await begin();
+  const gates = [gateIn(dir), gateIn(dir)] as const;
+  const read = (file: string, gate?: string) => ({ tool: { name: 'read', kind: 'read', input: { path: file }, gate } });
+  const work = [{ say: 'Now.' }, { gate: gates[0].file }, { together: [read('a'), read('b', gates[1].file)] }];
+  const sent = send(id, `/script ${JSON.stringify([...work, { say: 'Done.' }])}`);
+  const rows = () => rowsOf(shown(id)) as { text?: string; steerPending?: boolean; args?: { path: string } }[];
+  await expect.poll(rows).toContainEqual(expect.objectContaining({ text: 'Now.' }));
+  pages.get(id)!.getState().addUserMessage(id, 'Left', { steerPending: true });
+  await main.ask('steer', id, 'Left', []);
+  gates[0].open();
+  await expect.poll(rows).toContainEqual(expect.objectContaining({ text: 'Left', steerPending: false }));
+  const live = rows().flatMap(({ args }) => args?.path ?? []);
+  main.root.sessionSwitch.pageReplaced();
+  await reopen(id);
+  expect(rows().flatMap(({ args }) => args?.path ?? [])).toEqual(live);
+  gates[1].open();
+  await sent;
+  await reopen(id);
+  expect(rows().map(({ text, args }) => args?.path ?? text)).toEqual([
+    expect.anything(),
+    'Now.',
+    'a',
+    'b',
+    'Left',
+    expect.stringMatching('^Done'),
+  ]);
+});
+
 it('shows a prompt only once if it failed before the agent replied and was sent again', async () => {
   const id = await begin();
   const prompts = () => rowsOf(shown(id)).filter((row) => 'role' in row && row.role === 'user');
