@@ -24,6 +24,8 @@ export class RecordKeeper {
   private readonly unsaved = new Map<string, Session>();
   /** The records as their files contain them, least recently used first. */
   private readonly lastSeen = new Map<string, Session>();
+  /** The sessions whose files are damaged. Each file is kept under another name before it is replaced. */
+  private readonly damaged = new Set<string>();
   writesStarted = 0;
 
   constructor(
@@ -47,31 +49,33 @@ export class RecordKeeper {
     const held = this.unsaved.get(id) ?? this.pending.get(id);
     if (held) return held;
     if (!isSessionId(id)) return null;
-    const record = await readSessionFile(this.filePath(id), this.lastSeen.get(id));
+    const lastSeen = this.lastSeen.get(id);
+    const record = await readSessionFile(this.filePath(id), lastSeen);
     this.remember(id, record);
-    return record ?? this.repair(id);
+    return record ?? this.repair(id, lastSeen);
   }
 
   /**
-   * Replaces a damaged file with what can still be read of it. The agent's log usually has the whole conversation, but
-   * can only be found with the record. Returns null if nothing would be left.
+   * Replaces a damaged file with `lastSeen`, or else with what can still be read of it. The agent's log usually has the
+   * whole conversation, but can only be found with the record. Returns null if nothing would be left.
    */
-  private async repair(id: string): Promise<Session | null> {
-    const file = this.filePath(id);
-    const left = await readDamagedFile(file);
-    const record = left && readSession({ ...this.metaIndex.find((meta) => meta.id === id), ...left, id });
-    if (!record?.acpSessionId && !record?.messages.length) return null;
-    try {
-      const kept = await keepDamagedFile(file);
-      log.error({ sessionId: id, kept: path.basename(kept) }, 'a damaged session file was repaired');
-      this.onDamaged(
-        `The file of “${record.title}” was damaged, so a part of the conversation may be missing. The damaged file was kept as ${kept}`,
-      );
-    } catch (error) {
-      log.error({ sessionId: id }, 'a damaged session file could not be kept:', loggedMessage(error));
-      return null;
-    }
+  private async repair(id: string, lastSeen?: Session): Promise<Session | null> {
+    const left = await readDamagedFile(this.filePath(id));
+    if (!left) return null;
+    const meta = this.metaIndex.find((listed) => listed.id === id);
+    const record = lastSeen ?? readSession({ ...meta, ...left, id });
+    if (!record.acpSessionId && record.messages.length === 0) return null;
+    this.damaged.add(id);
     return this.persistOrKeep(record);
+  }
+
+  private async keepDamaged({ id, title }: Session): Promise<void> {
+    const kept = await keepDamagedFile(this.filePath(id));
+    this.damaged.delete(id);
+    log.error({ sessionId: id, kept: path.basename(kept) }, 'a damaged session file was repaired');
+    this.onDamaged(
+      `The file of “${title}” was damaged, so a part of the conversation may be missing. The damaged file was kept as ${kept}`,
+    );
   }
 
   private remember(id: string, record: Session | null): void {
@@ -85,6 +89,7 @@ export class RecordKeeper {
     if (!isSessionId(record.id)) throw new Error(`Not a session id: ${JSON.stringify(record.id)}`);
     this.writesStarted++;
     await makePrivateDir(this.sessionsDir);
+    if (this.damaged.has(record.id)) await this.keepDamaged(record);
     await atomicWriteJson(this.filePath(record.id), messagesLast(record));
     this.unsaved.delete(record.id);
     this.pending.delete(record.id);
@@ -140,6 +145,7 @@ export class RecordKeeper {
   evict(id: string): void {
     this.unsaved.delete(id);
     this.lastSeen.delete(id);
+    this.damaged.delete(id);
     this.pending.delete(id);
     this.metaIndex.removeIndexEntry(id);
   }
@@ -148,5 +154,6 @@ export class RecordKeeper {
     this.pending.clear();
     this.unsaved.clear();
     this.lastSeen.clear();
+    this.damaged.clear();
   }
 }

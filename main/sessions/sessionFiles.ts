@@ -51,7 +51,8 @@ const idOfFile = (file: string): string => path.basename(file, '.json');
 /** Returns null if the file is missing or invalid. If the disk can't read an existing file, returns `lastSeen`. */
 export async function readSessionFile(file: string, lastSeen?: Session): Promise<Session | null> {
   try {
-    const raw = JSON.parse(await fsp.readFile(file, 'utf8')) as RawSession;
+    const raw: unknown = JSON.parse(await fsp.readFile(file, 'utf8'));
+    if (!isRecord(raw)) throw new Error('Not a record.');
     const id = idOfFile(file);
     if (isSessionId(id)) raw.id = id;
     return readSession(raw);

@@ -353,17 +353,23 @@ describe('old records', () => {
 
 describe('a damaged file', () => {
   const holed = (text: string) => text.replace(/two"\n.*/, (part) => '\0'.repeat(part.length));
+  const fields = { title: 'Mine', acpSessionId: 'acp', cwd: '/p', messages: ['one', 'two', 'three'].map(user) };
+  let notices: string[];
+  const start = async () => {
+    notices = [];
+    store = new SessionStore(path.join(dir, 'sessions'), projects, undefined, (notice) => notices.push(notice));
+    await store.bootstrapIndex();
+  };
 
   it.each<[string, (text: string) => string, string[]]>([
     ['with a hole', holed, ['one', 'three']],
     ['that is cut off', (text) => text.slice(0, text.indexOf('three')), ['one', 'two']],
     ['that is empty', () => '', []],
+    ['that contains something else', () => '[]', []],
   ])('%s is repaired as far as possible, and kept until its session is deleted', async (_name, damage, left) => {
-    const notices: string[] = [];
-    store = new SessionStore(path.join(dir, 'sessions'), projects, undefined, (notice) => notices.push(notice));
-    const fields = { title: 'Mine', acpSessionId: 'acp', cwd: '/p', messages: ['one', 'two', 'three'].map(user) };
     const { id } = await stored(fields);
     const damaged = damage(fs.readFileSync(store.filePath(id), 'utf8'));
+    await start();
     fs.writeFileSync(store.filePath(id), damaged);
 
     expect(texts(await store.get(id))).toEqual(left);
@@ -373,6 +379,32 @@ describe('a damaged file', () => {
     expect(fs.readFileSync(notices[0]!.slice(notices[0]!.indexOf(dir)), 'utf8')).toBe(damaged);
     await store.delete(id);
     expect(fs.readdirSync(path.join(dir, 'sessions'))).toEqual([]);
+  });
+
+  it('loses nothing that was read before', async () => {
+    const { id } = await stored(fields);
+    await start();
+    await store.get(id);
+    fs.writeFileSync(store.filePath(id), '');
+    await store.updateUsage(id, { used: 1, size: 2 });
+    expect(texts(onDisk(id))).toEqual(['one', 'two', 'three']);
+  });
+
+  it('can be opened if the disk is full, and is not replaced before it could be kept', async () => {
+    const { id } = await stored(fields);
+    await start();
+    const damaged = holed(fs.readFileSync(store.filePath(id), 'utf8'));
+    fs.writeFileSync(store.filePath(id), damaged);
+    const copy = vi.spyOn(fs.promises, 'copyFile').mockRejectedValue(new Error('no space left on device'));
+    expect(texts(await store.get(id))).toEqual(['one', 'three']);
+    await store.updateUsage(id, { used: 1, size: 2 });
+    expect(fs.readFileSync(store.filePath(id), 'utf8')).toBe(damaged);
+    expect(notices).toEqual([]);
+
+    copy.mockRestore();
+    await store.whenWritten();
+    expect(onDisk(id)).toMatchObject({ usage: { used: 1 } });
+    expect(notices).toHaveLength(1);
   });
 });
 
