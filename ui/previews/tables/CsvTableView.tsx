@@ -5,12 +5,7 @@ import type { FileReadState } from '@/ui/components/workspace/fileQueries';
 import { TruncatedFileNotice } from '../notices';
 import { csvToTable } from './csvToTable';
 import { DataTable } from './DataTable';
-
-/**
- * Text that is a single, extremely long line has a column for each field, and rendering them all would block the
- * window.
- */
-const MAX_COLUMNS = 5000;
+import { MAX_COLUMNS } from './tableModel';
 
 interface CsvTableViewProps {
   filePath: string;
@@ -24,6 +19,7 @@ export function CsvTableView({ filePath, file }: CsvTableViewProps) {
   const model = useMemo(() => csvToTable(content ?? '', { delimiter }), [content, delimiter]);
   if (failed) return <TruncatedFileNotice />;
   if (truncated) return <TruncatedFileNotice size={size} missing={size === 0} />;
+  // Text that is a single, extremely long line has a column for each field.
   if (model.headers.length > MAX_COLUMNS) return <TruncatedFileNotice size={size} />;
   return <DataTable model={model} />;
 }

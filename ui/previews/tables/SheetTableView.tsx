@@ -33,15 +33,24 @@ export function SheetTableView({ cwd, filePath, inactive, onOpenExternal }: Omit
   if (loading) return <DataTable model={NO_TABLE} />;
   if (!base64 || workbook === null) return <DocumentUnavailableNotice onOpenExternal={onOpenExternal} />;
   if (!workbook) return <PaneNotice isDelayed>Parsing workbook…</PaneNotice>;
-  return <Worksheets workbook={workbook} />;
+  return <Worksheets workbook={workbook} onOpenExternal={onOpenExternal} />;
 }
 
-function Worksheets({ workbook: { sheetNames, sheets } }: { workbook: Workbook }) {
+interface WorksheetsProps extends Pick<FilePreviewProps, 'onOpenExternal'> {
+  workbook: Workbook;
+}
+
+function Worksheets({ workbook: { sheetNames, sheets }, onOpenExternal }: WorksheetsProps) {
   const [sheetIndex, setSheetIndex] = useState(0);
+  const model = sheets[sheetIndex];
   return (
     <div className="flex h-full flex-col">
       <div className="min-h-0 flex-1">
-        <DataTable key={sheetIndex} model={sheets[sheetIndex] ?? NO_TABLE} />
+        {model ? (
+          <DataTable key={sheetIndex} model={model} />
+        ) : (
+          <DocumentUnavailableNotice onOpenExternal={onOpenExternal} />
+        )}
       </div>
       <SheetTabs sheetNames={sheetNames} sheetIndex={sheetIndex} onSelect={setSheetIndex} />
     </div>

@@ -1,5 +1,5 @@
 // Reads the worksheets of an .xlsx workbook: a zip archive of XML parts that name each other.
-import { unzip } from 'fflate';
+import { unzip, type UnzipFileInfo } from 'fflate';
 import { Parser } from 'saxen';
 
 /** Times of day and durations are stored as text, because they don't belong to a date. */
@@ -28,12 +28,21 @@ const EPOCH_1904 = 1462;
 /** Day 60 is 29 February 1900, which never existed. The numbers of all days before it are one too low. */
 const MISSING_LEAP_DAY = 60;
 
+/** A small archive can contain gigabytes of repeated text, which would block the window. */
+const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
+
 const decoder = new TextDecoder();
 
 /** Returns the parts of the archive by their path. */
 const unpack = (bytes: Uint8Array): Promise<Record<string, Uint8Array>> =>
   new Promise((resolve, reject) => {
-    const filter = ({ name }: { name: string }) => /\.(xml|rels)$/.test(name);
+    let size = 0;
+    const filter = ({ name, originalSize }: UnzipFileInfo) => {
+      if (!/\.(xml|rels)$/.test(name)) return false;
+      size += originalSize;
+      if (size > MAX_UNPACKED_BYTES) throw new Error('The workbook is too large.');
+      return true;
+    };
     unzip(bytes, { filter }, (error, parts) => (error ? reject(error) : resolve(parts)));
   });
 
@@ -56,6 +65,9 @@ interface XmlHandlers {
   close?: (tag: string, text: string) => void;
 }
 
+/** Elements of extensions keep their prefix, so that nothing mistakes them for others. */
+const ownName = (name: string) => (name.startsWith('x:') ? name.slice(2) : name);
+
 function readXml(part: Uint8Array | undefined, { open, close }: XmlHandlers): void {
   if (!part) return;
   let text = '';
@@ -63,7 +75,7 @@ function readXml(part: Uint8Array | undefined, { open, close }: XmlHandlers): vo
     .ns(PREFIXES)
     .on('openTag', (name, attributes, decode) => {
       text = '';
-      if (name.startsWith('x:')) open?.(name.slice(2), attributes(), decode);
+      open?.(ownName(name), attributes(), decode);
     })
     .on('text', (raw, decode) => {
       text += decode(raw);
@@ -72,7 +84,7 @@ function readXml(part: Uint8Array | undefined, { open, close }: XmlHandlers): vo
       text += raw;
     })
     .on('closeTag', (name) => {
-      if (name.startsWith('x:')) close?.(name.slice(2), text);
+      close?.(ownName(name), text);
       text = '';
     })
     .parse(decoder.decode(part));

@@ -6,3 +6,6 @@ export interface TableModel {
   /** The text of each cell in a row, by column. A row may have fewer or more cells than there are headers. */
   rows: readonly (readonly string[])[];
 }
+
+/** Rendering a table with more columns would block the window. */
+export const MAX_COLUMNS = 5000;

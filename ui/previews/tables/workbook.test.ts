@@ -48,7 +48,8 @@ function makeWorkbook(rows: string, formats: string[], properties = ''): string 
     </m:workbook>`,
     'xl/chartsheets/sheet1.xml': '<chartsheet/>',
     'xl/worksheets/sheet1.xml': `<worksheet xmlns="${MAIN}"><sheetData>${rows}</sheetData></worksheet>`,
-    'xl/styles.xml': `<styleSheet xmlns="${MAIN}">
+    // Some programs leave out the namespace.
+    'xl/styles.xml': `<styleSheet>
       <numFmts>${formats.map((code, id) => `<numFmt numFmtId="${id + 200}" formatCode="${code}"/>`).join('')}</numFmts>
       <cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>
       <cellXfs>${formats.map((_, id) => `<xf numFmtId="${id + 200}"/>`).join('')}</cellXfs></styleSheet>`,
@@ -71,6 +72,23 @@ it('leaves out a chart sheet, and places cells without an address after the prev
       },
     ],
   });
+});
+
+it('leaves out the table of a worksheet that would need too much memory', async () => {
+  const table = '<row><c><v>1</v></c></row>'.repeat(30_000);
+  const sheetWith = async (cell: string) => {
+    const { sheets } = await loadWorkbook(makeWorkbook(`${table}<row><c r="${cell}"><v>2</v></c></row>`, ['General']));
+    return sheets[0];
+  };
+  expect((await sheetWith('Z1048576'))?.headers).toHaveLength(26);
+  expect([await sheetWith('XFD30001'), await sheetWith('ZZ30001')]).toEqual([undefined, undefined]);
+});
+
+it('rejects an archive that would unpack to gigabytes', async () => {
+  const archive = Buffer.from(zipSync({ 'large.xml': strToU8('<a/>') }, { level: 0 }));
+  const listedSize = archive.indexOf('PK\x01\x02') + 24;
+  archive.writeUInt32LE(2 ** 31, listedSize);
+  await expect(loadWorkbook(archive.toString('base64'))).rejects.toThrow('too large');
 });
 
 it.each([
