@@ -38,7 +38,7 @@ export function wireOrgConnectors(parts: OrgConnectorParts) {
     client: new OrgGatewayClient({ norvexApi: parts.norvexApiClient }),
     gatewayEntry: createGatewayEntryManager({ ...parts, config: parts.harnessMcpConfigService }),
     connectorSurface: createOrgConnectorSurface(),
-    resolveOrganization: () => account.getCurrentOrganization(),
+    resolveOrganization: () => account.findCurrentOrganization(),
     async reloadGateway() {
       await evictGatewayMetadataCache(host.paths.harnessMetadataCacheFile());
       const outcome = await restartHarness(parts);
@@ -52,7 +52,6 @@ export function wireOrgConnectors(parts: OrgConnectorParts) {
   });
   const orgConnectors = new OrgConnectorsService({
     ...shared,
-    credentials: parts.credentials,
     flowInFlight: () => orgConnectorFlows.hasFlowInFlight(),
     notifyError: host.notify.error,
   });

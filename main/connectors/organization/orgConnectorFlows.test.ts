@@ -2,7 +2,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { NorvexApiError, type NorvexApiErrorKind } from '@/main/remote/api/norvexApiError';
 import type { OrgConnectorCallerState } from '@/shared/mcp/connectors';
-import type { Credential } from '@/shared/types/account';
+import type { Organization as AccountOrganization } from '@/shared/types/account';
 import { createOrgConnectorSurface } from './connectorSurface';
 import { type OrgConnectorFlowDeps, OrgConnectorFlowService } from './orgConnectorFlows';
 import { OrgConnectorsService } from './orgConnectorsService';
@@ -60,13 +60,9 @@ function organization(deps: Partial<OrgConnectorFlowDeps> = {}) {
     reconcile: write,
     removeForeign: () => write(false),
   };
-  const shared = {
-    client,
-    gatewayEntry,
-    reloadGateway,
-    connectorSurface: createOrgConnectorSurface(),
-    resolveOrganization: async () => ({ id: 'o', name: 'O' }),
-  };
+  const resolveOrganization = vi.fn(async (): Promise<AccountOrganization | undefined> => ({ id: 'o', name: 'O' }));
+  const connectorSurface = createOrgConnectorSurface();
+  const shared = { client, gatewayEntry, reloadGateway, connectorSurface, resolveOrganization };
   const flows = new OrgConnectorFlowService({
     ...shared,
     openExternal,
@@ -78,17 +74,15 @@ function organization(deps: Partial<OrgConnectorFlowDeps> = {}) {
     },
     ...deps,
   });
-  const credentials = { current: async (): Promise<Credential | undefined> => ({ type: 'apiKey', key: 'k' }) };
   const service = new OrgConnectorsService({
     ...shared,
-    credentials,
     flowInFlight: () => flows.hasFlowInFlight(),
     notifyError: vi.fn(),
   });
   return {
     flows,
     service,
-    credentials,
+    resolveOrganization,
     states,
     clock,
     entry,
@@ -227,23 +221,38 @@ it('repeats a failed reload with the next list, but not a successful one', async
   expect(reloadGateway).toHaveBeenCalledTimes(3);
 });
 
-it('adds the tools after a sign-in as soon as the web API responds again, but stops after a sign-out', async () => {
+it('adds the tools after a sign-in as soon as the web API responds again', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const { service, credentials, states, entry, list } = organization();
+  const { service, resolveOrganization, states, entry, list } = organization();
   states.a = 'CONNECTION_STATE_CONNECTED';
-  const connectors = await list('o');
-  list.mockRejectedValue(failing('unreachable'));
+  resolveOrganization.mockRejectedValueOnce(failing('unreachable'));
+  list.mockRejectedValueOnce(failing('http', 503)).mockRejectedValueOnce(failing('invalid-response'));
   await service.followIdentity();
-  await vi.advanceTimersByTimeAsync(60 * MINUTE_MS);
-  expect(entry.isThere).toBe(false);
-  list.mockResolvedValue(connectors);
-  await vi.advanceTimersByTimeAsync(5 * MINUTE_MS);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect([entry.isThere, vi.getTimerCount()]).toEqual([false, 1]);
+  await vi.advanceTimersByTimeAsync(20_000);
   expect([entry.isThere, vi.getTimerCount()]).toEqual([true, 0]);
+});
 
-  list.mockRejectedValue(failing('unreachable'));
+it('asks only once for the tools of a user who has none, and not again for the previous user', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { service, resolveOrganization } = organization();
+  let fail = (): void => {};
+  resolveOrganization.mockReturnValueOnce(new Promise((_, reject) => (fail = () => reject(failing('unreachable')))));
+  const previous = service.followIdentity();
+  await new Promise(setImmediate);
+  resolveOrganization.mockResolvedValueOnce(undefined);
   await service.followIdentity();
-  expect(vi.getTimerCount()).toBe(1);
-  credentials.current = async () => undefined;
-  await service.followIdentity();
+  fail();
+  await previous;
   expect(vi.getTimerCount()).toBe(0);
+
+  for (const error of [failing('auth', 403), failing('http', 404), failing('missing-api-key')]) {
+    resolveOrganization.mockRejectedValueOnce(failing('unreachable'));
+    await service.followIdentity();
+    expect(vi.getTimerCount()).toBe(1);
+    resolveOrganization.mockRejectedValueOnce(error);
+    await service.followIdentity();
+    expect(vi.getTimerCount()).toBe(0);
+  }
 });

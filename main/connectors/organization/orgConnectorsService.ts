@@ -3,9 +3,9 @@
 import { backoffLadder } from '@/main/core/backoffLadder';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { isNorvexApiError } from '@/main/remote/api/norvexApiError';
+import { isNorvexApiError, type NorvexApiError } from '@/main/remote/api/norvexApiError';
 import type { OrgConnectorFailure, OrgConnectorsResult, OrgConnectorSummary } from '@/shared/mcp/connectors';
-import type { CredentialSource, Organization } from '@/shared/types/account';
+import type { Organization } from '@/shared/types/account';
 import type { OrgConnectorSurface } from './connectorSurface';
 import type { GatewayEntryManager } from './gatewayEntry';
 import type { OrgGatewayClient } from './orgGatewayClient';
@@ -23,7 +23,6 @@ export const NO_ORGANIZATION = {
 
 export interface OrgConnectorsDeps {
   client: Pick<OrgGatewayClient, 'listOrgConnectors'>;
-  credentials: Pick<CredentialSource, 'current'>;
   resolveOrganization(): Promise<Organization | undefined>;
   gatewayEntry: Pick<GatewayEntryManager, 'reconcile' | 'removeForeign'>;
   /** Makes the agent load the gateway's current tools. */
@@ -40,27 +39,36 @@ export const isConnected = ({ callerState }: Pick<OrgConnectorSummary, 'callerSt
 export const connectedConnectorIds = (connectors: readonly OrgConnectorSummary[]): string[] =>
   connectors.filter(isConnected).map(({ id }) => id);
 
+/** Whether the web API may answer differently later, although the user does nothing. */
+const isOutage = ({ kind, status = 0 }: NorvexApiError): boolean =>
+  kind !== 'missing-api-key' && (status < 400 || status >= 500 || status === 429);
+
 export class OrgConnectorsService {
   private lastRead = 0;
   private following: Promise<void> | undefined;
   private readonly retryDelays = backoffLadder(RETRY_BASE_MS, RETRY_MAX_MS);
   private retryTimer: NodeJS.Timeout | undefined;
+  /** Aborted when the user changes, so that nothing is repeated for the previous one. */
+  private retries = new AbortController();
 
   constructor(private readonly deps: OrgConnectorsDeps) {}
 
   async listOrgConnectors(): Promise<OrgConnectorsResult> {
+    try {
+      return await this.readConnectors();
+    } catch (error) {
+      if (!isNorvexApiError(error)) throw error;
+      return { status: 'error', kind: error.kind, message: error.message };
+    }
+  }
+
+  private async readConnectors(): Promise<OrgConnectorsResult> {
     const { client, resolveOrganization, flowInFlight } = this.deps;
     const organization = await resolveOrganization();
     if (!organization) return NO_ORGANIZATION;
     const wasInFlight = flowInFlight();
     const read = ++this.lastRead;
-    let connectors: OrgConnectorSummary[];
-    try {
-      connectors = await client.listOrgConnectors(organization.id);
-    } catch (error) {
-      if (!isNorvexApiError(error)) throw error;
-      return { status: 'error', kind: error.kind, message: error.message };
-    }
+    const connectors = await client.listOrgConnectors(organization.id);
     // Don't update the agent if this list may be outdated. While a connector is being connected or disconnected, the
     // list may not contain the result yet, and that flow updates the agent itself. A later read also replaces this one.
     if (wasInFlight || flowInFlight() || read !== this.lastRead) return { status: 'ok', connectors };
@@ -104,8 +112,10 @@ export class OrgConnectorsService {
   }
 
   private async followIdentityNow(): Promise<void> {
+    this.dispose();
+    this.retries = new AbortController();
     this.retryDelays.reset();
-    await this.addConnectors();
+    await this.addConnectors(this.retries.signal);
     try {
       // If the connectors could be listed, the entry is already correct, and this changes nothing.
       const result = await this.deps.gatewayEntry.removeForeign();
@@ -116,18 +126,22 @@ export class OrgConnectorsService {
       this.deps.notifyError(`The agent may still use your organization’s connectors as before: ${errorMessage(error)}`);
     }
   }
+
   /** If the web API doesn't respond, tries again in the background until it does. */
-  private async addConnectors(): Promise<void> {
-    const result = await this.listOrgConnectors().catch((error: unknown): undefined => {
-      log.error('could not list the connectors after a sign-in or sign-out', error);
-    });
-    const isSignedIn = (await this.deps.credentials.current()) !== undefined;
-    clearTimeout(this.retryTimer);
-    if (!isSignedIn || result?.status === 'ok' || result?.kind === 'auth') return;
-    this.retryTimer = setTimeout(() => void this.addConnectors(), this.retryDelays.next()).unref();
+  private async addConnectors(signal: AbortSignal): Promise<void> {
+    try {
+      await this.readConnectors();
+    } catch (error) {
+      if (!isNorvexApiError(error))
+        return log.error('could not list the connectors after a sign-in or sign-out', error);
+      log.info(`could not list the connectors after a sign-in or sign-out: ${error.kind}`);
+      if (signal.aborted || !isOutage(error)) return;
+      this.retryTimer = setTimeout(() => void this.addConnectors(signal), this.retryDelays.next()).unref();
+    }
   }
 
   dispose(): void {
+    this.retries.abort();
     clearTimeout(this.retryTimer);
   }
 }

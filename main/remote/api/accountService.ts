@@ -1,5 +1,5 @@
-// The profile and the organization of the signed-in user, read once for each credential. After a failure they count as
-// missing, and the next call tries again.
+// The profile and the organization of the signed-in user, read once for each credential. After a failure, the next call
+// tries again.
 import { createLogger } from '@/main/core/logging';
 import type { Organization, UserProfile } from '@/shared/types/account';
 import type { AccountClient } from './accountClient';
@@ -19,6 +19,7 @@ export interface AccountServiceParts {
 export class AccountService {
   constructor(private readonly parts: AccountServiceParts) {}
 
+  /** After a failure, the profile counts as missing. */
   async getProfile(): Promise<UserProfile | undefined> {
     const { profileCache, client, onProfileResolved } = this.parts;
     const { value, stored } = await profileCache.load('profile', () => client.me().catch(absent('profile')));
@@ -35,9 +36,15 @@ export class AccountService {
     this.parts.profileCache.clear();
   }
 
-  async getCurrentOrganization(): Promise<Organization | undefined> {
+  /** After a failure, the organization counts as missing. */
+  getCurrentOrganization(): Promise<Organization | undefined> {
+    return this.findCurrentOrganization().catch(absent('organization'));
+  }
+
+  /** Rejects after a failure, for callers that need to know whether the user has an organization. */
+  async findCurrentOrganization(): Promise<Organization | undefined> {
     const { orgCache, client } = this.parts;
-    return (await orgCache.load('current', () => client.currentOrganization().catch(absent('organization')))).value;
+    return (await orgCache.load('current', () => client.currentOrganization())).value;
   }
 }
 
