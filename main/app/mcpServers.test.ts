@@ -117,12 +117,25 @@ it('removes secrets from the errors in the page, the log and the trace, and shor
     error: '*** *** https://mcp.example/secret-of-path',
   });
   await expect(probeAnswered({ result: { quote } })).rejects.toThrow(`unexpected payload: {"quote":"${hidden}"}`);
-  const args = ['--token=secret-of-option', '--header', 'Key:secret-of-argument', 'db://me:secret-of-address@host/x'];
+  const args = [
+    '--token=secret-of-option',
+    '--header',
+    'Key:secret-of-argument',
+    'db://me:secret-of-address@host/x',
+    '{"keys":["secret-of-json","secret-of-list,secret-of-item"]}',
+    '--seed=of/an/+option/==',
+  ];
   const env = { DATABASE: 'db://me:secret-of-variable@host/x' };
-  const error = `${args.join(' ')}: secret-of-argument, secret-of-address and secret-of-variable were refused`;
-  setScript({ methods: { [PROBE]: { result: { ...connected, error } } } });
-  const local = await ask('probeMcpServer', { serverId: 'local', server: { command: 'run', args, env } });
-  expect(local.error).toContain(args.join(' '));
+  const url = 'https://me:secret-of-p%40ssword@mcp.example/v1/secret-of-path/sse?key=1#secret-of-hash';
+  const keys = [...JSON.stringify({ args, env }).matchAll(/secret-of-\w+/g), 'of/an/+option/=='].join(' ');
+  const refused = async (error: string, server: object) => {
+    setScript({ methods: { [PROBE]: { result: { ...connected, error } } } });
+    expect((await ask('probeMcpServer', { serverId: 'local', server })).error).toContain(error.slice(0, 20));
+    setScript({ methods: { [PROBE]: { result: { error } } } });
+    await expect(ask('probeMcpServer', { serverId: 'local', server })).rejects.toThrow('unexpected payload');
+  };
+  await refused(`${args.join(' ')}: ${keys} were refused`, { command: 'run', args, env });
+  await refused('The server refused secret-of-p@ssword, secret-of-path and secret-of-hash', { url });
   const page = await probeAnswered({ result: { ...connected, error: quote.repeat(10_000) } });
   expect(page).toMatchObject({ error: expect.stringMatching(/^.{1000}…$/) });
 
@@ -130,7 +143,8 @@ it('removes secrets from the errors in the page, the log and the trace, and shor
   const written = JSON.stringify(logged.mock.calls) + fs.readFileSync(path.join(dir(), 'logs', 'acp.jsonl'), 'utf8');
   expect(written).toContain(hidden);
   expect(written).toContain(PROBE);
-  expect(written).not.toContain('secret-of');
+  expect(written).not.toMatch(/secret-of|p@ss|of\/an/);
+  expect(written).toContain('The server refused ***');
 });
 
 type Main = Awaited<ReturnType<typeof start>>;

@@ -1,5 +1,6 @@
 // Asks the agent to connect to one MCP server and list its tools. The server's entry contains secrets, which failing
 // servers and HTTP libraries often quote. They are removed from error texts before those are logged or returned.
+import { unescape } from 'node:querystring';
 import { errorMessage, isHarnessGone, loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { settledWithin } from '@/main/core/withDeadline';
@@ -102,19 +103,25 @@ function secretsOf(server: StoredMcpServer): string[] {
 
 const withoutScheme = (value: string): string => value.replace(/^\w+ +/, '');
 
+const SEPARATORS = /[\s=:/?&@#,;|"'(){}[\]]+/;
+
 /**
  * The page shows the address and the command unchanged, but keys in them must not reach the log. Messages often quote
  * only a part of a value, such as the key in "--token=key" or the password in the address of a database.
  */
 function loggedSecretsOf({ url, command, args }: StoredMcpServer, secrets: readonly string[]): string[] {
-  const values = [...secrets, ...textsIn([command, args].flat())];
-  return [...addressSecretsOf(url), ...values, ...values.flatMap((value) => value.split(/[\s=:/?&@]+/))];
+  const values = [...secrets, ...textsIn([command, args].flat()), ...addressSecretsOf(url)];
+  return values.flatMap((value) => [value, withoutName(value), ...value.split(SEPARATORS)]);
 }
+
+/** The key itself may contain separators. */
+const withoutName = (value: string): string => value.replace(/^[\w-]+[\s=:]+/, '');
 
 function addressSecretsOf(url: unknown): string[] {
   if (typeof url !== 'string' || !URL.canParse(url)) return [];
-  const { username, password, pathname, search, searchParams } = new URL(url);
-  return [username, password, pathname.replace(/\/$/, ''), search, ...searchParams.values()];
+  const { username, password, pathname, search, hash } = new URL(url);
+  const parts = [username, password, pathname.replace(/\/$/, ''), search, hash];
+  return parts.flatMap((part) => [part, unescape(part)]);
 }
 
 function hideSecrets(text: string, secrets: readonly string[]): string {
