@@ -11,8 +11,15 @@ it.each([
     '',
     ['to, from | in', 'a, b | 1,5'],
   ],
+  ['a quoted line that names the delimiter', '"sep=;"\na;b,c\n1;2', '', ['a | b,c', '1 | 2']],
   ['a line that names a tab', 'sep=\t\na,b\tc\n1,2\t3', '', ['a,b | c', '1,2 | 3']],
-  ['different line breaks', 'a,b\r\n1,2\r\n3,4\n5,6\r\r\n"7",8', '', ['a | b', '1 | 2', '3 | 4', '5 | 6', '7 | 8']],
+  [
+    'different line breaks',
+    'a,b\r\n1,2\r\n3,4\n5,6\r\r\n"7",8\r9,0',
+    '',
+    ['a | b', '1 | 2', '3 | 4', '5 | 6', '7 | 8', '9 | 0'],
+  ],
+  ['a million line breaks', `a,b${'\r'.repeat(1_000_000)}1,2`, '', ['a | b', '1 | 2']],
   ['a quote that is never closed', 'a;b\n"1,5;2\n3;4\n', '', ['a | b', '"1,5 | 2', '3 | 4']],
   [
     'inches between tabs',

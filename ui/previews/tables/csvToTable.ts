@@ -8,7 +8,7 @@ interface CsvOptions {
 }
 
 /** Spreadsheets also read the delimiter from a line before the data. */
-const DELIMITER_LINE = /^\uFEFF?sep=(.)(?:[\r\n]+|$)/i;
+const DELIMITER_LINE = /^\uFEFF?("?)sep=(.)\1(?:[\r\n]+|$)/i;
 
 // When the delimiter is guessed, an empty last line would count as a row with a single column.
 const parse = (text: string, config: Papa.ParseConfig) =>
@@ -28,9 +28,9 @@ function readRecords(text: string, delimiter: string): string[][] {
 }
 
 export function csvToTable(text: string, { delimiter }: CsvOptions): TableModel {
-  const [line = '', chosen = delimiter] = DELIMITER_LINE.exec(text) ?? [];
+  const [line = '', , chosen = delimiter] = DELIMITER_LINE.exec(text) ?? [];
   // The parser expects the same line breaks in the whole text, but other programs may have added lines to it.
-  const data = text.slice(line.length).replace(/\r+\n/g, '\n');
+  const data = text.slice(line.length).replace(/\r\n?/g, '\n');
   const [headers = [], ...rows] = readRecords(data, chosen);
   return { headers, rows };
 }
