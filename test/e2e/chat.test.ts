@@ -60,7 +60,7 @@ it('shows a prompt immediately and its reply while it is streaming, and stores b
 
 it('keeps a long path in a table inside its column, and short columns on one line', async () => {
   const file = `src/${'components/'.repeat(8)}Button.tsx`;
-  const row = `| ${file} | +120 −34 | 2026-12-29 | ${'What has changed in this file. '.repeat(9)}|`;
+  const row = `| 1. **${file}** | +120 −34 | 2026-12-29 | ${'What has changed in this file. '.repeat(9)}|`;
   const { page } = await startShared({
     prompts: [[{ say: `| ${file} | Lines | Date | Change |\n|---|---|---|---|\n${row}\n\nThat is all.` }]],
   });

@@ -47,8 +47,8 @@ const hasEndlessWord = (node: HtmlNode): boolean =>
   node.type === 'text' && node.value.length > 5000 && /\S{5000}/.test(node.value);
 
 /** A number, a date, or a few of them, such as "+12 −3". */
-const hasOnlyFigures = ([text]: readonly ElementContent[]): boolean =>
-  text?.type === 'text' && /^[\d\s.,:/%+−–-]{1,24}$/.test(text.value);
+const hasOnlyFigures = ([text, ...rest]: readonly ElementContent[]): boolean =>
+  rest.length === 0 && text?.type === 'text' && /^[\d\s.,:/%+−–-]{1,24}$/.test(text.value);
 
 /**
  * Lets the browser choose each paragraph's text direction, keeps figures in tables on one line, and gives the checkboxes
