@@ -28,7 +28,7 @@ import type {
   SessionNotification,
 } from '../types';
 import { cancelPermissions, parentOf, takeElicitation, type AcpClientDeps } from './pendingRequests';
-import { handleExtNotification, handleSessionUpdate } from './sessionUpdates';
+import { handleExtNotification, handleSessionUpdate, isSessionMetadataUpdate } from './sessionUpdates';
 
 const log = createLogger('acp');
 
@@ -50,13 +50,7 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
   const asReceived = (params: unknown): JsonRecord => (isRecord(params) ? params : {});
   return client({ name: CLIENT_NAME })
     .onNotification(SESSION_UPDATES_METHOD, readUpdates, ({ params, signal }) => {
-      for (const notification of params) {
-        try {
-          handleSessionUpdate(notification, deps, signal);
-        } catch (error) {
-          log.error('session update failed', error);
-        }
-      }
+      for (const notification of params) receiveUpdate(notification, deps, signal);
     })
     .onRequest(
       'session/request_permission',
@@ -80,6 +74,18 @@ export function buildClient(deps: AcpClientDeps): ClientApp {
 
 const readUpdates = (params: unknown): SessionNotification[] =>
   Array.isArray(params) ? params.flatMap((one) => readSessionNotification(one) ?? []) : [];
+
+function receiveUpdate(notification: SessionNotification, deps: AcpClientDeps, source: AbortSignal): void {
+  if (deps.heldUpdates && !isSessionMetadataUpdate(notification.update.sessionUpdate)) {
+    deps.heldUpdates.push(() => receiveUpdate(notification, deps, source));
+    return;
+  }
+  try {
+    handleSessionUpdate(notification, deps, source);
+  } catch (error) {
+    log.error('session update failed', error);
+  }
+}
 
 /** Reports every error to the agent as a protocol error with the same message. */
 export function answering<Params, Response>(

@@ -35,10 +35,6 @@ const announcedAtTop = (notification: SessionNotification, deps: AcpClientDeps):
     : notification;
 
 export function handleSessionUpdate(received: SessionNotification, deps: AcpClientDeps, source: AbortSignal): void {
-  if (deps.heldUpdates && !isSessionMetadataUpdate(received.update.sessionUpdate)) {
-    deps.heldUpdates.push(() => handleSessionUpdate(received, deps, source));
-    return;
-  }
   const notification = announcedAtTop(received, deps);
   if (deps.subagentReplay.capture(notification)) return;
   const { sessionId, update } = notification;
