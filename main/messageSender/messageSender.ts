@@ -157,6 +157,7 @@ export class MessageSender {
     const request = sessionStartRequest(session, '');
     if ((await acpHandler.resolveSessionStartDecision(request)).kind !== 'parked') return;
     await acpHandler.ensureSession(request);
+    // The next prompt sets the model.
     await this.passOnChoice(session.id, 'permissionMode');
   }
 
@@ -168,7 +169,10 @@ export class MessageSender {
     if (!this.isBusy(sessionId)) this.agentRuns.endLostTurn(sessionId);
   }
 
-  /** Called for each new connection. The user may have changed these while there was none. */
+  /**
+   * Called for each new connection. The user may have changed these while there was none. Does nothing for a session's
+   * first connection, because the session isn't bound yet.
+   */
   async connected(sessionId: string): Promise<void> {
     await this.passOnChoice(sessionId, 'permissionMode');
     await this.passOnChoice(sessionId, 'model');
@@ -176,16 +180,16 @@ export class MessageSender {
 
   private async passOnChoice(sessionId: string, choice: Choice): Promise<void> {
     const { acpHandler, pageMessenger, sessionStore } = this.deps;
-    const record = await sessionStore.get(sessionId);
     const state = acpHandler.getSessionState(sessionId);
+    const record = state && (await sessionStore.get(sessionId));
     // If a choice of the user is on its way to the agent, it is newer.
-    if (!record || !state || this.latestChoices.has(`${choice} ${sessionId}`)) return;
+    if (!record || this.latestChoices.has(`${choice} ${sessionId}`)) return;
+    const { permissionMode } = record;
     const modelId = getSessionModel(record);
     try {
-      if (choice === 'permissionMode') {
-        if (state.permissionMode !== record.permissionMode)
-          await this.applyPermissionMode(record, record.permissionMode);
-      } else if (modelId && state.modelId !== modelId) await this.applyModel(record, modelId);
+      if (choice === 'model' && modelId) await this.applyModel(record, modelId);
+      if (choice === 'permissionMode' && state.permissionMode !== permissionMode)
+        await this.applyPermissionMode(record, permissionMode);
     } catch (error) {
       pageMessenger.post({ type: 'notify', level: 'warn', message: errorMessage(error) });
     }
@@ -326,7 +330,7 @@ export class MessageSender {
     await this.applyModel(record, modelId);
   }
 
-  /** `record` is the session as it was before the choice. */
+  /** If the agent refuses and its own value is unknown, the session returns to the value in `record`. */
   private applyModel(record: Session, modelId: string): Promise<void> {
     const { sessionStore, pageMessenger, acpHandler } = this.deps;
     return this.applyToHarness(record.id, 'model', {
@@ -361,7 +365,7 @@ export class MessageSender {
     await this.applyPermissionMode(record, permissionMode);
   }
 
-  /** `record` is the session as it was before the choice. */
+  /** If the agent refuses and its own value is unknown, the session returns to the value in `record`. */
   private applyPermissionMode(record: Session, permissionMode: PermissionMode): Promise<void> {
     const { sessionStore, pageMessenger, acpHandler } = this.deps;
     const option = { configId: PERMISSION_MODE_OPTION_ID, value: permissionMode };

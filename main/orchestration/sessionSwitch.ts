@@ -44,7 +44,7 @@ export interface LiveTurns {
   pendingPrompt(sessionId: string): UserChatMessage | undefined;
   /** Saves what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
-  /** Connects a remote session to its agent, unless it already is. */
+  /** Connects a remote session to its agent, unless it is already connected. */
   connect(session: Session): Promise<void>;
   /** Reports the end of a turn that a remote agent has finished while there was no connection, if there was one. */
   endLostTurn(sessionId: string): void;
