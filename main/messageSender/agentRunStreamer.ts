@@ -169,11 +169,13 @@ export class AgentRunStreamer implements RunBoundary {
     const { sessionId, pendingSteers, aborted, stopReason } = run;
     if (this.runs.get(sessionId) !== run) return;
     const { pageMessenger, sessionStatusPolicy, pendingSends, steerEchoes } = this.deps;
-    // An agent in a remote workspace uses all steers before it ends. Its echo may have been lost with the connection.
-    const usesAllSteers = !run.allowRestarts && (stopReason === 'end_turn' || isAppQuitting());
-    for (const { text } of usesAllSteers ? [...pendingSteers] : []) {
-      steerEchoes.echoed(sessionId, text);
-      pageMessenger.post({ type: 'steerAcknowledged', sessionId, text });
+    // An agent in a remote workspace picks up all steers before it ends, but the connection may have been lost when it
+    // reported that.
+    if (!run.allowRestarts && (stopReason === 'end_turn' || isAppQuitting())) {
+      for (const { text } of [...pendingSteers]) {
+        steerEchoes.echoed(sessionId, text);
+        pageMessenger.post({ type: 'steerAcknowledged', sessionId, text });
+      }
     }
     this.runs.delete(sessionId);
     run.stream?.end();

@@ -35,7 +35,7 @@ export interface Conversation {
 
 export const errorName = (error: unknown): string => (error instanceof Error ? error.name : 'Error');
 
-/** Logs one request of the initial handshake. If the agent doesn't respond, the connection is closed. */
+/** Logs one request of the initial handshake. It has no timeout of its own: the stall detector ends a silent connection. */
 export async function handshake<T>(
   correlation: RemoteCorrelation,
   hop: string,

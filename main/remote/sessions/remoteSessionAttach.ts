@@ -42,8 +42,8 @@ export interface RemoteSessionAttachDeps extends WorkspaceLegDeps {
   /** Called for each new connection. */
   onConnected(sessionId: string): void;
   /**
-   * Called when the session's connection has ended permanently, unless it was stopped by this application, and when it
-   * could not be restored for several minutes.
+   * Called when the connection was lost for good, or could not be restored for several minutes. Not called if this
+   * application ended it, or if the workspace was suspended while the agent was idle.
    */
   onFailure(session: Session, error: Error): void;
 }
@@ -177,29 +177,21 @@ export class RemoteSessionAttachService {
       if (!live || !outcome) return;
       live.provider.setConnection(null);
       live.provider.releaseAll();
-      const error = outcome.kind === 'fatal' ? outcome.error : undefined;
+      const correlation = remoteCorrelation(session.id, workspaceId);
+      logLifecycle(log, correlation, 'detach', { by: outcome.kind === 'fatal' ? 'remote' : 'client' });
+      if (outcome.kind === 'stopped') return;
+      const { error } = outcome;
       // A workspace is usually suspended because nobody uses it, and the next prompt resumes it.
       const wasIdle = !live.latest.supervisorConnection.wasInterrupted();
-      const isResting = wasIdle && error instanceof RemoteWorkspaceSuspendedError;
-      this.reportEnd(session, workspaceId, isResting ? undefined : error);
+      if (wasIdle && error instanceof RemoteWorkspaceSuspendedError) return;
+      const ended = `remote session '${correlation.remoteSessionName}' connection ended: ${loggedMessage(error)}`;
+      log.error({ ...correlation }, ended, error);
+      this.deps.onFailure(session, error);
     } catch (error) {
       log.error(`remote session '${remoteSessionName(session.id)}' terminal handling failed`, error);
     } finally {
       this.attachments.delete(session.id);
     }
-  }
-
-  /** There is no error if the connection was stopped by this application. */
-  private reportEnd(session: Session, workspaceId: string, error: Error | undefined): void {
-    const correlation = remoteCorrelation(session.id, workspaceId);
-    logLifecycle(log, correlation, 'detach', { by: error ? 'remote' : 'client' });
-    if (!error) return;
-    log.error(
-      { ...correlation },
-      `remote session '${correlation.remoteSessionName}' connection ended: ${loggedMessage(error)}`,
-      error,
-    );
-    this.deps.onFailure(session, error);
   }
 }
 
