@@ -107,16 +107,16 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       onModelChange: (chosen: string) => choose(draftId, { model: chosen }),
       onPermissionModeChange: (chosen: string) => choose(draftId, { permissionMode: chosen as PermissionMode }),
       onRemoveAttachment: (path: string) => removeAttachment(draftId, path),
-      async stage(file: File, name: string, isRemote = false) {
+      async stage(file: File, name: string) {
         const attachment = await stageAttachment(file, name, isRemote);
         addAttachment(successors.current.get(draftId) ?? draftId, attachment);
         return attachment.path;
       },
     };
-  }, [store, draftId]);
+  }, [store, draftId, isRemote]);
   const attachFile = (file: File, name: string) =>
     // A remote agent can't read local files by their path.
-    isRemote ? stage(file, name, true) : makeInlineAttachHandler(editor, paths, stage)(file, name);
+    isRemote ? stage(file, name) : makeInlineAttachHandler(editor, paths, stage)(file, name);
 
   /** The names of the files that the agent would have to read on this computer. */
   const localFiles = (): string[] => [
