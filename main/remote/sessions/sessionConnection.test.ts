@@ -7,6 +7,7 @@ import {
   RemoteSessionTakenOverError,
 } from '@/main/core/remoteSessionErrors';
 import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
+import { FIRST_PAUSE_MS } from '@/main/sessionProvider/client/remoteTurn';
 import type { AcpConnection, AcpRequestHandler } from '@/main/sessionProvider/types';
 import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
 import type { Session } from '@/shared/types/session';
@@ -34,6 +35,7 @@ beforeEach(async () => {
   record = { id: 's', projectId: 'p', permissionMode: 'plan', cwd: workspaces.homeOf('harbour') } as Session;
 });
 afterEach(async () => {
+  vi.useRealTimers();
   for (const close of closers.splice(0)) close();
   await workspaces.stop();
   vi.unstubAllEnvs();
@@ -118,6 +120,24 @@ it('continues a turn after a lost connection, without repeated text and with wor
   expect(asked).toHaveBeenCalledOnce();
   await expect.poll(() => runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION, EXT_BACKGROUND_RUN_END_NOTIFICATION]);
   expect(saidLater).toBe('After.');
+});
+
+it('does not ask an agent that has reported the end of its own run, because it would repeat the history', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { acpSessionId } = (await dial(provider)).state;
+  let saidLater = '';
+  provider.attachSessionStream(acpSessionId, { onToken: (token) => void (saidLater += token) });
+  const gate = gateIn(dir());
+  await prompt(provider, acpSessionId, [`wake 0 ${gate.file}`]).ended;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  gate.open();
+  await expect.poll(() => runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION, EXT_BACKGROUND_RUN_END_NOTIFICATION]);
+  expect(saidLater).toContain('Here I am again');
+  vi.advanceTimersByTime(FIRST_PAUSE_MS);
+  vi.useRealTimers();
+  await prompt(provider, acpSessionId, [{ say: 'Next.' }]).ended;
+  expect(received('session/load')).toEqual([]);
 });
 
 it('withdraws rights from a running turn before its history is loaded again', async () => {

@@ -93,7 +93,7 @@ export abstract class ProviderBase {
           if (notification?.method === vendor.EXT_AGENT_ACTIVITY_NOTIFICATION)
             this.compactions.reported(notification.params.sessionId, notification.params);
           if (method === vendor.EXT_BACKGROUND_RUN_START_NOTIFICATION) this.beginRun(sessionId);
-          if (method === vendor.EXT_BACKGROUND_RUN_END_NOTIFICATION) dropHeldUpdates(sessionId);
+          if (method === vendor.EXT_BACKGROUND_RUN_END_NOTIFICATION) this.runEnded(sessionId);
           callbacks.onExtNotification(sessionId, method, params);
         },
       },
@@ -135,6 +135,11 @@ export abstract class ProviderBase {
    */
   protected beginRun(sessionId: string): void {
     if (!this.trackersBySession.has(sessionId)) this.deps.streamRouter.completePromptBag(sessionId);
+  }
+
+  /** Called when a run has ended that the agent began by itself. */
+  protected runEnded(sessionId: string): void {
+    dropHeldUpdates(sessionId);
   }
 
   async cancel(sessionId: string): Promise<void> {

@@ -33,6 +33,9 @@ const log = createLogger('remoteWorkspaces.remoteAcpProvider');
 
 const RUN_ENDED = 'the remote session ended';
 
+/** What a request to load the conversation again needs. */
+type LoadedConversation = Pick<SessionState, 'acpSessionId' | 'cwd'>;
+
 export interface RemoteAcpProviderOptions {
   /** Called for every event, because the callbacks may be replaced at any time. */
   callbacks(): SessionCallbacks;
@@ -53,8 +56,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   private isMidTurn = false;
   private readonly remoteTurn = new RemoteTurn(() => this.isAgentIdle());
   /** The conversation that the current connection has loaded. */
-  private conversation: Pick<SessionState, 'acpSessionId' | 'cwd'> | undefined;
-
+  private conversation: LoadedConversation | undefined;
   private markAttached = () => {};
 
   constructor({ callbacks }: RemoteAcpProviderOptions) {
@@ -106,7 +108,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   // ---- A turn that has lost its connection. It continues like a run that the agent started by itself.
 
   /** `isRunning` is what the agent reported when the conversation was loaded over a new connection. */
-  continueTurn(conversation: Pick<SessionState, 'acpSessionId' | 'cwd'>, isRunning: boolean): void {
+  continueTurn(conversation: LoadedConversation, isRunning: boolean): void {
     const { acpSessionId: sessionId } = conversation;
     this.conversation = conversation;
     if (isRunning && this.stop) {
@@ -167,6 +169,11 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
       if (error instanceof RequestError) for (const deliver of held) deliver();
       return false;
     }
+  }
+
+  protected override runEnded(sessionId: string): void {
+    this.remoteTurn.forget();
+    super.runEnded(sessionId);
   }
 
   private reportRunEnd(sessionId: string, stopReason = 'end_turn'): void {
