@@ -110,16 +110,25 @@ it('continues a turn after a lost connection, without repeated text and with wor
   expect(provider.isRunning).toBe(false);
   await expect(provider.sendMessage(acpSessionId, [], {})).rejects.toThrow('is not connected — retry');
 
-  await dial(provider);
+  const second = await dial(provider);
   expect(received('session/new')).toHaveLength(1);
   // The turn continues without its prompt request, and can be followed and stopped.
   expect(runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION]);
+  workspaces.setScript({ now: 'cut' });
+  await expect.poll(() => provider.isRunning).toBe(false);
+  expect(second.wasInterrupted()).toBe(true);
+
+  runs = [];
+  const third = await dial(provider);
   gate.open();
   await expect.poll(() => saidLater).toBe('After.');
   expect(turn.said).toBe('Before. ');
   expect(asked).toHaveBeenCalledOnce();
   await expect.poll(() => runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION, EXT_BACKGROUND_RUN_END_NOTIFICATION]);
   expect(saidLater).toBe('After.');
+  workspaces.setScript({ now: 'cut' });
+  await expect.poll(() => provider.isRunning).toBe(false);
+  expect(third.wasInterrupted()).toBe(false);
 });
 
 it('does not ask an agent that has reported the end of its own run, because it would repeat the history', async () => {

@@ -108,11 +108,16 @@ export async function dialSessionConnection(
     stallDetector.handshakeEnded();
     provider.setConnection(connection, agentCapabilities);
     provider.continueTurn(conversation.state, conversation.isMidTurn === true);
-    connection.signal.addEventListener('abort', () => provider.clearConnectionIfCurrent(connection), { once: true });
+    let wasInterrupted = false;
+    const onAbort = () => {
+      wasInterrupted = stallDetector.isWaiting() || provider.isFollowingTurn;
+      provider.clearConnectionIfCurrent(connection);
+    };
+    connection.signal.addEventListener('abort', onAbort, { once: true });
     logLifecycle(log, correlation, 'dial-ok', { attempt });
     return {
       state: conversation.state,
-      supervisorConnection: { closed, close, wasInterrupted: stallDetector.isWaiting },
+      supervisorConnection: { closed, close, wasInterrupted: () => wasInterrupted },
     };
   } catch (error) {
     link?.close();

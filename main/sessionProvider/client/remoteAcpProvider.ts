@@ -107,6 +107,11 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
 
   // ---- A turn that has lost its connection. It continues like a run that the agent started by itself.
 
+  /** Whether the agent is working on something that isn't a prompt of the current connection. */
+  get isFollowingTurn(): boolean {
+    return this.remoteTurn.isFollowed;
+  }
+
   /** `isRunning` is what the agent reported when the conversation was loaded over a new connection. */
   continueTurn(conversation: LoadedConversation, isRunning: boolean): void {
     const { acpSessionId: sessionId } = conversation;
