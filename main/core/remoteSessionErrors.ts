@@ -18,7 +18,7 @@ export class RemoteSessionNotConnectedError extends RemoteSessionError {}
 /** The workspace did not respond. */
 export class RemoteSessionUnreachableError extends RemoteSessionTypedError {}
 
-/** The workspace was suspended. It stays suspended until a person needs it, because running it costs money. */
+/** The workspace was suspended. It stays suspended until the user needs it, because running it costs money. */
 export class RemoteWorkspaceSuspendedError extends RemoteSessionTypedError {}
 
 /** Another client uses the session now. */

@@ -42,7 +42,7 @@ export function toTranscriptItems(
   let freeNumber = 0;
   /** For each call and each prompt, the number of calls that were made before it. */
   const callOrder = new Map<TranscriptItem, number>();
-  /** The running background calls, by the agent's id. If it was used again, it means the latest call. */
+  /** The running background calls, by the agent's id. If an id was used again, it refers to the latest call. */
   const inBackground = new Map<string, ToolTranscriptItem>();
   const items: TranscriptItem[] = [];
   let replies = new Map<string, AssistantTranscriptItem>();

@@ -34,7 +34,7 @@ export const defaultHttpTransport: HttpTransport = async (url, request) => {
   };
 };
 
-/** Stops the download of a body that is too long. What was read until then is no valid JSON, and is reported as such. */
+/** Stops the download of a body that is too long. What was read until then isn't valid JSON, and is reported as such. */
 async function readText({ body }: Response): Promise<string> {
   const decoder = new TextDecoder();
   let text = '';

@@ -149,7 +149,7 @@ it('reconnects after a drop, publishes the options of the reloaded session, and 
   }
 });
 
-it('leaves a suspended workspace alone until a person needs it, and mentions that only if the agent worked', async () => {
+it('leaves a suspended workspace alone until the user needs it, and mentions that only if the agent worked', async () => {
   vi.useFakeTimers();
   try {
     const suspend = async () => {

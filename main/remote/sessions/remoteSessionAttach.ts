@@ -74,7 +74,7 @@ export class RemoteSessionAttachService {
   constructor(private readonly deps: RemoteSessionAttachDeps) {}
 
   /**
-   * Call this when a person needs the session, because it resumes a suspended workspace. Uses the existing attachment
+   * Call this when the user needs the session, because it resumes a suspended workspace. Uses the existing attachment
    * and restores its connection if necessary, or begins a new one. If the existing one is being stopped, first waits
    * until it has ended.
    */

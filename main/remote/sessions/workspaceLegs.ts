@@ -1,4 +1,4 @@
-// The first steps of every connection to a workspace: resume it if a person needs it, read its address and get a new
+// The first steps of every connection to a workspace: resume it if the user needs it, read its address and get a new
 // token. The address and the token together are called "legs".
 import { createLogger } from '@/main/core/logging';
 import { RemoteWorkspaceSuspendedError } from '@/main/core/remoteSessionErrors';

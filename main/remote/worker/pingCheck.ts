@@ -15,7 +15,7 @@ export interface PingCheck {
 export function startPingCheck(socket: WorkerSocket, isPaused: () => boolean, onLost: () => void): PingCheck {
   let bytesSent = 0;
   let bytesReceived = 0;
-  /** How much was sent before the unanswered ping, since the last one that was answered. */
+  /** How much was sent between the unanswered ping and the one before it. Undefined if every ping was answered. */
   let bytesBeforePing: number | undefined;
   let silentIntervals = 0;
 

@@ -117,10 +117,10 @@ describe('a connection', () => {
     },
   );
 
-  it('is restored immediately if a person needs it, even if the workspace is suspended', async () => {
+  it('is restored immediately if the user needs it, even if the workspace is suspended', async () => {
     const results: (() => Promise<SupervisedConnection>)[] = [
       () => Promise.reject(down),
-      // The person's request arrives during this attempt.
+      // The user's request arrives during this attempt.
       async () => {
         requests.push(supervisor.reconnect());
         throw new RemoteWorkspaceSuspendedError('asleep');

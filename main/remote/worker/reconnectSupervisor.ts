@@ -83,7 +83,7 @@ export interface SupervisedConnection {
   closed: Promise<CloseRecord>;
   /** Called by the owner to close the link. */
   close(): void;
-  /** Whether the agent was working on a request when the link ended. */
+  /** Whether the agent was working when the link ended. */
   wasInterrupted(): boolean;
 }
 
@@ -93,7 +93,7 @@ const STOPPED: SupervisorOutcome = { kind: 'stopped' };
 
 export interface SupervisorOptions {
   /**
-   * Opens a new connection. The attempts are numbered for the log. `isRequested` is true if a person is waiting for the
+   * Opens a new connection. The attempts are numbered for the log. `isRequested` is true if the user is waiting for the
    * connection.
    */
   connect(attempt: number, isRequested: boolean): Promise<SupervisedConnection>;
@@ -198,7 +198,7 @@ export class ReconnectSupervisor {
       } catch (error) {
         if (this.stopSignal.aborted) return STOPPED;
         lastError = asError(error);
-        // Only a person's request resumes the workspace.
+        // Only the user's requests resume the workspace.
         const staysSuspended = error instanceof RemoteWorkspaceSuspendedError && this.requests.length === 0;
         if (staysSuspended || isTerminalError(error)) return { kind: 'fatal', error: lastError };
       }
@@ -210,7 +210,7 @@ export class ReconnectSupervisor {
     }
   }
 
-  /** Ends early if the supervisor is stopped, or if a person needs the connection. */
+  /** Ends early if the supervisor is stopped, or if the user needs the connection. */
   private async delay(durationMs: number): Promise<void> {
     if (this.requests.length > 0) return;
     const ended = new AbortController();

@@ -34,8 +34,8 @@ export interface AcpClientDeps {
   /** Resolves when the session has its first request handler. Unset if no request can arrive before that. */
   whenAttached?: Promise<void>;
   /**
-   * Set while it isn't known whether the agent's updates are new or repeat the history. Contains a function for each
-   * one that delivers it.
+   * Set while it isn't known whether the agent's updates are new or repeat the history. Each function delivers one of
+   * them.
    */
   heldUpdates?: (() => void)[];
 }

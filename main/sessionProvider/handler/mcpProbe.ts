@@ -78,7 +78,7 @@ export function probeMcpServer(
 }
 
 /**
- * Limits what the page receives: a result of many megabytes would freeze the window. Tools with endless names are left
+ * Limits what the page receives: a result of many megabytes would freeze the window. Tools with very long names are left
  * out, because the configuration has to contain a tool's complete name.
  */
 const presentTools = (tools: ProbedTool[]): ProbedTool[] =>
