@@ -6,6 +6,7 @@ import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { registerLogSink } from '@/main/core/logging';
 import { flushAcpTrace, setAcpLogDir } from '@/main/sessionProvider/process/acpTrace';
 import { EXT_PROBE_MCP_SERVER_METHOD as PROBE } from '@/shared/acp/vendor';
+import type { StoredMcpServer } from '@/shared/mcp/servers';
 import { resolveHarnessMcpConfigPath } from '@/shared/constants/paths';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { fakeWindow } from '@/test/support/fakeWindow';
@@ -128,7 +129,7 @@ it('removes secrets from the errors in the page, the log and the trace, and shor
   const env = { DATABASE: 'db://me:secret-of-variable@host/x' };
   const url = 'https://me:secret-of-p%40ssword@mcp.example/v1/secret-of-path/sse?key=1#secret-of-hash';
   const keys = [...JSON.stringify({ args, env }).matchAll(/secret-of-\w+/g), 'of/an/+option/=='].join(' ');
-  const refused = async (error: string, server: object) => {
+  const refused = async (error: string, server: StoredMcpServer) => {
     setScript({ methods: { [PROBE]: { result: { ...connected, error } } } });
     expect((await ask('probeMcpServer', { serverId: 'local', server })).error).toContain(error.slice(0, 20));
     setScript({ methods: { [PROBE]: { result: { error } } } });
