@@ -18,14 +18,16 @@ const phraseWords = (text: string): string[] => text.split(/\s+/).filter(Boolean
 export const phraseSource = (text: string): string => phraseWords(text).map(escapeRegExp).join('\\s+');
 
 /**
- * Scripts that are written without spaces. Their words also match inside longer text. The script extensions (`scx`) add
+ * Scripts in which a word has no space on either side, or has endings attached to it, as in Korean. Such a word also
+ * matches inside longer text, and a word of another script may be right next to it. The script extensions (`scx`) add
  * characters that several scripts share, such as "ー", with which many Japanese words end.
  */
-const CONTINUOUS_SCRIPT = /^[\p{scx=Han}\p{scx=Hiragana}\p{Script=Katakana}\p{Script=Thai}]$/u;
+const CONTINUOUS = '[\\p{scx=Han}\\p{scx=Hiragana}\\p{Script=Katakana}\\p{scx=Hangul}\\p{Script=Thai}]';
+const CONTINUOUS_SCRIPT = new RegExp(`^${CONTINUOUS}$`, 'u');
 
-function wordChar(edge: string | undefined): string {
-  return edge && CONTINUOUS_SCRIPT.test(edge) ? '\\p{M}' : '[\\p{L}\\p{M}\\p{N}_]';
-}
+/** Source of a pattern for the characters that would continue a word which begins or ends with `edge`. */
+const wordChar = (edge = ''): string =>
+  CONTINUOUS_SCRIPT.test(edge) ? '\\p{M}' : `(?!${CONTINUOUS})[\\p{L}\\p{M}\\p{N}_]`;
 
 function wholeWord(word: string): string {
   const characters = [...word];

@@ -14,7 +14,11 @@ it.each([
   ['<p>新しいサーバーが必要</p>', 'サーバー', 'サーバー'],
   ['<p>古いｻｰﾊﾞが</p>', 'ｻｰﾊﾞ', 'ｻｰﾊﾞ'],
   ['<p>本日〆切です</p>', '〆切', '〆切'],
+  ['<p>このAPIを使う</p>', 'api', 'API'],
+  ['<p>웹서버가 느리다</p>', '서버', '서버'],
+  ['<p>ใช้API2ที่นี่</p>', 'api2', 'API2'],
   ['<p>tokyoite</p>', 'tokyo', undefined],
+  ['<p>APIs、rAPIdは</p>', 'api', undefined],
 ])('finds in %s the phrase %s', (html, text, found) => {
   document.body.innerHTML = html.startsWith('<tr') ? `<table>${html}</table>` : html;
   const range = findPhraseRange(document.body, [
