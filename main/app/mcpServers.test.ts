@@ -8,6 +8,7 @@ import { flushAcpTrace, setAcpLogDir } from '@/main/sessionProvider/process/acpT
 import { EXT_PROBE_MCP_SERVER_METHOD as PROBE } from '@/shared/acp/vendor';
 import type { StoredMcpServer } from '@/shared/mcp/servers';
 import { resolveHarnessMcpConfigPath } from '@/shared/constants/paths';
+import type { StoredMcpServer } from '@/shared/mcp/servers';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { fakeWindow } from '@/test/support/fakeWindow';
 import { useScriptedMain } from '@/test/support/scriptedMain';
