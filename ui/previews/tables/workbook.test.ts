@@ -81,7 +81,7 @@ it('leaves out the table of a worksheet that would need too much memory', async 
     return sheets[0];
   };
   expect((await sheetWith('Z1048576'))?.headers).toHaveLength(26);
-  expect([await sheetWith('XFD30001'), await sheetWith('ZZ30001')]).toEqual([undefined, undefined]);
+  expect([await sheetWith('XFD30001'), await sheetWith('GAA30001')]).toEqual([undefined, undefined]);
 });
 
 it('rejects an archive that would unpack to gigabytes', async () => {

@@ -13,7 +13,7 @@ export interface Workbook {
  * Every row becomes as wide as the widest one, so a single cell far to the right of a long table would need gigabytes
  * of memory.
  */
-const MAX_CELLS = 20_000_000;
+const MAX_CELLS = 50_000_000;
 
 const cellToText = (value: CellValue | undefined): string =>
   value instanceof Date ? value.toISOString().slice(0, 10) : String(value ?? '');
