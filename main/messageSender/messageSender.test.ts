@@ -8,6 +8,7 @@ import {
   RemoteSessionPendingAttachError,
 } from '@/main/core/remoteSessionErrors';
 import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
+import { OPTION_TIMEOUT_MS } from '@/main/sessionProvider/handler/sessionOptions';
 import { buildSessionState } from '@/main/sessionProvider/handler/sessionState';
 import type { AcpConnection } from '@/main/sessionProvider/types';
 import { loadNonStreamingMessages } from '@/main/sessions/loadConversation';
@@ -462,6 +463,21 @@ describe('in a remote workspace', () => {
     expect(eventsOf('permissionModeChanged').at(-1)).toMatchObject({ permissionMode: 'default' });
     expect((await store.get(session.id))?.permissionMode).toBe('default');
     expect(eventsOf('notify')).toMatchObject([{ message: expect.stringContaining('did not accept') }]);
+
+    // The answer may still arrive, so the choice stays.
+    setOption.mockReturnValueOnce(new Promise(() => {}));
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    try {
+      const calls = setOption.mock.calls.length;
+      const unanswered = sender.setPermissionMode('plan', session.id);
+      await expect.poll(() => setOption.mock.calls.length).toBe(calls + 1);
+      vi.advanceTimersByTime(OPTION_TIMEOUT_MS);
+      await unanswered;
+    } finally {
+      vi.useRealTimers();
+    }
+    expect((await store.get(session.id))?.permissionMode).toBe('plan');
+    expect(eventsOf('notify').at(-1)).toMatchObject({ message: expect.stringContaining('has not confirmed') });
   });
 
   it('returns a prompt when the session cannot be started, and starts no local agent', async () => {

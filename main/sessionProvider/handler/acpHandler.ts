@@ -91,9 +91,10 @@ export class AcpHandler {
     const getCallbacks = () => harness.callbacks;
     const onConfigOptionUpdate: SessionCallbacks['onConfigOptionUpdate'] = (...args) =>
       getCallbacks()?.onConfigOptionUpdate(...args);
+    const warn = (message: string) => host.emit({ type: 'notify', level: 'warn', message });
 
     const bindings = new SessionBindings(registry, getProvider);
-    const sessionOptions = new SessionOptions(bindings, onConfigOptionUpdate);
+    const sessionOptions = new SessionOptions(bindings, onConfigOptionUpdate, warn);
     const endings = new SessionEndings({
       ...options,
       bindings,
@@ -145,7 +146,7 @@ export class AcpHandler {
       getPreference: () => configManager.getConfig().preferences?.chat?.defaultAutoMemory,
       listResources: () => this.listResources(),
       getCurrentOrganization: options.getCurrentOrganization,
-      warn: (message) => host.emit({ type: 'notify', level: 'warn', message }),
+      warn,
     });
     this.sessionStart = options.createSessionStart({
       getOrCreateProvider: () => harness.getOrCreateProvider(),

@@ -29,6 +29,8 @@ const log = createLogger('acpHandler');
 /** The session's prompts and all restarts wait for a change, so it needs a timeout. */
 export const OPTION_TIMEOUT_MS = 30_000;
 const NO_ANSWER = 'it did not answer';
+const UNCONFIRMED_MODE =
+  'The agent in the remote workspace has not confirmed the new permission mode yet. It may still use the previous one.';
 
 const OPTION_NAMES: Record<string, string> = {
   [MODEL_OPTION_ID]: 'model',
@@ -52,6 +54,7 @@ export class SessionOptions {
   constructor(
     private readonly bindings: SessionBindings,
     private readonly onConfigOptionUpdate: SessionCallbacks['onConfigOptionUpdate'],
+    private readonly warn: (message: string) => void,
   ) {}
 
   async setModel(acpSessionId: string, modelId: string): Promise<boolean> {
@@ -77,7 +80,10 @@ export class SessionOptions {
         // The agent may still have made the change, so the next prompt sets the option again.
         noteOptionValue(state, option.configId, null);
         // On a slow connection, the request or its answer is still on the way.
-        if (this.bindings.isRemote(acpSessionId)) return undefined;
+        if (this.bindings.isRemote(acpSessionId)) {
+          if (option.configId === PERMISSION_MODE_OPTION_ID) this.warn(UNCONFIRMED_MODE);
+          return undefined;
+        }
       }
       if (isAuthRequiredError(error)) throw error;
       if (offersOption(state.configOptions, option.configId)) throw new OptionRefusedError(option, error);
