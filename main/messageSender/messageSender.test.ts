@@ -436,7 +436,7 @@ describe('in a remote workspace', () => {
     const state = buildSessionState('acp-away', modes('yolo'), '/home/dev/shop', session.id);
     fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
     const link = connect();
-    for (let time = 0; time < 2; time++) await sender.connect((await store.get(session.id))!);
+    for (let time = 0; time < 2; time++) await sender.connect((await store.get(session.id))!, true);
     expect(fixture.remote.attach.attach).toHaveBeenCalledOnce();
     expect(setOption).not.toHaveBeenCalled();
 

@@ -149,12 +149,13 @@ export class MessageSender {
 
   /**
    * Connects a remote session to its agent, which may still be working on a prompt from before the application's last
-   * exit. Does nothing if the session is already connected, or has no conversation yet.
+   * exit. Does nothing if the session is already connected, or has no conversation yet. `resume` resumes a suspended
+   * workspace.
    */
-  async connect(session: Session): Promise<void> {
+  async connect(session: Session, resume: boolean): Promise<void> {
     const { acpHandler } = this.deps;
     if (this.isBusy(session.id)) return;
-    const request = sessionStartRequest(session, '');
+    const request = { ...sessionStartRequest(session, ''), leavesSuspended: !resume };
     if ((await acpHandler.resolveSessionStartDecision(request)).kind !== 'parked') return;
     await acpHandler.ensureSession(request);
     // The next prompt sets the model.

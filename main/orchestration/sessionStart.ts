@@ -179,7 +179,7 @@ export class SessionStartWorkflow implements SessionStart {
       case 'refused':
         return { kind: 'remote', refusal: decision.refusal };
       case 'parked':
-        return this.attach(decision.session, decision.workspaceId);
+        return this.attach(decision.session, decision.workspaceId, !request.leavesSuspended);
       case 'remote-create': {
         const answer = await this.remote.start.create(decision);
         if (!(answer instanceof RemoteSessionPendingAttachError)) return { kind: 'remote', refusal: answer };
@@ -188,8 +188,8 @@ export class SessionStartWorkflow implements SessionStart {
     }
   }
 
-  private async attach(session: Session, workspaceId: string): Promise<SessionStartResult> {
-    const outcome = await this.remote.attach.attach(session, workspaceId);
+  private async attach(session: Session, workspaceId: string, resume = true): Promise<SessionStartResult> {
+    const outcome = await this.remote.attach.attach(session, workspaceId, resume);
     if (outcome.kind === 'refused') return { kind: 'remote', refusal: outcome.refusal };
     return { kind: 'remote-attached', state: outcome.state, provider: outcome.provider };
   }

@@ -44,8 +44,8 @@ export interface LiveTurns {
   pendingPrompt(sessionId: string): UserChatMessage | undefined;
   /** Saves what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
-  /** Connects a remote session to its agent, unless it is already connected. */
-  connect(session: Session): Promise<void>;
+  /** Connects a remote session to its agent, unless it already is. `resume` resumes a suspended workspace. */
+  connect(session: Session, resume: boolean): Promise<void>;
   /** Reports the end of a turn that a remote agent has finished while there was no connection, if there was one. */
   endLostTurn(sessionId: string): void;
 }
@@ -177,7 +177,7 @@ export class SessionSwitchService {
     if (!session) return null;
     if (draft !== undefined) sessionManager.setDraft(session.id, draft);
     emitTabState(this.deps, session.scope);
-    await this.present(session);
+    await this.present(session, true);
     return session;
   }
 
@@ -216,7 +216,8 @@ export class SessionSwitchService {
     return metas.find((meta) => meta.id === id || meta.acpSessionId === id)?.scope ?? 'chat';
   }
 
-  private async present(session: Session): Promise<void> {
+  /** `isOpened` is true if the user has opened the session, and not only returned to its mode or reloaded the page. */
+  private async present(session: Session, isOpened = false): Promise<void> {
     const { emit, sessionManager, sessionStore, messageSender } = this.deps;
     const { compactions } = this.deps.sessionStatusPolicy;
     const { id, scope } = session;
@@ -227,7 +228,7 @@ export class SessionSwitchService {
     const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
     if (isResumed && isRunning()) this.resume(id, conversation);
     else this.show(conversation);
-    if (isRemoteSession(session)) this.connect(session).catch(warnAboutLog(id));
+    if (isRemoteSession(session)) this.connect(session, isOpened).catch(warnAboutLog(id));
     if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
@@ -281,13 +282,13 @@ export class SessionSwitchService {
   }
 
   /**
-   * Connects a remote session that the user has opened. Its agent may still be working on a prompt from before the
+   * Connects a remote session that is on the screen. Its agent may still be working on a prompt from before the
    * application's last exit, and wait for a permission.
    */
-  private async connect(session: Session): Promise<void> {
+  private async connect(session: Session, resume: boolean): Promise<void> {
     const { id } = session;
     const { messageSender } = this.deps;
-    await messageSender.connect(session).catch((error: unknown) => {
+    await messageSender.connect(session, resume).catch((error: unknown) => {
       log.warn({ sessionId: id }, 'could not connect the remote session', error);
     });
     if (messageSender.isBusy(id)) this.incomplete.add(id);

@@ -74,15 +74,22 @@ export class RemoteSessionAttachService {
   constructor(private readonly deps: RemoteSessionAttachDeps) {}
 
   /**
-   * Call this when the user needs the session, because it resumes a suspended workspace. Uses the existing attachment
-   * and restores its connection if necessary, or begins a new one. If the existing one is being stopped, first waits
-   * until it has ended.
+   * Uses the existing attachment and restores its connection if necessary, or begins a new one. If the existing one is
+   * being stopped, first waits until it has ended. `resume` resumes a suspended workspace, so only set it if the user
+   * needs the session.
    */
-  async attach(session: Session, workspaceId: string): Promise<AttachOutcome> {
+  async attach(session: Session, workspaceId: string, resume = true): Promise<AttachOutcome> {
     for (;;) {
       const current = this.attachments.get(session.id);
-      if (!current) return outcomeOf(this.begin(session, workspaceId));
-      if (!current.stop.signal.aborted) return outcomeOf(current);
+      if (!current) return outcomeOf(this.begin(session, workspaceId, resume), resume);
+      if (!current.stop.signal.aborted) {
+        const outcome = await outcomeOf(current, resume);
+        const isSuspended = outcome.kind === 'refused' && outcome.refusal instanceof RemoteWorkspaceSuspendedError;
+        if (!(resume && isSuspended)) return outcome;
+        // The attachment was begun without resuming the workspace.
+        await current.ended;
+        continue;
+      }
       const { stops } = current;
       await current.ended;
       if (current.stops > stops) return { kind: 'refused', refusal: stoppedError() };
@@ -101,9 +108,9 @@ export class RemoteSessionAttachService {
     for (const sessionId of this.attachments.keys()) this.stopSession(sessionId);
   }
 
-  private begin(session: Session, workspaceId: string): Attachment {
+  private begin(session: Session, workspaceId: string, resume: boolean): Attachment {
     const stop = new AbortController();
-    const connected = this.connect(session, workspaceId, stop.signal);
+    const connected = this.connect(session, workspaceId, resume, stop.signal);
     // Start this before the outcome is reported, because a refused caller may try again immediately.
     const ended = this.follow(session, workspaceId, connected);
     const attachment = { connected, ended, stop, stops: 0 };
@@ -111,7 +118,12 @@ export class RemoteSessionAttachService {
     return attachment;
   }
 
-  private async connect(session: Session, workspaceId: string, signal: AbortSignal): Promise<Connected> {
+  private async connect(
+    session: Session,
+    workspaceId: string,
+    resume: boolean,
+    signal: AbortSignal,
+  ): Promise<Connected> {
     const { readiness, createRemoteAcpProvider, onConnected, onFailure } = this.deps;
     const sessionId = session.id;
     const provider = createRemoteAcpProvider();
@@ -121,19 +133,19 @@ export class RemoteSessionAttachService {
       lastAttempt = attempt;
       return this.deps.dial({ session, workspaceId, name, workspaceUri, token, provider, attempt });
     };
-    const resolveLegs = (resume: boolean) => this.resolveLegs(session, workspaceId, resume);
-    const connectForUser = async (firstAttempt: number) => {
-      const legs = await resolveLegs(true);
+    const resolveLegs = (mayResume: boolean) => this.resolveLegs(session, workspaceId, mayResume);
+    const connectNow = async (firstAttempt: number, mayResume: boolean) => {
+      const legs = await resolveLegs(mayResume);
       const { workspace, token } = legs;
       await readiness.waitForReady({ workspaceUri: workspace.uri, workspaceId, token, sessionId, signal });
       signal.throwIfAborted();
       // The workspace may have got a new address while it was booting.
-      const retry = async (step: number) => dial(firstAttempt + step, step === 0 ? legs : await resolveLegs(true));
+      const retry = async (step: number) => dial(firstAttempt + step, step === 0 ? legs : await resolveLegs(mayResume));
       return retryInitialDial(retry, INITIAL_ATTACH_BUDGET_MS, signal);
     };
     const supervisor = new ReconnectSupervisor({
       async connect(attempt, isRequested) {
-        const latest = await (isRequested ? connectForUser(attempt) : dial(attempt, await resolveLegs(false)));
+        const latest = await (isRequested ? connectNow(attempt, true) : dial(attempt, await resolveLegs(false)));
         connected.latest = latest;
         provider.publishConfigOptions(latest.state.acpSessionId, latest.state.configOptions);
         onConnected(sessionId);
@@ -143,7 +155,7 @@ export class RemoteSessionAttachService {
       logContext: remoteCorrelation(sessionId, workspaceId),
     });
     signal.addEventListener('abort', () => supervisor.stop());
-    const latest = await connectForUser(1);
+    const latest = await connectNow(1, resume);
     if (signal.aborted) {
       latest.supervisorConnection.close();
       throw stoppedError();
@@ -195,10 +207,10 @@ export class RemoteSessionAttachService {
   }
 }
 
-async function outcomeOf({ connected }: Attachment): Promise<AttachOutcome> {
+async function outcomeOf({ connected }: Attachment, reconnect: boolean): Promise<AttachOutcome> {
   try {
     const live = await connected;
-    await live.supervisor.reconnect();
+    if (reconnect) await live.supervisor.reconnect();
     return { kind: 'attached', state: live.latest.state, provider: live.provider };
   } catch (error) {
     if (isRemoteSessionStateError(error)) return { kind: 'refused', refusal: error };

@@ -50,6 +50,7 @@ const isTerminalError = (error: unknown): boolean =>
 /** The user is waiting for the first connection, so problems that only the user can solve are reported immediately. */
 const isInitialDialTerminal = (error: unknown): boolean =>
   isTerminalError(error) ||
+  error instanceof RemoteWorkspaceSuspendedError ||
   error instanceof RemoteSessionUnreachableError ||
   error instanceof RemoteWorkspacesNotConfiguredError;
 

@@ -81,6 +81,8 @@ export interface SessionStartRequest {
   applyMemoryDefault: boolean;
   appendSystemPrompt?: string;
   mcpServers?: McpServer[];
+  /** True if a suspended remote workspace must stay suspended, because nobody has asked for the session. */
+  leavesSuspended?: boolean;
 }
 
 export type SessionStartDecision =
