@@ -214,6 +214,26 @@ it('scrolls to buttons, headings and footnotes below the pinned prompt, and stay
   expect((await link('1').boundingBox())!.y).toBe(y);
 });
 
+it('keeps exactly the selected text when the words of a streaming reply have faded in', async () => {
+  const [seen, selected] = [gateIn(dir()), gateIn(dir())];
+  const rest = [{ say: '\n\nOne two.\n\nThree' }, { gate: selected.file }, { say: ' four.' }];
+  const { page } = await startShared({ prompts: [[{ say: 'Results:' }, { gate: seen.file }, ...rest]] });
+  await send(page, 'Which results?');
+  // Only words that are added to a visible reply fade in.
+  await page.getByText('Results:').waitFor();
+  seen.open();
+  await page.getByText('Three').waitFor();
+  const paragraph = page.getByRole('paragraph').filter({ hasText: 'One two.' });
+  await paragraph.evaluate((element) => {
+    const words = element.querySelectorAll('span');
+    getSelection()!.setBaseAndExtent(words[0]!.firstChild!, 0, words[1]!.firstChild!, 4);
+  });
+  selected.open();
+  await turnEnded(page);
+  expect(await paragraph.locator('span').count()).toBe(0);
+  expect(await page.evaluate(() => String(getSelection()))).toBe('One two.');
+});
+
 it('selects no buttons together with the text, because a middle click would paste their names', async () => {
   const { page } = await startShared({ prompts: [[{ say: 'First reply.' }], [{ say: 'Second reply.' }]] });
   for (const prompt of ['One', 'Two']) {

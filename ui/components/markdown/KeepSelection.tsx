@@ -16,14 +16,14 @@ function toPoint(box: Element, node: Node, offset: number): Point {
   return { node, offset, chars: before.toString().length };
 }
 
-/** Finds the point in the box's current nodes. */
+/** Finds the point in the box's current nodes. A point at the start of a paragraph doesn't move to the end of the one before. */
 function locate(box: Element, { node, offset, chars }: Point): [Node, number] {
   if (chars === undefined) return [node, offset];
   const texts = document.createTreeWalker(box, NodeFilter.SHOW_TEXT);
   let rest = chars;
   while (texts.nextNode()) {
     const { length } = texts.currentNode as Text;
-    if (rest <= length) return [texts.currentNode, rest];
+    if (rest < length || (rest === length && offset > 0)) return [texts.currentNode, rest];
     rest -= length;
   }
   return [box, box.childNodes.length];
