@@ -121,6 +121,13 @@ it('follows again once the user has scrolled back down to the end, or sends some
   grow(200);
   expect(distance()).toBe(0);
 
+  // The text may grow before the browser has scrolled.
+  wheel(-240);
+  scrollTo(1000);
+  key('End');
+  grow(200);
+  expect(distance()).toBe(0);
+
   wheel(-240);
   scrollTo(1000);
   follower.check(true, []);

@@ -194,7 +194,9 @@ export class TailFollower {
     } else if (intent.direction === 'down') {
       this.#upwardWheel = 0;
       this.#intent = intent.type === 'key' ? 'none' : 'down';
-      if (intent.type === 'key') this.#checkScroll();
+      // While the agent writes, the end moves away faster than the browser scrolls.
+      if (intent.type === 'key' && intent.key === 'End') this.scrollToBottom();
+      else if (intent.type === 'key') this.#checkScroll();
     } else {
       this.#intent = 'up';
       if (intent.type === 'wheel') this.#upwardWheel += intent.distance;
