@@ -58,15 +58,16 @@ it('shows a prompt immediately and its reply while it is streaming, and stores b
   ]);
 });
 
-it('keeps a long path in a table inside its column, and short columns on one line', async () => {
+it('keeps a long path in a table inside its column, figures on one line, and long text in a readable column', async () => {
   const file = `src/${'components/'.repeat(8)}Button.tsx`;
-  const row = `| 1. **${file}** | +120 −34 | 2026-12-29 | ${'What has changed in this file. '.repeat(9)}|`;
+  const row = `| 1. **${file}** | +120 −34 | € 1 234,50 | ${'What has changed in this file. '.repeat(9)}|`;
   const { page } = await startShared({
-    prompts: [[{ say: `| ${file} | Lines | Date | Change |\n|---|---|---|---|\n${row}\n\nThat is all.` }]],
+    prompts: [[{ say: `| ${file} | Lines | Price | Change |\n|---|---|---|---|\n${row}\n\nThat is all.` }]],
   });
   await send(page, 'Which files have changed?');
   await page.getByText('That is all.').waitFor();
   await turnEnded(page);
+  await page.setViewportSize({ width: 700, height: 800 });
   const cells = page.getByRole('table').locator('th, td');
   const widths = await cells.evaluateAll((all) => all.map((cell) => cell.scrollWidth - cell.clientWidth));
   expect(widths).toEqual(Array(8).fill(0));
@@ -78,6 +79,8 @@ it('keeps a long path in a table inside its column, and short columns on one lin
     }),
   );
   expect(lines.slice(5, 7)).toEqual([1, 1]);
+  // There are 54 words.
+  expect(lines[7]).toBeLessThan(30);
 });
 
 it("shows the agent's work in order and with its duration, and collapses it at the end", async () => {

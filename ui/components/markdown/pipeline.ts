@@ -1,5 +1,5 @@
 // The stages that turn Markdown into an HTML tree. Their order matters. Raw HTML in the source always stays text.
-import type { ElementContent, Nodes as HtmlNode, Root as HtmlRoot } from 'hast';
+import type { Element, ElementContent, Nodes as HtmlNode, Root as HtmlRoot } from 'hast';
 import type { Html, Parents, Root as MarkdownRoot } from 'mdast';
 import remarkEmoji from 'remark-emoji';
 import remarkGfm from 'remark-gfm';
@@ -46,19 +46,28 @@ function rehypeUrls(transform: UrlTransform) {
 const hasEndlessWord = (node: HtmlNode): boolean =>
   node.type === 'text' && node.value.length > 5000 && /\S{5000}/.test(node.value);
 
-/** A number, a date, or a few of them, such as "+12 −3". */
-const hasOnlyFigures = ([text, ...rest]: readonly ElementContent[]): boolean =>
-  rest.length === 0 && text?.type === 'text' && /^[\d\s.,:/%+−–-]{1,24}$/.test(text.value);
+/** A number, a price, a date, or a few of them, such as "+12 −3". */
+const FIGURES = /^[\d\s.,:/%+−–\p{Sc}-]{1,24}$/u;
+
+const lengthOf = (node: ElementContent): number =>
+  'value' in node ? node.value.length : node.children.reduce((sum, child) => sum + lengthOf(child), 0);
+
+/** Keeps figures on one line. In a table that is too wide, the browser would also break long text after each word. */
+function cellStyle(cell: Element): string | undefined {
+  const [text, ...rest] = cell.children;
+  if (rest.length === 0 && text?.type === 'text' && FIGURES.test(text.value)) return 'white-space: nowrap';
+  return lengthOf(cell) > 30 ? 'min-width: 120px' : undefined;
+}
 
 /**
- * Lets the browser choose each paragraph's text direction, keeps figures in tables on one line, and gives the checkboxes
- * of tasks an accessible name.
+ * Lets the browser choose each paragraph's text direction, keeps the columns of tables readable, and gives the
+ * checkboxes of tasks an accessible name.
  */
 function rehypeReadable() {
   const visit = (node: HtmlNode): void => {
     if (node.type === 'element') {
       if (/^(?:p|h\d)$/.test(node.tagName)) node.properties.dir = 'auto';
-      if (node.tagName === 'td' && hasOnlyFigures(node.children)) node.properties.style = 'white-space: nowrap';
+      if (node.tagName === 'td') node.properties.style = cellStyle(node);
       if (node.tagName === 'input') node.properties.ariaLabel = node.properties.checked ? 'Done' : 'To do';
       if (node.children.some(hasEndlessWord)) node.properties.style = 'font-kerning: none';
     }
