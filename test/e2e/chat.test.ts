@@ -260,8 +260,17 @@ it('selects no buttons together with the text, because a middle click would past
   await page.mouse.move(start.x, start.y + start.height / 2);
   await page.mouse.down();
   await page.mouse.move(end.x + end.width, end.y + end.height / 2, { steps: 5 });
-  await expect.poll(selected).toEqual(['First reply.\n\nTwo\n\nSecond reply.', 0]);
+  const all = ['First reply.\n\nTwo\n\nSecond reply.', 0];
+  await expect.poll(selected).toEqual(all);
   await page.mouse.up();
+
+  await page.getByText('First reply.').evaluate((text) => getSelection()!.collapse(text, 0));
+  await page.keyboard.down('Shift');
+  await page.mouse.move(end.x + end.width, end.y + end.height / 2);
+  await page.mouse.down();
+  expect(await selected()).toEqual(all);
+  await page.mouse.up();
+  await page.keyboard.up('Shift');
 });
 
 it('shows the diff of a running edit even after a reload, and copies its lines unchanged', async () => {

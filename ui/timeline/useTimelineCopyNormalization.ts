@@ -53,7 +53,12 @@ export function useTimelineCopyNormalization(root: RefObject<HTMLElement | null>
     };
     const scroller = root.current?.closest<HTMLElement>(`[${CHAT_SCROLLER_ATTR}]`);
     const onSelectionChange = () => {
-      if (scroller?.matches(':active') && !getSelection()?.isCollapsed) scroller.dataset.selecting = '';
+      if (scroller?.matches(':active') && !getSelection()?.isCollapsed) scroller.dataset.selecting ??= 'drag';
+    };
+    // Shift+click extends the selection right after this event. Later changes of the page would have no effect on it.
+    const onPress = ({ shiftKey, target }: PointerEvent) => {
+      const isOnButton = target instanceof Element && target.closest('button');
+      if (scroller && shiftKey && !isOnButton) scroller.dataset.selecting = 'click';
     };
     const onRelease = () => delete scroller?.dataset.selecting;
     const listening = new AbortController();
@@ -62,6 +67,7 @@ export function useTimelineCopyNormalization(root: RefObject<HTMLElement | null>
     for (const type of ['pointerup', 'pointercancel']) document.addEventListener(type, onRelease, { signal });
     document.addEventListener('copy', onCopy, { signal });
     scroller?.addEventListener('keydown', onKeyDown, { signal });
+    scroller?.addEventListener('pointerdown', onPress, { signal });
     return () => listening.abort();
   }, [root]);
 }
