@@ -215,6 +215,13 @@ it('scrolls to buttons, headings and footnotes below the pinned prompt, and stay
   await expect.poll(async () => (await promptField(page).boundingBox())!.height).toBeGreaterThan(composer.height);
   await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
   expect((await link('1').boundingBox())!.y).toBe(y);
+
+  // In a small window, or at 200 % zoom, most of the reply remains visible.
+  await promptField(page).fill('');
+  await page.setViewportSize({ width: 700, height: 450 });
+  const prompt = (await messages(page).first().boundingBox())!;
+  const view = (await page.getByRole('region', { name: 'Conversation' }).boundingBox())!;
+  expect(prompt.height).toBeLessThan(view.height / 2);
 });
 
 it('keeps exactly the selected text when the words of a streaming reply have faded in', async () => {

@@ -58,7 +58,11 @@ export function UserMessage({
         <div
           ref={isLong ? ref : undefined}
           {...fadedEdges(state)}
-          className="flex max-h-37.5 flex-col gap-2 overflow-y-auto px-4"
+          className={cn(
+            'flex max-h-37.5 flex-col gap-2 overflow-y-auto px-4',
+            // In a low or strongly enlarged window, a pinned prompt would otherwise cover the whole reply.
+            sticky && 'low:max-h-16',
+          )}
         >
           {imageAttachments.length > 0 && (
             <div className="flex flex-wrap gap-2">
