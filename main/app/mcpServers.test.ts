@@ -6,7 +6,6 @@ import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { registerLogSink } from '@/main/core/logging';
 import { flushAcpTrace, setAcpLogDir } from '@/main/sessionProvider/process/acpTrace';
 import { EXT_PROBE_MCP_SERVER_METHOD as PROBE } from '@/shared/acp/vendor';
-import type { StoredMcpServer } from '@/shared/mcp/servers';
 import { resolveHarnessMcpConfigPath } from '@/shared/constants/paths';
 import type { StoredMcpServer } from '@/shared/mcp/servers';
 import { gateIn } from '@/test/doubles/harness/gate';
