@@ -34,7 +34,7 @@ export class AgentRunStreamer implements RunBoundary {
   private readonly runs = new Map<string, AdoptedRun>();
   /** When each session's latest run was stopped. */
   private readonly stoppedAt = new Map<string, number>();
-  /** The sessions whose latest turn has lost its connection, with the agent's session ids. */
+  /** The sessions whose latest turn or run has lost its connection, with the agent's session ids. */
   private readonly lostTurns = new Map<string, string>();
 
   constructor(private readonly deps: Deps) {
@@ -80,6 +80,16 @@ export class AgentRunStreamer implements RunBoundary {
   /** Call this when a turn has lost its connection to a remote workspace. Its agent keeps working there. */
   turnLost(sessionId: string, acpSessionId: string): void {
     this.lostTurns.set(sessionId, acpSessionId);
+  }
+
+  /** The same for a run, once the page has been told that its connection can't be restored for now. */
+  runLost(sessionId: string): void {
+    const run = this.runs.get(sessionId);
+    if (!run) return;
+    this.runs.delete(sessionId);
+    run.stream?.end();
+    this.turnLost(sessionId, run.acpSessionId);
+    void this.deps.sessionStatusPolicy.turnErrored(sessionId);
   }
 
   /** Call this when the user's next turn begins. */

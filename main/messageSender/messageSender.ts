@@ -162,6 +162,11 @@ export class MessageSender {
     await this.passOnChoice(session.id, 'permissionMode');
   }
 
+  /** Call this when the page has been told that the session's connection can't be restored for now. */
+  connectionLost(sessionId: string): void {
+    this.agentRuns.runLost(sessionId);
+  }
+
   /**
    * Call this when the session is connected again and its agent has finished the turn that had lost its connection. The
    * page then sends the next queued prompt.

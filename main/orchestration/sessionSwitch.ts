@@ -308,9 +308,10 @@ export class SessionSwitchService {
     const read = Symbol();
     this.logReads.set(id, read);
     const parsed = await readRemoteLog(this.deps.remoteShell, session);
+    const isLatest = this.logReads.get(id) === read;
+    if (isLatest) this.logReads.delete(id);
     if (parsed) await beforeShown?.(parsed);
-    if (this.logReads.get(id) !== read) return parsed;
-    this.logReads.delete(id);
+    if (!isLatest) return parsed;
     if (parsed) await this.showLog(session, parsed);
     else this.incomplete.add(id);
     return parsed;
