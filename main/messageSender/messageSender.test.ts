@@ -2,6 +2,7 @@
 // application ends.
 import path from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { MainEventType } from '@/bridge/events';
 import {
   RemoteSessionError,
   RemoteSessionLostError,
@@ -31,9 +32,9 @@ describe('a turn', () => {
   it('streams to the page and is stored in the session file, in the same order', async () => {
     expect(await send('/script tools')).toBe('delivered');
 
-    const types = fixture.events
-      .map(({ type }) => type)
-      .filter((type) => type !== 'toolCallUpdate' && type !== 'usageUpdate');
+    // The agent lists its commands when a session opens, which can overlap with the first turn.
+    const ignored: MainEventType[] = ['toolCallUpdate', 'usageUpdate', 'sessionAvailableCommands'];
+    const types = fixture.events.map(({ type }) => type).filter((type) => !ignored.includes(type));
     expect(types.slice(types.indexOf('streamStart')).filter((type, index, all) => type !== all[index - 1])).toEqual([
       'streamStart',
       'thinkToken',
