@@ -202,14 +202,11 @@ it('keeps the visible rows of a remote session when its log or its record arrive
   const ids = () => session().timeline.map(({ id }) => id);
   emit({ ...loaded([user('Hi'), reply('Yes'), user('Hi'), reply('No')]), source: 'record' });
   const before = ids();
-  emit({ type: 'error', text: 'The connection was lost.', kind: 'transport_failure' });
   const logged = (item: TranscriptItem, messageId: string) => ({ ...item, messageId });
   const log = [logged(user('Hi'), '1'), logged(reply('Yes'), '2'), tool('t'), logged(user('Hi'), '3')];
   emit({ ...loaded([...log, logged(reply('Never'), '4'), logged(reply('No'), '5')]), source: 'workspace' });
   expect(rows()).toEqual(['Hi', 'Yes', 'tool t', 'Hi', 'Never', 'No']);
   expect(ids()).toEqual([before[0], before[1], 't', before[2], '4', before[3]]);
-  // The reply is complete now.
-  expect(session().error).toBeUndefined();
   const after = ids();
   emit({ ...loaded([user('Hi')]), source: 'record' });
   expect(ids()).toEqual(after);

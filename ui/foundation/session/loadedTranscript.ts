@@ -222,15 +222,10 @@ function withBackgroundCalls(toolCalls: RowMap<ToolCallState>, ids: readonly str
 
 const joined = <T>(first: RowMap<T>, last: RowMap<T>): RowMap<T> => RowMap.of([...first.entries(), ...last.entries()]);
 
-/** The agent's log shows how the turn has really ended, so a lost connection no longer matters. */
-const withoutLostConnection = (session: SessionViewState): SessionViewState =>
-  session.error?.kind === 'transport_failure' ? { ...session, error: undefined } : session;
-
 export function buildLoadedCollections(
-  shown: SessionViewState,
+  session: SessionViewState,
   { messages: items, context, source, earlierId, backgroundCallIds }: MainEventOf<'loadMessages'>,
 ): SessionViewState {
-  const session = source === 'workspace' ? withoutLostConnection(shown) : shown;
   if (items.length === 0 && session.awaitingResponse) {
     // This is the first prompt of a new session: its bubble is the whole conversation.
     return {
