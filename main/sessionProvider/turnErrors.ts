@@ -14,8 +14,11 @@ export function isAuthRequiredError(error: unknown): boolean {
   return code === ACP_INTERNAL_ERROR_CODE && typeof message === 'string' && CREDENTIAL_RESOLUTION_PATTERN.test(message);
 }
 
-/** The agent is still working on a turn that the application no longer follows. */
 const HARNESS_BUSY_PATTERN = /already has a prompt in progress/;
+
+/** Whether the prompt was refused because the agent is still working on a turn that the application no longer follows. */
+export const isAgentBusyError = (error: unknown): boolean =>
+  isRecord(error) && typeof error.message === 'string' && HARNESS_BUSY_PATTERN.test(error.message);
 
 export const STILL_WORKING =
   'The agent is still working here, so your message was not sent. Send it when the agent has finished, or stop it first.';
@@ -26,7 +29,7 @@ export function extractTurnErrorData(error: unknown): TurnError {
     string,
     unknown
   >;
-  if (typeof message === 'string' && HARNESS_BUSY_PATTERN.test(message)) return { text: STILL_WORKING };
+  if (isAgentBusyError(error)) return { text: STILL_WORKING };
   const parsed = parseTurnErrorData(data);
   return {
     text: (typeof message === 'string' && message) || plainString(error) || 'Request failed',

@@ -249,6 +249,19 @@ it.each(['lost', 'received'])(
   },
 );
 
+it('shows that the agent is working if it refuses a prompt for that reason', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { acpSessionId } = (await dial(provider)).state;
+  provider.attachSessionStream(acpSessionId, {});
+  const running = prompt(provider, acpSessionId, [{ say: 'Busy.' }, { gate: gateIn(dir()).file }]);
+  await expect.poll(() => running.said).toBe('Busy.');
+  const refused = prompt(provider, acpSessionId, 'Hello');
+  await refused.ended;
+  expect(refused.error).toContain('still working');
+  expect(runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION]);
+});
+
 it('does not stop what the agent begins after a stopped turn', async () => {
   await worker.createSession(address());
   const provider = client();

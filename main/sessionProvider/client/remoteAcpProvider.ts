@@ -12,7 +12,7 @@ import { createLogger } from '@/main/core/logging';
 import { RemoteSessionNotConnectedError } from '@/main/core/remoteSessionErrors';
 import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
 import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
-import { STILL_WORKING } from '../turnErrors';
+import { isAgentBusyError } from '../turnErrors';
 import type {
   AcpConnection,
   AcpRequestHandler,
@@ -223,16 +223,18 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.remoteTurn.forget();
     if (this.stop)
       this.stop.laterPrompt = contentBlocks.flatMap((part) => (part.type === 'text' ? part.text : [])).join();
-    const prompt: AcpConnection['prompt'] = (params) =>
-      connection.prompt(params).finally(() => {
-        if (!connection.signal.aborted) this.stop = undefined;
-      });
     let isRefused = false;
-    const onError: StreamCallbacks['onError'] = (text, ...details) => {
-      isRefused = text === STILL_WORKING;
-      callbacks.onError?.(text, ...details);
+    const prompt: AcpConnection['prompt'] = async (params) => {
+      try {
+        return await connection.prompt(params);
+      } catch (error) {
+        isRefused = isAgentBusyError(error);
+        throw error;
+      } finally {
+        if (!connection.signal.aborted) this.stop = undefined;
+      }
     };
-    await this.runPrompt({ ...connection, prompt }, { sessionId, contentBlocks, callbacks: { ...callbacks, onError } });
+    await this.runPrompt({ ...connection, prompt }, { sessionId, contentBlocks, callbacks });
     // The agent is still busy with something, for example because it takes long to stop. The user must be able to see
     // that, and to stop it.
     if (isRefused) this.showTurn(sessionId);
