@@ -149,13 +149,13 @@ export class MessageSender {
 
   /**
    * Connects a remote session to its agent, which may still be working on a prompt from before the application's last
-   * exit. Does nothing if the session is already connected, or has no conversation yet. `resume` resumes a suspended
-   * workspace.
+   * exit. Does nothing if the session is already connected, or has no conversation yet. A suspended workspace is only
+   * resumed if `isRequested` is true.
    */
-  async connect(session: Session, resume: boolean): Promise<void> {
+  async connect(session: Session, isRequested: boolean): Promise<void> {
     const { acpHandler } = this.deps;
     if (this.isBusy(session.id)) return;
-    const request = { ...sessionStartRequest(session, ''), leavesSuspended: !resume };
+    const request = { ...sessionStartRequest(session, ''), isRequested };
     if ((await acpHandler.resolveSessionStartDecision(request)).kind !== 'parked') return;
     await acpHandler.ensureSession(request);
     // The next prompt sets the model.

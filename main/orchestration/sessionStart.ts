@@ -171,6 +171,7 @@ export class SessionStartWorkflow implements SessionStart {
 
   async start(request: SessionStartRequest): Promise<SessionStartResult> {
     const decision = await this.resolver.resolve(request);
+    const { isRequested = true } = request;
     switch (decision.kind) {
       case 'local':
         return { kind: 'local', state: decision.tracked ?? (await this.local.start(request)) };
@@ -179,17 +180,17 @@ export class SessionStartWorkflow implements SessionStart {
       case 'refused':
         return { kind: 'remote', refusal: decision.refusal };
       case 'parked':
-        return this.attach(decision.session, decision.workspaceId, !request.leavesSuspended);
+        return this.attach(decision.session, decision.workspaceId, isRequested);
       case 'remote-create': {
         const answer = await this.remote.start.create(decision);
         if (!(answer instanceof RemoteSessionPendingAttachError)) return { kind: 'remote', refusal: answer };
-        return this.attach(decision.session, decision.workspaceId);
+        return this.attach(decision.session, decision.workspaceId, isRequested);
       }
     }
   }
 
-  private async attach(session: Session, workspaceId: string, resume = true): Promise<SessionStartResult> {
-    const outcome = await this.remote.attach.attach(session, workspaceId, resume);
+  private async attach(session: Session, workspaceId: string, isRequested: boolean): Promise<SessionStartResult> {
+    const outcome = await this.remote.attach.attach(session, workspaceId, isRequested);
     if (outcome.kind === 'refused') return { kind: 'remote', refusal: outcome.refusal };
     return { kind: 'remote-attached', state: outcome.state, provider: outcome.provider };
   }

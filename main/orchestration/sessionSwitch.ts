@@ -44,8 +44,11 @@ export interface LiveTurns {
   pendingPrompt(sessionId: string): UserChatMessage | undefined;
   /** Saves what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
-  /** Connects a remote session to its agent, unless it already is. `resume` resumes a suspended workspace. */
-  connect(session: Session, resume: boolean): Promise<void>;
+  /**
+   * Connects a remote session to its agent, unless it already is. A suspended workspace is only resumed if
+   * `isRequested` is true.
+   */
+  connect(session: Session, isRequested: boolean): Promise<void>;
   /** Reports the end of a turn that a remote agent has finished while there was no connection, if there was one. */
   endLostTurn(sessionId: string): void;
 }
@@ -188,7 +191,7 @@ export class SessionSwitchService {
       const { sessionManager, sessionStore } = this.deps;
       const id = sessionManager.activeSessionIdForScope(scope);
       const session = id === undefined ? null : await sessionStore.get(id);
-      if (session) await this.present(session);
+      if (session) await this.present(session, false);
       emitTabState(this.deps, scope);
       // A page that has just loaded also needs the other running sessions, because it sends their queued prompts.
       for (const other of this.unseenTurns) this.presentUnseen(other);
@@ -198,7 +201,7 @@ export class SessionSwitchService {
   private presentUnseen(id: string): void {
     this.enqueue(async () => {
       const session = this.unseenTurns.has(id) ? await this.deps.sessionStore.get(id) : null;
-      if (session) await this.present(session);
+      if (session) await this.present(session, false);
     }).catch((error: unknown) => log.warn({ sessionId: id }, 'could not load a running conversation', error));
   }
 
@@ -216,8 +219,8 @@ export class SessionSwitchService {
     return metas.find((meta) => meta.id === id || meta.acpSessionId === id)?.scope ?? 'chat';
   }
 
-  /** `isOpened` is true if the user has opened the session, and not only returned to its mode or reloaded the page. */
-  private async present(session: Session, isOpened = false): Promise<void> {
+  /** `isRequested` is false if the user has only returned to the session's mode or reloaded the page. */
+  private async present(session: Session, isRequested: boolean): Promise<void> {
     const { emit, sessionManager, sessionStore, messageSender } = this.deps;
     const { compactions } = this.deps.sessionStatusPolicy;
     const { id, scope } = session;
@@ -228,7 +231,7 @@ export class SessionSwitchService {
     const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
     if (isResumed && isRunning()) this.resume(id, conversation);
     else this.show(conversation);
-    if (isRemoteSession(session)) this.connect(session, isOpened).catch(warnAboutLog(id));
+    if (isRemoteSession(session)) this.connect(session, isRequested).catch(warnAboutLog(id));
     if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
@@ -285,10 +288,10 @@ export class SessionSwitchService {
    * Connects a remote session that is on the screen. Its agent may still be working on a prompt from before the
    * application's last exit, and wait for a permission.
    */
-  private async connect(session: Session, resume: boolean): Promise<void> {
+  private async connect(session: Session, isRequested: boolean): Promise<void> {
     const { id } = session;
     const { messageSender } = this.deps;
-    await messageSender.connect(session, resume).catch((error: unknown) => {
+    await messageSender.connect(session, isRequested).catch((error: unknown) => {
       log.warn({ sessionId: id }, 'could not connect the remote session', error);
     });
     if (messageSender.isBusy(id)) this.incomplete.add(id);

@@ -72,7 +72,7 @@ beforeEach(() => {
   });
 });
 
-const attach = () => service.attach(session, 'ws-1');
+const attach = (isRequested = true) => service.attach(session, 'ws-1', isRequested);
 
 it('uses one connection for simultaneous and later calls', async () => {
   const [first, second] = await Promise.all([attach(), attach()]);
@@ -160,10 +160,10 @@ it('leaves a suspended workspace alone until the user needs it, and mentions tha
     await attach();
     await suspend();
     expect([links.length, status, ended]).toEqual([1, 'SUSPENDED', []]);
-    expect((await service.attach(session, 'ws-1', false)).kind).toBe('refused');
+    expect((await attach(false)).kind).toBe('refused');
     expect([links.length, status, ended]).toEqual([1, 'SUSPENDED', []]);
     // The person's request comes while the page is still being reloaded.
-    void service.attach(session, 'ws-1', false);
+    void attach(false);
     expect((await attach()).kind).toBe('attached');
     expect([links.length, status]).toEqual([2, 'ACTIVE']);
     wasInterrupted = true;

@@ -75,22 +75,20 @@ export class RemoteSessionAttachService {
 
   /**
    * Uses the existing attachment and restores its connection if necessary, or begins a new one. If the existing one is
-   * being stopped, first waits until it has ended. `resume` resumes a suspended workspace, so only set it if the user
-   * needs the session.
+   * being stopped, first waits until it has ended. `isRequested` is true if the user needs the session now: only then is
+   * a suspended workspace resumed.
    */
-  async attach(session: Session, workspaceId: string, resume = true): Promise<AttachOutcome> {
+  async attach(session: Session, workspaceId: string, isRequested: boolean): Promise<AttachOutcome> {
     for (;;) {
       const current = this.attachments.get(session.id);
-      if (!current) return outcomeOf(this.begin(session, workspaceId, resume), resume);
-      if (!current.stop.signal.aborted) {
-        const outcome = await outcomeOf(current, resume);
-        const isSuspended = outcome.kind === 'refused' && outcome.refusal instanceof RemoteWorkspaceSuspendedError;
-        if (!(resume && isSuspended)) return outcome;
-        // The attachment was begun without resuming the workspace.
-        await current.ended;
-        continue;
-      }
+      if (!current) return outcomeOf(this.begin(session, workspaceId, isRequested), isRequested);
       const { stops } = current;
+      if (stops === 0) {
+        const outcome = await outcomeOf(current, isRequested);
+        const isSuspended = outcome.kind === 'refused' && outcome.refusal instanceof RemoteWorkspaceSuspendedError;
+        if (!isRequested || !isSuspended) return outcome;
+        // The attachment was begun without resuming the workspace, so begin another one.
+      }
       await current.ended;
       if (current.stops > stops) return { kind: 'refused', refusal: stoppedError() };
     }
@@ -108,9 +106,9 @@ export class RemoteSessionAttachService {
     for (const sessionId of this.attachments.keys()) this.stopSession(sessionId);
   }
 
-  private begin(session: Session, workspaceId: string, resume: boolean): Attachment {
+  private begin(session: Session, workspaceId: string, isRequested: boolean): Attachment {
     const stop = new AbortController();
-    const connected = this.connect(session, workspaceId, resume, stop.signal);
+    const connected = this.connect(session, workspaceId, isRequested, stop.signal);
     // Start this before the outcome is reported, because a refused caller may try again immediately.
     const ended = this.follow(session, workspaceId, connected);
     const attachment = { connected, ended, stop, stops: 0 };
@@ -121,7 +119,7 @@ export class RemoteSessionAttachService {
   private async connect(
     session: Session,
     workspaceId: string,
-    resume: boolean,
+    isRequested: boolean,
     signal: AbortSignal,
   ): Promise<Connected> {
     const { readiness, createRemoteAcpProvider, onConnected, onFailure } = this.deps;
@@ -133,14 +131,14 @@ export class RemoteSessionAttachService {
       lastAttempt = attempt;
       return this.deps.dial({ session, workspaceId, name, workspaceUri, token, provider, attempt });
     };
-    const resolveLegs = (mayResume: boolean) => this.resolveLegs(session, workspaceId, mayResume);
-    const connectNow = async (firstAttempt: number, mayResume: boolean) => {
-      const legs = await resolveLegs(mayResume);
+    const resolveLegs = (resume: boolean) => this.resolveLegs(session, workspaceId, resume);
+    const connectNow = async (firstAttempt: number, resume: boolean) => {
+      const legs = await resolveLegs(resume);
       const { workspace, token } = legs;
       await readiness.waitForReady({ workspaceUri: workspace.uri, workspaceId, token, sessionId, signal });
       signal.throwIfAborted();
       // The workspace may have got a new address while it was booting.
-      const retry = async (step: number) => dial(firstAttempt + step, step === 0 ? legs : await resolveLegs(mayResume));
+      const retry = async (step: number) => dial(firstAttempt + step, step === 0 ? legs : await resolveLegs(resume));
       return retryInitialDial(retry, INITIAL_ATTACH_BUDGET_MS, signal);
     };
     const supervisor = new ReconnectSupervisor({
@@ -155,7 +153,7 @@ export class RemoteSessionAttachService {
       logContext: remoteCorrelation(sessionId, workspaceId),
     });
     signal.addEventListener('abort', () => supervisor.stop());
-    const latest = await connectNow(1, resume);
+    const latest = await connectNow(1, isRequested);
     if (signal.aborted) {
       latest.supervisorConnection.close();
       throw stoppedError();
@@ -207,10 +205,10 @@ export class RemoteSessionAttachService {
   }
 }
 
-async function outcomeOf({ connected }: Attachment, reconnect: boolean): Promise<AttachOutcome> {
+async function outcomeOf({ connected }: Attachment, isRequested: boolean): Promise<AttachOutcome> {
   try {
     const live = await connected;
-    if (reconnect) await live.supervisor.reconnect();
+    if (isRequested) await live.supervisor.reconnect();
     return { kind: 'attached', state: live.latest.state, provider: live.provider };
   } catch (error) {
     if (isRemoteSessionStateError(error)) return { kind: 'refused', refusal: error };

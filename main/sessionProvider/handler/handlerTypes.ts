@@ -81,8 +81,8 @@ export interface SessionStartRequest {
   applyMemoryDefault: boolean;
   appendSystemPrompt?: string;
   mcpServers?: McpServer[];
-  /** True if a suspended remote workspace must stay suspended, because nobody has asked for the session. */
-  leavesSuspended?: boolean;
+  /** False if the user doesn't need the session now, so that a suspended remote workspace stays suspended. */
+  isRequested?: boolean;
 }
 
 export type SessionStartDecision =
