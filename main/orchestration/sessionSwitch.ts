@@ -2,24 +2,20 @@
 // the user. Requests are handled one after the other in the order of the clicks, so that the last click wins.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { createLogger } from '@/main/core/logging';
-import {
-  buildEmitContext,
-  joinWithLog,
-  type LoadedTranscript,
-  loadNonStreamingMessages,
-  maybeSyncSessionTitle,
-} from '@/main/sessions/loadConversation';
-import type { ParsedSession } from '@/main/sessions/parseSessionLog';
-import { makeRemoteSessionTranscriptReader, type RemoteExec } from '@/main/sessions/remoteTranscript';
-import { lacksLastPrompt } from '@/main/sessions/mergeTranscripts';
+import { loadNonStreamingMessages, maybeSyncSessionTitle } from '@/main/sessions/loadConversation';
 import { containsPrompt } from '@/main/sessions/sessionRecord';
 import type { SessionStore } from '@/main/sessions/sessionStore';
-import { settleOf, toTranscriptItems } from '@/main/sessions/transcript';
 import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { isRemoteSession, type Session, type SessionScope } from '@/shared/types/session';
 import type { ToolTranscriptItem, UserChatMessage } from '@/shared/types/transcript';
 import type { UnsentPrompt } from '@/shared/types/unsentPrompt';
 import { bareToolCallId } from '@/shared/utils/toolCallIds';
+import {
+  type ConnectableTurns,
+  IncompleteConversations,
+  type IncompleteConversationsDeps,
+  toConversation,
+} from './incompleteConversations';
 import type { SessionContext } from './sessionCwd';
 import { emitTabState, emitTabStates, type SessionListServices } from './sessionLists';
 import { LongConversations } from './longConversations';
@@ -29,13 +25,10 @@ import type { SessionStatusPolicy } from './sessionStatusPolicy';
 const log = createLogger('sessionSwitch');
 
 /** What a switch needs from the service that runs the turns. */
-export interface LiveTurns {
+export interface LiveTurns extends ConnectableTurns {
   readonly streamingSessionIds: string[];
   /** The sessions whose prompts have not reached the agent yet. */
   readonly startingSessionIds: string[];
-  isStreaming(sessionId: string): boolean;
-  /** Also true for a send that has not reached the agent yet. */
-  isBusy(sessionId: string): boolean;
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[];
   getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[];
@@ -44,23 +37,13 @@ export interface LiveTurns {
   pendingPrompt(sessionId: string): UserChatMessage | undefined;
   /** Saves what the running turns have streamed so far. */
   saveStreamContexts(): Promise<void>;
-  /**
-   * Connects a remote session to its agent, unless it already is. A suspended workspace is only resumed if
-   * `isRequested` is true.
-   */
-  connect(session: Session, isRequested: boolean): Promise<void>;
-  /** Reports the end of a turn that a remote agent has finished while there was no connection, if there was one. */
-  endLostTurn(sessionId: string): void;
 }
 
-export interface SessionSwitchDeps extends SessionListServices {
+export interface SessionSwitchDeps extends SessionListServices, IncompleteConversationsDeps {
   sessionStore: SessionStore;
   unsentPrompts: UnsentPrompts;
   messageSender: LiveTurns;
   sessionStatusPolicy: Pick<SessionStatusPolicy, 'compactions' | 'backgroundTaskUpdated' | 'backgroundWork'>;
-  /** Called when the agent has finished the session's compaction but could not report it. */
-  endCompaction(sessionId: string): void;
-  remoteShell: RemoteExec;
   /** If the session is being started in its workspace, sends its current progress again. */
   repeatStartProgress(sessionId: string): void;
   /** Asks the agent in advance for its commands and models in the session's folder. */
@@ -89,17 +72,18 @@ export class SessionSwitchService {
   private requestCount = 0;
   /** Incremented for every page load, so that answers to requests of an earlier page can be discarded. */
   pageCount = 0;
-  /**
-   * Sessions whose conversation on the page lacks something, because the agent streamed it while no page could show it,
-   * or while there was no connection to the session's workspace.
-   */
-  private readonly incomplete = new Set<string>();
-  /** For each session whose remote log is being read, the latest read. An earlier one may lack the last turn. */
-  private readonly logReads = new Map<string, symbol>();
+  private readonly incomplete: IncompleteConversations;
 
   readonly longConversations = new LongConversations();
 
-  constructor(private readonly deps: SessionSwitchDeps) {}
+  constructor(private readonly deps: SessionSwitchDeps) {
+    this.incomplete = new IncompleteConversations(deps, {
+      enqueue: (task) => this.enqueue(task),
+      read: (session) => this.readConversation(session),
+      show: (conversation) => this.show(conversation),
+      returnPrompt: (prompt) => this.returnPrompt(prompt),
+    });
+  }
 
   private show(conversation: MainEventOf<'loadMessages'>): void {
     const { toolCallIds } = this.deps.sessionStatusPolicy.backgroundWork(conversation.sessionId);
@@ -231,7 +215,7 @@ export class SessionSwitchService {
     const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
     if (isResumed && isRunning()) this.resume(id, conversation);
     else this.show(conversation);
-    if (isRemoteSession(session)) this.connect(session, isRequested).catch(warnAboutLog(id));
+    if (isRemoteSession(session)) void this.incomplete.connect(session, isRequested);
     if (isResumed) this.deps.repeatStartProgress(id);
     if (this.unseenCompactions.delete(id) && compactions.has(id))
       emit({ type: 'agentActivity', sessionId: id, event: { kind: 'compaction_start', reason: compactions.get(id) } });
@@ -284,132 +268,11 @@ export class SessionSwitchService {
     return toConversation(session, loaded);
   }
 
-  /**
-   * Connects a remote session that is on the screen. Its agent may still be working on a prompt from before the
-   * application's last exit, and wait for a permission.
-   */
-  private async connect(session: Session, isRequested: boolean): Promise<void> {
-    const { id } = session;
-    const { messageSender } = this.deps;
-    await messageSender.connect(session, isRequested).catch((error: unknown) => {
-      log.warn({ sessionId: id }, 'could not connect the remote session', error);
-    });
-    if (messageSender.isBusy(id)) this.incomplete.add(id);
-    // A new connection may already have begun to read the log.
-    else if (!this.logReads.has(id)) await this.showRemoteLog(session);
-  }
-
-  /**
-   * Reads the log of a remote session and shows it. This can take minutes, so neither the user nor the next switch may
-   * wait for it. Returns null if the log can't be read.
-   */
-  private async showRemoteLog(
-    session: Session,
-    beforeShown?: (parsed: ParsedSession) => Promise<void>,
-  ): Promise<ParsedSession | null> {
-    const { id } = session;
-    const read = Symbol();
-    this.logReads.set(id, read);
-    const parsed = await readRemoteLog(this.deps.remoteShell, session);
-    const isLatest = this.logReads.get(id) === read;
-    if (isLatest) this.logReads.delete(id);
-    if (parsed) await beforeShown?.(parsed);
-    if (!isLatest) return parsed;
-    if (parsed) await this.showLog(session, parsed);
-    else this.incomplete.add(id);
-    return parsed;
-  }
-
-  /**
-   * Shows the log only if the session is still on the screen and no turn has begun since. During a turn, the page
-   * already shows more than the log contains.
-   */
-  private showLog({ id, lastUserPromptAt }: Session, parsed: ParsedSession): Promise<void> {
-    return this.enqueue(async () => {
-      const session = await this.deps.sessionStore.get(id);
-      if (!session) return;
-      const canShow = this.canShowLog(session) && session.lastUserPromptAt === lastUserPromptAt;
-      // The page ignores the log if it has already begun the next queued prompt.
-      if (canShow && !session.queuedMessages?.length) this.incomplete.delete(id);
-      else this.incomplete.add(id);
-      if (!canShow) return;
-      // Keep the session's title: if the user changed it while the session was not connected, the log doesn't contain
-      // the change.
-      this.show({ ...toConversation(session, joinWithLog(session, parsed)), source: 'workspace' });
-    });
-  }
-
-  /**
-   * Called when the session is connected to its workspace again. The log contains what the agent has done in the
-   * meantime.
-   */
-  remoteConnected(sessionId: string): void {
-    this.catchUp(sessionId).catch(warnAboutLog(sessionId));
-  }
-
-  private async catchUp(sessionId: string): Promise<void> {
-    const { messageSender, sessionStatusPolicy, sessionStore, endCompaction } = this.deps;
-    const { toolCallIds, isCompacting } = sessionStatusPolicy.backgroundWork(sessionId);
-    const hasBackgroundWork = isCompacting || toolCallIds.length > 0;
-    if (messageSender.isStreaming(sessionId)) {
-      this.incomplete.add(sessionId);
-      if (!hasBackgroundWork) return;
-    }
-    const session = await sessionStore.get(sessionId);
-    if (!session) return;
-    const isUnanswered = session.messages.at(-1)?.role === 'user';
-    // Without the log, it isn't known whether the agent has received the last prompt.
-    let hasLastPrompt = !isUnanswered;
-    if (hasBackgroundWork || isUnanswered || this.canShowLog(session)) {
-      const parsed = await this.showRemoteLog(session, async (ended) => {
-        this.endBackgroundTasks(sessionId, ended);
-        if (isUnanswered && !messageSender.isBusy(sessionId))
-          hasLastPrompt = !(await this.returnLostPrompt(session, ended));
-        // This also ends the possibility to rate the reply, which the log then offers again.
-        if (hasLastPrompt && !session.queuedMessages?.length) messageSender.endLostTurn(sessionId);
-      });
-      if (parsed && isCompacting && wasCompactedLast(parsed)) endCompaction(sessionId);
-    } else this.incomplete.add(sessionId);
-    // Must come last, like the end of the compaction, because the page then immediately sends the next queued prompt.
-    if (hasLastPrompt) messageSender.endLostTurn(sessionId);
-  }
-
-  /**
-   * The connection may have been lost before the last prompt reached the agent. Returns whether the prompt was returned
-   * to its composer.
-   */
-  private async returnLostPrompt({ id, messages }: Session, parsed: ParsedSession): Promise<boolean> {
-    const prompt = messages.at(-1);
-    if (prompt?.role !== 'user' || !prompt.messageId) return false;
-    if (!lacksLastPrompt(toTranscriptItems(parsed.messages), toTranscriptItems(messages))) return false;
-    const { messageId, content: text, attachments = [] } = prompt;
-    this.returnPrompt({ id: messageId, composer: id, text, attachments });
-    await this.deps.sessionStore.notePromptReturned(id, messageId);
-    return true;
-  }
-
   /** Returns a prompt that never reached the agent to its composer, in the main process and on the page. */
   returnPrompt(prompt: UnsentPrompt): void {
     const { composer: sessionId, text, attachments } = prompt;
     this.deps.unsentPrompts.putBack(prompt);
     this.deps.emit({ type: 'steerQueueDropped', sessionId, steering: [text], attachments });
-  }
-
-  private canShowLog({ id, scope }: Session): boolean {
-    const { messageSender, sessionManager } = this.deps;
-    return sessionManager.activeSessionIdForScope(scope) === id && !messageSender.isBusy(id);
-  }
-
-  /** Reports the background tasks that have ended while the connection was down. */
-  private endBackgroundTasks(sessionId: string, parsed: ParsedSession): void {
-    const { emit, sessionStatusPolicy } = this.deps;
-    for (const toolCallId of sessionStatusPolicy.backgroundWork(sessionId).toolCallIds) {
-      const settle = settleOf(parsed, toolCallId);
-      if (!settle) continue;
-      const status = settle.isError ? 'failed' : 'completed';
-      emit({ type: 'toolCallUpdate', sessionId, toolCallId, status, restored: true });
-      void sessionStatusPolicy.backgroundTaskUpdated(sessionId, toolCallId, status);
-    }
   }
 
   pageReplaced(): void {
@@ -433,47 +296,13 @@ export class SessionSwitchService {
     for (const event of messageSender.getPendingSubagentMessages()) emit(event);
   }
 
-  /**
-   * Call this when a turn has ended or could not begin. If the page has missed a part of the turn, the conversation is
-   * loaded again, unless the next turn has already begun.
-   */
+  /** Call this when a turn has ended or could not begin. */
   turnEnded(sessionId: string): void {
-    // A log that is being read now may lack the end of the turn.
-    if (this.logReads.delete(sessionId)) this.incomplete.add(sessionId);
-    if (!this.incomplete.has(sessionId)) return;
-    this.enqueue(async () => {
-      const session = await this.deps.sessionStore.get(sessionId);
-      if (!session || !this.incomplete.has(sessionId)) return;
-      const conversation = await this.readConversation(session);
-      // The log of a remote session is read when the user opens the session again.
-      if (this.deps.messageSender.isBusy(sessionId) || (isRemoteSession(session) && !this.canShowLog(session))) return;
-      // The page ignores this if it has already begun the next queued prompt. Then load it again after that turn.
-      if (!session.queuedMessages?.length) this.incomplete.delete(sessionId);
-      this.show(conversation);
-      if (isRemoteSession(session)) this.showRemoteLog(session).catch(warnAboutLog(sessionId));
-    }).catch((error: unknown) => log.warn({ sessionId }, 'could not reload the conversation after its turn', error));
+    this.incomplete.turnEnded(sessionId);
+  }
+
+  /** Call this when a remote session is connected to its workspace again. */
+  remoteConnected(sessionId: string): void {
+    this.incomplete.connected(sessionId);
   }
 }
-
-const warnAboutLog = (sessionId: string) => (error: unknown) =>
-  log.warn({ sessionId }, 'could not show the log of the remote session', error);
-
-/** Returns null for a local session, or if the log can't be read. */
-async function readRemoteLog(shell: RemoteExec, session: Session): Promise<ParsedSession | null> {
-  const { environment, cwd, acpSessionId } = session;
-  if (environment.kind !== 'remote' || !cwd || !acpSessionId) return null;
-  return makeRemoteSessionTranscriptReader(shell, environment.workspaceId).read(cwd, acpSessionId);
-}
-
-/** Whether the conversation was compacted after its last prompt. */
-const wasCompactedLast = ({ messages }: ParsedSession): boolean =>
-  messages.findLastIndex(({ role }) => role === 'compaction') > messages.findLastIndex(({ role }) => role === 'user');
-
-const toConversation = (session: Session, loaded: LoadedTranscript): MainEventOf<'loadMessages'> => ({
-  type: 'loadMessages',
-  sessionId: session.id,
-  scope: session.scope,
-  messages: loaded.messages,
-  context: buildEmitContext(loaded),
-  ...(isRemoteSession(session) && { source: 'record' }),
-});

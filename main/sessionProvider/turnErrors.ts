@@ -16,7 +16,7 @@ export function isAuthRequiredError(error: unknown): boolean {
 
 const HARNESS_BUSY_PATTERN = /already has a prompt in progress/;
 
-/** Whether the prompt was refused because the agent is still working on a turn that the application no longer follows. */
+/** Whether a prompt was refused because the agent is still working on a turn that the application no longer follows. */
 export const isAgentBusyError = (error: unknown): boolean =>
   isRecord(error) && typeof error.message === 'string' && HARNESS_BUSY_PATTERN.test(error.message);
 

@@ -75,8 +75,8 @@ export class RemoteSessionAttachService {
 
   /**
    * Uses the existing attachment and restores its connection if necessary, or begins a new one. If the existing one is
-   * being stopped, first waits until it has ended. `isRequested` is true if the user needs the session now: only then is
-   * a suspended workspace resumed.
+   * being stopped, first waits until it has ended. `isRequested` is true if the user needs the session now; only then
+   * is a suspended workspace resumed.
    */
   async attach(session: Session, workspaceId: string, isRequested: boolean): Promise<AttachOutcome> {
     for (;;) {
