@@ -68,39 +68,26 @@ export async function openConversation(connection: AcpConnection, deps: Conversa
 
 async function loadConversation(
   connection: AcpConnection,
-  { session, correlation, provider, sessionStore }: ConversationDeps,
+  deps: ConversationDeps,
   acpSessionId: string,
   cwd: string,
 ): Promise<Conversation> {
+  const { session, correlation, provider } = deps;
+  const request = { sessionId: acpSessionId, cwd, mcpServers: [] };
+  const send = (params: LoadSessionRequest) =>
+    handshake(correlation, 'session/load', connection.loadSession(params), acpSessionId);
   let isMidTurn = false;
   const load = async () => {
-    const request = { sessionId: acpSessionId, cwd, mcpServers: [] };
-    const send = (params: LoadSessionRequest) =>
-      handshake(correlation, 'session/load', connection.loadSession(params), acpSessionId);
     try {
       return await send(request);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
     }
     // The agent rejects a conversation whose turn is still running, unless a flag is set. It gives no specific reason,
-    // so retry with the flag after any rejection. The history may then take minutes to arrive. Meanwhile, the turn must
-    // not continue if the user stops it, nor use rights that the user withdraws.
-    let mode: PermissionMode | undefined;
-    const control = () => {
-      provider.repeatStop(connection, acpSessionId);
-      const chosen = sessionStore.findMetaSync(session.id)?.permissionMode ?? session.permissionMode;
-      if (chosen !== mode) void setPermissionMode(connection, acpSessionId, chosen, correlation);
-      mode = chosen;
-    };
-    control();
-    const timer = setInterval(control, LOADING_CHECK_MS);
-    try {
-      const answer = await send({ ...request, _meta: { [REATTACH_MID_TURN_META_KEY]: true } });
-      isMidTurn = true;
-      return answer;
-    } finally {
-      clearInterval(timer);
-    }
+    // so retry with the flag after any rejection.
+    isMidTurn = true;
+    const endChecks = controlRunningTurn(connection, deps, acpSessionId);
+    return send({ ...request, _meta: { [REATTACH_MID_TURN_META_KEY]: true } }).finally(endChecks);
   };
   const replayAttempt = provider.nextSubagentReplayAttempt(acpSessionId);
   try {
@@ -115,6 +102,29 @@ async function loadConversation(
       error,
     );
   }
+}
+
+/**
+ * The history of a running turn may take minutes to arrive. Meanwhile, the turn must not continue if the user stops it,
+ * nor use rights that the user withdraws. After a restart of the application, the session isn't bound to its agent until
+ * the history has arrived, so the user's choice only reaches the record, which is therefore checked regularly. Returns a
+ * function that ends the checks.
+ */
+function controlRunningTurn(
+  connection: AcpConnection,
+  { session, correlation, provider, sessionStore }: ConversationDeps,
+  acpSessionId: string,
+): () => void {
+  let mode: PermissionMode | undefined;
+  const control = () => {
+    provider.repeatStop(connection, acpSessionId);
+    const chosen = sessionStore.findMetaSync(session.id)?.permissionMode ?? session.permissionMode;
+    if (chosen !== mode) void setPermissionMode(connection, acpSessionId, chosen, correlation);
+    mode = chosen;
+  };
+  control();
+  const timer = setInterval(control, LOADING_CHECK_MS);
+  return () => clearInterval(timer);
 }
 
 async function createConversation(
