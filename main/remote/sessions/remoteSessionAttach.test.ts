@@ -149,6 +149,23 @@ it('reconnects after a drop, publishes the options of the reloaded session, and 
   }
 });
 
+it.each([
+  ['once if the agent was working', true, 1],
+  ['not at all if it was idle', false, 0],
+])('reports a long outage %s', async (_when, isWorking, reports) => {
+  vi.useFakeTimers();
+  try {
+    await attach();
+    wasInterrupted = isWorking;
+    beforeDial = () => Promise.reject(new RemoteSessionError('down'));
+    links[0]!.end({ code: 1006, reason: '' });
+    await vi.advanceTimersByTimeAsync(3_600_000);
+    expect(ended).toHaveLength(reports);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 it('leaves a suspended workspace alone until the user needs it, and mentions that only if the agent worked', async () => {
   vi.useFakeTimers();
   try {
@@ -162,7 +179,7 @@ it('leaves a suspended workspace alone until the user needs it, and mentions tha
     expect([links.length, status, ended]).toEqual([1, 'SUSPENDED', []]);
     expect((await attach(false)).kind).toBe('refused');
     expect([links.length, status, ended]).toEqual([1, 'SUSPENDED', []]);
-    // The person's request comes while the page is still being reloaded.
+    // The user's request comes while the page is still being reloaded.
     void attach(false);
     expect((await attach()).kind).toBe('attached');
     expect([links.length, status]).toEqual([2, 'ACTIVE']);

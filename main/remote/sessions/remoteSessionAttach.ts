@@ -42,8 +42,8 @@ export interface RemoteSessionAttachDeps extends WorkspaceLegDeps {
   /** Called for each new connection. */
   onConnected(sessionId: string): void;
   /**
-   * Called when the connection was lost for good, or could not be restored for several minutes. Not called if this
-   * application ended it, or if the workspace was suspended while the agent was idle.
+   * Called when the connection was lost for good, and when the agent was working and could not be reached for several
+   * minutes. Not called if this application ended it, or if the workspace was suspended while the agent was idle.
    */
   onFailure(session: Session, error: Error): void;
 }
@@ -149,7 +149,10 @@ export class RemoteSessionAttachService {
         onConnected(sessionId);
         return latest.supervisorConnection;
       },
-      onOutage: (error) => onFailure(session, error),
+      onOutage(error) {
+        // An idle session needs no connection. If the next prompt can't restore it, that is reported then.
+        if (connected.latest.supervisorConnection.wasInterrupted()) onFailure(session, error);
+      },
       logContext: remoteCorrelation(sessionId, workspaceId),
     });
     signal.addEventListener('abort', () => supervisor.stop());
