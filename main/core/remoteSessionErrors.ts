@@ -48,6 +48,12 @@ export const isRemoteSessionTypedError = (
 ): error is RemoteSessionTypedError | RemoteWorkspacesNotConfiguredError =>
   error instanceof RemoteSessionTypedError || error instanceof RemoteWorkspacesNotConfiguredError;
 
+/** Whether retrying can't help, until the user does something. */
+export const isTerminalError = (error: unknown): boolean =>
+  error instanceof RemoteSessionLostError ||
+  error instanceof RemoteSessionTakenOverError ||
+  error instanceof RemoteSessionHarnessExitedError;
+
 /** Whether the error says why a remote session can't be used now, and not that a turn has failed. */
 export const isRemoteSessionStateError = (error: unknown): error is RemoteSessionRefusal =>
   error instanceof RemoteSessionPendingAttachError || isRemoteSessionTypedError(error);

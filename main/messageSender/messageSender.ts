@@ -4,6 +4,7 @@
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { isTerminalError, RemoteWorkspaceSuspendedError } from '@/main/core/remoteSessionErrors';
 import { settledWithin } from '@/main/core/withDeadline';
 import { describeElicitation } from '@/main/orchestration/elicitationForm';
 import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
@@ -150,16 +151,18 @@ export class MessageSender {
   /**
    * Connects a remote session to its agent, which may still be working on a prompt from before the application's last
    * exit. Does nothing if the session is already connected, or has no conversation yet. A suspended workspace is only
-   * resumed if `isRequested` is true.
+   * resumed if `isRequested` is true. Returns whether it failed for a reason that may disappear by itself.
    */
-  async connect(session: Session, isRequested: boolean): Promise<void> {
+  async connect(session: Session, isRequested: boolean): Promise<boolean> {
     const { acpHandler } = this.deps;
-    if (this.isBusy(session.id)) return;
+    if (this.isBusy(session.id)) return false;
     const request = { ...sessionStartRequest(session, ''), isRequested };
-    if ((await acpHandler.resolveSessionStartDecision(request)).kind !== 'parked') return;
-    await acpHandler.ensureSession(request);
+    if ((await acpHandler.resolveSessionStartDecision(request)).kind !== 'parked') return false;
+    const result = await acpHandler.ensureSession(request);
     // The next prompt sets the model.
     await this.passOnChoice(session.id, 'permissionMode');
+    if (result.kind !== 'remote' || result.refusal instanceof RemoteWorkspaceSuspendedError) return false;
+    return !isTerminalError(result.refusal);
   }
 
   /** Call this when the page has been told that the session's connection can't be restored for now. */

@@ -16,6 +16,8 @@ import type { SessionStatusPolicy } from './sessionStatusPolicy';
 
 const log = createLogger('incompleteConversations');
 
+const RETRY_DELAY_MS = 30_000;
+
 /** What this needs from the service that runs the turns. */
 export interface ConnectableTurns {
   isStreaming(sessionId: string): boolean;
@@ -23,9 +25,9 @@ export interface ConnectableTurns {
   isBusy(sessionId: string): boolean;
   /**
    * Connects a remote session to its agent, unless it already is. A suspended workspace is only resumed if
-   * `isRequested` is true.
+   * `isRequested` is true. Returns whether it failed for a reason that may disappear by itself.
    */
-  connect(session: Session, isRequested: boolean): Promise<void>;
+  connect(session: Session, isRequested: boolean): Promise<boolean>;
   /** Reports the end of a turn that a remote agent has finished while there was no connection, if there was one. */
   endLostTurn(sessionId: string): void;
 }
@@ -61,6 +63,8 @@ export class IncompleteConversations {
   private readonly sessionIds = new Set<string>();
   /** For each session whose remote log is being read, the latest read. */
   private readonly logReads = new Map<string, symbol>();
+  /** For each session that could not be connected, the next attempt. */
+  private readonly retries = new Map<string, NodeJS.Timeout>();
 
   constructor(
     private readonly deps: IncompleteConversationsDeps,
@@ -104,17 +108,26 @@ export class IncompleteConversations {
 
   /**
    * Connects a remote session that is on the screen, and shows its log. Its agent may still be working on a prompt from
-   * before the application's last exit, and wait for a permission.
+   * before the application's last exit, and wait for a permission. If the network is down, this is repeated as long as
+   * the session stays on the screen.
    */
   async connect(session: Session, isRequested: boolean): Promise<void> {
     const { id } = session;
     const { messageSender } = this.deps;
-    await messageSender.connect(session, isRequested).catch((error: unknown) => {
+    clearTimeout(this.retries.get(id));
+    const mayRetry = await messageSender.connect(session, isRequested).catch((error: unknown) => {
       log.warn({ sessionId: id }, 'could not connect the remote session', error);
+      return false;
     });
+    if (mayRetry) this.retries.set(id, setTimeout(() => void this.retry(id), RETRY_DELAY_MS).unref());
     if (messageSender.isBusy(id)) this.add(id);
     // A new connection may already have begun to read the log.
     else if (!this.logReads.has(id)) await this.readAndShowLog(session).catch(warnAboutLog(id));
+  }
+
+  private async retry(sessionId: string): Promise<void> {
+    const session = await this.deps.sessionStore.get(sessionId);
+    if (session && this.canShowLog(session)) await this.connect(session, false);
   }
 
   /** Call this for each new connection. The log contains what the agent has done in the meantime. */

@@ -6,6 +6,7 @@ import type { RemoteExec } from '@/main/sessions/remoteTranscript';
 import { SessionStore } from '@/main/sessions/sessionStore';
 import { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { BASH_BACKGROUND_SETTLE } from '@/shared/acp/sessionLog';
+import type { Session } from '@/shared/types/session';
 import { useTempDir } from '@/test/support/tempDir';
 import { subscribeToSessionMetaChanges } from './sessionLists';
 import { SessionManager } from './sessionManager';
@@ -37,7 +38,7 @@ const messageSender = {
   isBusy: () => false,
   isStreaming: () => false,
   saveStreamContexts: async () => {},
-  connect: async () => {},
+  connect: async (_session: Session, _isRequested: boolean) => false,
   endLostTurn: () => {},
   getOpenToolCallMessages: () => [],
   getPendingApprovalMessages: () => [],
@@ -256,6 +257,26 @@ describe('a remote session', () => {
     await exec.mock.results[0]!.value;
     await sessionSwitch.enqueue(async () => {});
     expect(texts().at(-1)).toBe('Hi Hello there');
+  });
+
+  it('is connected when the network is back, without resuming its workspace', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const connect = vi.spyOn(messageSender, 'connect').mockResolvedValueOnce(true);
+    try {
+      await sessionSwitch.switch(far);
+      await expect
+        .poll(() => {
+          vi.advanceTimersByTime(30_000);
+          return connect.mock.calls.map(([{ id }, isRequested]) => [id, isRequested]);
+        })
+        .toEqual([
+          [far, true],
+          [far, false],
+        ]);
+    } finally {
+      vi.useRealTimers();
+      connect.mockRestore();
+    }
   });
 
   it.each(['Never arrived', 'Arrived'])(

@@ -3,10 +3,8 @@
 import { errorMessage, RemoteWorkspacesNotConfiguredError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import {
+  isTerminalError,
   RemoteSessionError,
-  RemoteSessionHarnessExitedError,
-  RemoteSessionLostError,
-  RemoteSessionTakenOverError,
   RemoteSessionUnreachableError,
   RemoteWorkspaceSuspendedError,
 } from '@/main/core/remoteSessionErrors';
@@ -41,11 +39,6 @@ export const closeForLog = (close: CloseRecord): Record<string, unknown> => ({
   reason: closeReasonForLog(close.reason),
   classification: classifyFatalClose(close) ? 'fatal' : 'retryable',
 });
-
-const isTerminalError = (error: unknown): boolean =>
-  error instanceof RemoteSessionLostError ||
-  error instanceof RemoteSessionTakenOverError ||
-  error instanceof RemoteSessionHarnessExitedError;
 
 /** The user is waiting for the first connection, so problems that only the user can solve are reported immediately. */
 const isInitialDialTerminal = (error: unknown): boolean =>
