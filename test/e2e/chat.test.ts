@@ -207,6 +207,16 @@ it('scrolls to buttons, headings and footnotes below the pinned prompt, and stay
   }
 
   await button(page, 'Scroll to bottom').click();
+  await link('Back to reference 1').hover();
+  // The browser also scrolls to the end of a selection, but a pinned prompt is already visible.
+  const words = (await page.getByRole('paragraph').filter({ hasText: 'Which pages?' }).boundingBox())!;
+  await page.mouse.move(words.x + 1, words.y + 5);
+  await page.mouse.down();
+  await page.mouse.move(words.x + 50, words.y + 5, { steps: 5 });
+  await page.mouse.up();
+  expect(await page.evaluate(() => getSelection()!.isCollapsed)).toBe(false);
+  expect(await isVisible(link('Back to reference 1'))).toBe(true);
+
   await link('Back to reference 1').click();
   expect(await isVisible(link('1'))).toBe(true);
   const { y } = (await link('1').boundingBox())!;

@@ -49,6 +49,9 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
             // What the browser scrolls to must not be covered by the faded edges, nor by the line about the agent's work.
             'scroll-pt-4',
             smoothFollow ? 'scroll-pb-12' : 'scroll-pb-4',
+            // While the user drags a selection, the browser scrolls to its end with each move. A pinned prompt can never
+            // get clear of the padding, so the whole conversation would scroll past.
+            'active:scroll-p-0!',
           )}
         >
           <div>{children}</div>
