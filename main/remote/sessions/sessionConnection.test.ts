@@ -1,4 +1,6 @@
 // Tests the client of a remote session over real connections, with scripted agents that continue after a disconnect.
+import { readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
 import { RequestError } from '@agentclientprotocol/sdk';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
@@ -9,6 +11,7 @@ import {
 import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvider';
 import { FIRST_PAUSE_MS } from '@/main/sessionProvider/client/remoteTurn';
 import type { AcpConnection, AcpRequestHandler } from '@/main/sessionProvider/types';
+import { encodeCwdDir } from '@/main/sessions/harnessLog';
 import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
 import type { Session } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -129,6 +132,30 @@ it('continues a turn after a lost connection, without repeated text and with wor
   workspaces.setScript({ now: 'cut' });
   await expect.poll(() => provider.isRunning).toBe(false);
   expect(third.wasInterrupted()).toBe(false);
+});
+
+it('shows what the agent said just before it was asked whether it has finished', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { acpSessionId } = (await dial(provider)).state;
+  let saidLater = '';
+  provider.attachSessionStream(acpSessionId, { onToken: (token) => void (saidLater += token) });
+  const [turnGate, loadGate] = [gateIn(dir()), gateIn(dir())];
+  const turn = prompt(provider, acpSessionId, [{ say: 'Before. ' }, { gate: turnGate.file }, { say: 'After.' }]);
+  await expect.poll(() => turn.said).toBe('Before. ');
+  workspaces.setScript({ now: 'cut' });
+  await turn.ended;
+  await dial(provider);
+  const loads = received('session/load').length;
+  workspaces.setAgentScript({ methods: { 'session/load': { gate: loadGate.file } } });
+  await expect.poll(() => received('session/load').length).toBeGreaterThan(loads);
+  turnGate.open();
+  const logs = path.join(workspaces.homeOf('harbour'), '.config/vexel/harness/sessions', encodeCwdDir(record.cwd!));
+  const log = path.join(logs, readdirSync(logs)[0]!);
+  await expect.poll(() => readFileSync(log, 'utf8')).toContain('Before. After.');
+  loadGate.open();
+  await expect.poll(() => runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION, EXT_BACKGROUND_RUN_END_NOTIFICATION]);
+  expect(saidLater).toBe('After.');
 });
 
 it('does not ask an agent that has reported the end of its own run, because it would repeat the history', async () => {

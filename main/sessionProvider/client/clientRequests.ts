@@ -15,7 +15,7 @@ import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { readFormChoices } from '@/shared/acp/formChoices';
 import { readSubagentSessionLink } from '@/shared/acp/content';
-import { ACP_INTERNAL_ERROR_CODE } from '@/shared/acp/protocol';
+import { ACP_INTERNAL_ERROR_CODE, SESSION_UPDATE } from '@/shared/acp/protocol';
 import { formRequestSchema, permissionRequestSchema, readSessionNotification } from '@/shared/acp/updates';
 import { APP_NAME } from '@/shared/constants/app';
 import { isRecord } from '@/shared/utils/unknownValues';
@@ -76,8 +76,10 @@ const readUpdates = (params: unknown): SessionNotification[] =>
   Array.isArray(params) ? params.flatMap((one) => readSessionNotification(one) ?? []) : [];
 
 function receiveUpdate(notification: SessionNotification, deps: AcpClientDeps, source: AbortSignal): void {
-  if (deps.heldUpdates && !isSessionMetadataUpdate(notification.update.sessionUpdate)) {
-    deps.heldUpdates.push(() => receiveUpdate(notification, deps, source));
+  const { sessionUpdate } = notification.update;
+  if (deps.heldUpdates && !isSessionMetadataUpdate(sessionUpdate)) {
+    const isPrompt = sessionUpdate === SESSION_UPDATE.userMessageChunk;
+    deps.heldUpdates.push({ isPrompt, deliver: () => receiveUpdate(notification, deps, source) });
     return;
   }
   try {

@@ -33,11 +33,14 @@ export interface AcpClientDeps {
   elicitationResolvers: Map<string, WaitingElicitation>;
   /** Resolves when the session has its first request handler. Unset if no request can arrive before that. */
   whenAttached?: Promise<void>;
-  /**
-   * Set while it isn't known whether the agent's updates are new or repeat the history. Each function delivers one of
-   * them.
-   */
-  heldUpdates?: (() => void)[];
+  /** Set while it isn't known whether the agent's updates are new or repeat the history. */
+  heldUpdates?: HeldUpdate[];
+}
+
+export interface HeldUpdate {
+  /** Whether it repeats a prompt or a steer. */
+  isPrompt: boolean;
+  deliver(): void;
 }
 
 /** Removes an entry before it is settled, so that it can't be settled twice. */

@@ -25,7 +25,7 @@ import type {
   StreamCallbacks,
 } from '../types';
 import { buildClient } from './clientRequests';
-import { cancelSessionTreeRequests, rejectElicitations } from './pendingRequests';
+import { cancelSessionTreeRequests, type HeldUpdate, rejectElicitations } from './pendingRequests';
 import { MEMORY_UNSUPPORTED_STATUS, ProviderBase } from './providerBase';
 import { RemoteTurn } from './remoteTurn';
 
@@ -161,17 +161,22 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     const { connection, conversation } = this;
     if (!connection || !conversation) return false;
     const { acpSessionId: sessionId, cwd } = conversation;
-    const held: (() => void)[] = [];
+    const held: HeldUpdate[] = [];
     this.deps.heldUpdates = held;
     try {
       const { configOptions } = await connection.loadSession({ sessionId, cwd, mcpServers: [] });
       this.deps.heldUpdates = undefined;
+      // The history begins with a prompt. What came before it is new: the agent sent it before it received the request.
+      for (const { isPrompt, deliver } of held) {
+        if (isPrompt) break;
+        deliver();
+      }
       if (configOptions) this.publishConfigOptions(sessionId, configOptions);
       return true;
     } catch (error) {
       this.deps.heldUpdates = undefined;
       // After any other error, the connection is gone, and the next one loads the conversation again.
-      if (error instanceof RequestError) for (const deliver of held) deliver();
+      if (error instanceof RequestError) for (const { deliver } of held) deliver();
       return false;
     }
   }
