@@ -82,7 +82,7 @@ export class AgentRunStreamer implements RunBoundary {
     this.lostTurns.set(sessionId, acpSessionId);
   }
 
-  /** The same for a run, once the page has been told that its connection can't be restored for now. */
+  /** The same for a run, once the page has been told that its connection is still down. */
   runLost(sessionId: string): void {
     const run = this.runs.get(sessionId);
     if (!run) return;

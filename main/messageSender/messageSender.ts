@@ -165,7 +165,7 @@ export class MessageSender {
     return !isTerminalError(result.refusal);
   }
 
-  /** Call this when the page has been told that the session's connection can't be restored for now. */
+  /** Call this when the page has been told that the session's connection is still down. */
   connectionLost(sessionId: string): void {
     this.agentRuns.runLost(sessionId);
   }

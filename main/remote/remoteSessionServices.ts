@@ -31,7 +31,7 @@ export interface RemoteSessionServicesDeps {
   createRemoteAcpProvider(): RemoteAcpProvider;
   /** Called when a session has a new connection to its workspace. */
   onConnected(sessionId: string): void;
-  /** Called when the page has been told that a session's connection can't be restored for now, or has ended. */
+  /** Called when the page has been told that a session's connection is still down, or has ended. */
   onConnectionLost(sessionId: string): void;
   /** Called when a session's agent has ended in its workspace. */
   onAgentEnded(sessionId: string): void;
