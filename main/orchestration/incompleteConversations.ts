@@ -132,6 +132,8 @@ export class IncompleteConversations {
 
   /** Call this for each new connection. The log contains what the agent has done in the meantime. */
   connected(sessionId: string): void {
+    // Otherwise, the retry would read the whole log again.
+    clearTimeout(this.retries.get(sessionId));
     this.catchUp(sessionId).catch(warnAboutLog(sessionId));
   }
 
