@@ -130,7 +130,7 @@ it('queues a steer with an attached file, and sends both with the next turn', as
   await button(page, 'Remove notes.txt').waitFor();
   await page.keyboard.type('Read it');
   await page.keyboard.press('ControlOrMeta+Enter');
-  await page.getByText("Attachments can't join a running turn, so this message was queued.").waitFor();
+  await page.getByText("Attachments can't be added to a running turn, so this message was queued.").waitFor();
   gate.open();
   await expect.poll(prompts).toEqual(['Begin', 'Read it\n<attachment path="notes.txt">Hi</attachment>']);
 });

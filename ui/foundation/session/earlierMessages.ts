@@ -29,7 +29,7 @@ async function readEarlier(earlierId: string, isWanted: () => boolean): Promise<
 
 function report(error: unknown): void {
   console.error('[session] the beginning of a conversation could not be read:', loggableError(error));
-  showToast('error', 'The beginning of this conversation could not be loaded. Open it again to see all of it.');
+  showToast('error', 'The earlier messages could not be loaded. Reopen this conversation to try again.');
 }
 
 /** Adds the earlier messages above the end, which is already on screen. */

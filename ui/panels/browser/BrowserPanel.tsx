@@ -15,8 +15,8 @@ import { previewSuffix } from './previewSuffix';
 import { useBrowserBounds } from './useBrowserBounds';
 import { useBrowserView } from './useBrowserView';
 
-const STOPPED = 'This page has stopped. "Reload" brings it back.';
-const NOT_OPENED = 'This page could not be opened. "Reload" tries again.';
+const STOPPED = 'This page crashed. Reload it to continue.';
+const NOT_OPENED = 'This page could not be opened. Reload to try again.';
 
 interface BrowserPanelProps {
   sessionId: string;

@@ -36,7 +36,7 @@ export function BrowserUrlField({ nav, remembered = '', awaited, onSubmit }: Bro
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (!text) return;
-    if (!URL.canParse(normalizeUrl(text))) return showToast('error', 'This is no address of a page.');
+    if (!URL.canParse(normalizeUrl(text))) return showToast('error', "That isn't a web address.");
     field.current?.blur();
     onSubmit(text);
   };

@@ -96,7 +96,7 @@ function show(given: Partial<Folder>) {
   };
 }
 
-const CUT = 'The diff is too large: some changed files are not listed.';
+const CUT = 'The diff is too large, so some changed files are not listed.';
 
 it.each<[what: string, folder: Partial<Folder>, said: string[]]>([
   ['nothing has changed', {}, ['No changes in this view.', 'No changes in this scope.']],

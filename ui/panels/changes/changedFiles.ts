@@ -6,7 +6,7 @@ import { untrackedPaths, useGitDiff, useGitStatus, useUntrackedLineCounts } from
 import type { ChangeScope } from '@/ui/foundation/panel/explorerStore';
 import { isFolder } from './ChangesFileLabel';
 
-const CUT_DIFF = 'The diff is too large: some changed files are not listed.';
+const CUT_DIFF = 'The diff is too large, so some changed files are not listed.';
 
 /** Git's diff doesn't contain untracked files, so this creates their entries. A count of null means a binary file. */
 export const synthesizeUntrackedModel = (path: string, lineCount: number | null | undefined): FileDiffModel => ({

@@ -52,7 +52,7 @@ it('retries a failed restart without a confirmation and without force', async ()
 
 it('says that the restart is waiting for a server, and ends that wait without a confirmation', async () => {
   act(() => route({ type: 'harnessRestartDeferred', waitsFor: 'server' }));
-  expect(screen.getByRole('status').textContent).toContain('once an MCP server has answered');
+  expect(screen.getByRole('status').textContent).toContain('once an MCP server has responded');
   await press('Restart now');
   expect(reload.mock.calls).toEqual([[{ endProbes: true }]]);
   expect(screen.queryByRole('status')).toBeNull();

@@ -12,7 +12,7 @@ const PHASES = {
   failed: { text: 'The restart failed.', caption: 'Retry' },
   pending: { text: 'The agent restarts automatically once your current task finishes.', caption: 'Restart now' },
   waitsForServer: {
-    text: 'The agent restarts automatically once an MCP server has answered, or a sign-in to one has ended.',
+    text: 'The agent restarts automatically once an MCP server has responded or a sign-in has finished.',
     caption: 'Restart now',
   },
   required: { text: 'Click Restart to apply.', caption: 'Restart now' },

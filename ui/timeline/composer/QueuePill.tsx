@@ -77,7 +77,7 @@ function QueuePillRow({
             hint="Steer into the running turn"
             prompt={prompt}
             disabled={!turnRunning || hasAttachments}
-            whyNot={hasAttachments ? "Attachments can't join a running turn" : undefined}
+            whyNot={hasAttachments ? "Attachments can't be added to a running turn" : undefined}
             onClick={() => onSteer?.(message)}
           >
             <CornerDownRight />

@@ -30,7 +30,7 @@ export function createModelSyncQueue() {
 /** The agent may first have to start and load the conversation. */
 const CHANGE_TIMEOUT_MS = 30_000;
 
-const TOO_LATE = 'The agent did not confirm the change of the model in time. Try again, or choose another model.';
+const TOO_LATE = 'The agent did not confirm the new model in time. Try again, or choose another model.';
 
 /** Kept outside the composer, because the user may leave the session and come back while a change is under way. */
 const queues = new Map<string, ReturnType<typeof createModelSyncQueue>>();

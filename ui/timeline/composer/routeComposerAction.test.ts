@@ -114,7 +114,10 @@ it('queues a draft with attachments instead of steering it, and does not steer i
   emit({ type: 'streamStart' });
   actions.addAttachment(id, image);
   submit('steer');
-  expect(toast).toHaveBeenCalledWith('info', "Attachments can't join a running turn, so this message was queued.");
+  expect(toast).toHaveBeenCalledWith(
+    'info',
+    "Attachments can't be added to a running turn, so this message was queued.",
+  );
   steerQueued(store, id, session().queuedMessages[0]!);
   expect([state(), made('steer')]).toEqual([{ draft: '', rows: [], queue: ['look'] }, []]);
   expect(session()).toMatchObject({ attachments: [], queuedMessages: [{ attachments: [image] }] });

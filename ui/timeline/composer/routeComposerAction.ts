@@ -48,7 +48,7 @@ export function routeComposerAction(route: ComposerRoute, action: ComposerAction
     void submitSteer(store, sessionId, prompt);
     consumeQueueEditIndex(sessionId);
   } else {
-    if (steers) showToast('info', "Attachments can't join a running turn, so this message was queued.");
+    if (steers) showToast('info', "Attachments can't be added to a running turn, so this message was queued.");
     submitPrompt(route, prompt);
   }
   discardDraft(sessionId);
