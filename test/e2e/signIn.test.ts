@@ -24,7 +24,7 @@ it('leads the first run from single sign-on to a chat, and the next start straig
   await button(page, 'Continue').click();
   // Two applications have a server called "weather".
   await page.getByText('Imported 0 skills and 2 servers — some items could not be brought over:').waitFor();
-  await page.getByText('weather — another one of this name was imported').waitFor();
+  await page.getByText('weather — another item with this name was imported').waitFor();
   await button(page, 'Continue').click();
   await page.getByText('Dark', { exact: true }).click();
   await button(page, 'Get started').click();
@@ -78,7 +78,7 @@ it('says why a prompt was returned by an agent that reports a valid sign-in', as
   await beginChats(page, 'Hello');
   app.setScript({ methods: { 'session/prompt': { error: { code: ACP_AUTH_ERROR_CODE, message: 'Key revoked' } } } });
   await send(page, 'Again');
-  await page.getByText('The agent did not accept your sign-in.').waitFor();
+  await page.getByText('The agent rejected your sign-in.').waitFor();
   await expect.poll(() => promptField(page).innerText()).toBe('Again');
 });
 

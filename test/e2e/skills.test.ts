@@ -72,7 +72,7 @@ it('imports skills and servers after the user has resolved a conflict, and recog
   expect(await page.getByRole('dialog').last().getByRole('listitem').allInnerTexts()).toEqual([
     'minutes — read-only',
     // Two applications have a server with this name.
-    'weather — another one of this name was imported',
+    'weather — another item with this name was imported',
     '/apps/harbor/changelog — no result returned for this item',
   ]);
   // The button on the next screen has the focus.

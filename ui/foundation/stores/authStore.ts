@@ -71,7 +71,7 @@ function cancelAbandonedSsoFlow(requestId: string | undefined): void {
 }
 
 const SIGN_IN_REFUSED =
-  'The agent did not accept your sign-in. Send the prompt again, or log out and sign in under Settings → Account.';
+  'The agent rejected your sign-in. Send your prompt again, or log out and back in under Settings → Account.';
 
 /**
  * The agent says that it is signed in, but has refused a prompt. There is no sign-in step to explain why the prompt

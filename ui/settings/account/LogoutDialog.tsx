@@ -18,8 +18,8 @@ export const LogoutDialog = ({ open, loggingOut, error, onConfirm, onClose }: Lo
         title="Log out of Vexel?"
         description={
           <>
-            This clears your Vexel credentials for every Vexel surface on this machine: {APP_NAME}, the command-line
-            agent in your terminal and the editor extension.
+            This clears your Vexel credentials on this computer for {APP_NAME}, the command-line agent in your terminal
+            and the editor extension.
           </>
         }
         confirmLabel="Log out"

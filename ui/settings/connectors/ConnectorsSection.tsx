@@ -59,7 +59,7 @@ const LocalConnectors = ({ catalog }: { catalog: readonly ConnectorCatalogView[]
       </h3>
       <Hint>
         Curated connectors you configure on this device. Local connectors are personal — developer tools whose
-        configuration lives in your local MCP settings, and they coexist with the connectors of your organization&apos;s{' '}
+        configuration lives in your local MCP settings, and they coexist with the connectors in your organization&apos;s{' '}
         {CONNECTOR_REGISTRY_NAME}.
       </Hint>
     </div>

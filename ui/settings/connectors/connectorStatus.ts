@@ -91,7 +91,7 @@ function changeStatus(
   if (!restartPending || reloadStatus !== 'busy') return undefined;
   const detail =
     restartWaitsFor === 'server'
-      ? 'Waiting for an MCP server to answer, or for a sign-in to one…'
+      ? 'Waiting for an MCP server to respond or a sign-in to finish…'
       : 'Waiting for the agent to finish its current task…';
   const waiting = working('waiting', 'Restart pending', detail);
   return { ...waiting, variant: 'warning' };

@@ -177,7 +177,7 @@ it('reports a server that was skipped in favour of one with the same name', asyn
     ],
   });
   await click(button('Continue'));
-  expect(screen.getByRole('listitem').textContent).toBe('same — another one of this name was imported');
+  expect(screen.getByRole('listitem').textContent).toBe('same — another item with this name was imported');
   expect(screen.queryByText(/already set up/)).toBeNull();
 });
 

@@ -12,7 +12,7 @@ export const isImported = ({ outcome }: ItemResult): boolean => outcome === 'imp
 export const wasSetUp = ({ outcome, reason = '' }: ItemResult): boolean =>
   outcome === 'skipped' && BENIGN_SKIP_REASONS.includes(reason);
 
-const LEFT_OUT = { outcome: 'error', reason: 'another one of this name was imported' } as const;
+const LEFT_OUT = { outcome: 'error', reason: 'another item with this name was imported' } as const;
 
 /**
  * Whether the item was skipped in favour of another one with the same name. The agent reports it as already set up,

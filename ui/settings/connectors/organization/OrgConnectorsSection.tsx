@@ -58,7 +58,7 @@ function OrgConnectorsSectionBody({ membership }: { membership: string }) {
           />
         </div>
         <Hint>
-          These are the connectors that your organization registers in its {CONNECTOR_REGISTRY_NAME} in the Norvex
+          These are the connectors that your organization has registered in its {CONNECTOR_REGISTRY_NAME} in the Norvex
           console. The {CONNECTOR_REGISTRY_NAME} authenticates to each server on your behalf — credentials are never
           displayed in Tavrin.{' '}
           <button

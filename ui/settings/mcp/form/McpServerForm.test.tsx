@@ -146,7 +146,7 @@ describe('saving and closing', () => {
     const [name, value] = ['Environment variable 1 name', 'Environment variable 1 value'];
     const shown = () => [field(value).placeholder, screen.queryByRole('alert')?.textContent];
     type(name, 'TOKEN');
-    expect(shown()).toEqual(['value', expect.stringContaining('deletes the value stored for KEY')]);
+    expect(shown()).toEqual(['value', expect.stringContaining('delete the value stored for KEY')]);
     type(name, 'KEY ');
     expect(shown()).toEqual(['••••• stored', undefined]);
     type(name, 'TOKEN');

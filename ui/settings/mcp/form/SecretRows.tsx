@@ -26,7 +26,7 @@ const showsStoredValue = (row: SecretEntryRow) => row.hasStoredValue && !isRenam
 
 const renameWarning = (row: SecretEntryRow) =>
   isRenamed(row) && !row.value && !row.clear
-    ? `Saving deletes the value stored for ${row.savedName}. Type it again to keep it under the new name.`
+    ? `Saving will delete the value stored for ${row.savedName}. Enter it again to keep it under the new name.`
     : undefined;
 
 export function SecretRows({ of, rows, onChange }: SecretRowsProps) {
