@@ -110,7 +110,7 @@ it('says that a bug report was not sent if the service fails, and keeps its text
 
 it('says before anything is written that there is no service, and keeps the text of a command', async () => {
   const { page } = await startShared();
-  const notice = page.getByRole('dialog', { name: "This copy can't send feedback" });
+  const notice = page.getByRole('dialog', { name: "This version can't send feedback" });
   await button(page, 'Send feedback').click();
   await notice.waitFor();
   expect(await notice.getByRole('textbox').count()).toBe(0);

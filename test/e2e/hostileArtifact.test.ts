@@ -98,7 +98,7 @@ it('gives an artifact its own pictures, but no other files, pages, keys or focus
   const hasNavigated = page.waitForEvent('framenavigated', (frame) => frame.url().endsWith('/index.html'));
   write(`<script>location.href = 'index.html'</script>`);
   await hasNavigated;
-  await page.getByText('gone to an address').waitFor();
+  await page.getByText('opened a page').waitFor();
   expect(opened()).toEqual([]);
 });
 
@@ -110,7 +110,7 @@ it('keeps other documents responsive when an artifact loops forever or floods th
 
   const flood = `<script>setInterval(() => { for (let i = 0; i < 2000; i++) top.postMessage({}, '*'); })</script>`;
   write(`<iframe srcdoc="${flood}"></iframe>`);
-  await page.getByText('kept the whole window busy').waitFor();
+  await page.getByText('slowed down the whole window').waitFor();
   rmSync(path.join(folder, 'index.html'));
   writeFileSync(path.join(folder, 'calm.html'), '<h1>Calm</h1>');
   await artifact.getByRole('heading', { name: 'Calm' }).waitFor();

@@ -168,7 +168,7 @@ it('asks questions one after the other, and repeats them after a reload', async 
 
 it('names the subagents that ask, even after a reload, and keeps the stop button reachable', async () => {
   const { page } = await startShared();
-  const stack = page.getByRole('complementary', { name: 'Requests of subagents' });
+  const stack = page.getByRole('complementary', { name: 'Requests from subagents' });
   const requestingSubagents = () => stack.getByText(/^Child: /).allTextContents();
   await send(page, '/script asking subagents');
   await expect.poll(requestingSubagents).toHaveLength(2);

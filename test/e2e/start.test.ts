@@ -127,7 +127,7 @@ test('reports a missing agent or a broken configuration, and continues after the
     .toMatchObject({ ok: true, data: { debug: true } });
 
   writeFileSync(file, '{ "debug": tru');
-  await heading(app, 'The configuration file can’t be read').waitFor();
+  await heading(app, "The configuration file can't be read").waitFor();
   expect(await app.page.getByText(/JSON/).first().textContent()).toContain('JSON');
   expect(readFileSync(file, 'utf8')).toBe('{ "debug": tru');
 

@@ -40,7 +40,7 @@ it('shows the most serious problem, and the application once there is none', () 
   expect(heading()).toBeUndefined();
   emit({ type: 'notify', level: 'error', message: 'Broken file' });
   emit({ type: 'configStatus', configValid: false, configError: 'Unexpected token at line 3' });
-  expect(heading()).toBe('The configuration file can’t be read');
+  expect(heading()).toBe("The configuration file can't be read");
   screen.getByText('Unexpected token at line 3');
   emit(MISSING, { type: 'configStatus', configValid: true });
   expect(heading()).toBe('Vexel CLI not found');
@@ -60,7 +60,7 @@ it('names the broken configuration file, and says so if no program can open it',
   emit({ type: 'configStatus', configValid: false, configError: 'Unexpected end', configFile: '/data/config.json' });
   screen.getByText('/data/config.json');
   screen.getByRole('button', { name: 'Open the file' }).click();
-  expect((await screen.findByRole('alert')).textContent).toContain('No program');
+  expect((await screen.findByRole('alert')).textContent).toContain('could not be opened');
 });
 
 it('keeps a prompt across a reload if it never reached the agent', async () => {

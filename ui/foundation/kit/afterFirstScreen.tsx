@@ -14,7 +14,7 @@ export function afterFirstScreen<Props extends object>(load: () => Promise<Compo
   const fetchPart = () =>
     (loading ??= load().then((part) => {
       // A damaged file may contain no component.
-      if (!part) throw new Error('A part of the application is damaged. Install it again.');
+      if (!part) throw new Error('Part of the application is damaged. Reinstall it.');
       loaded = part;
     }));
   fetchers.push(fetchPart);

@@ -93,7 +93,7 @@ export const useSessionDataStore = create<SessionDataState>()((set, get) => {
 
     async updateSession(projectId, sessionId, patch) {
       const updated = await ipc.updateSession(projectId, sessionId, patch);
-      if (!updated) throw new Error('This session could not be changed. Its file is missing or cannot be read.');
+      if (!updated) throw new Error("This session could not be changed because its file is missing or can't be read.");
       showEntries([updated]);
       return updated;
     },

@@ -118,10 +118,10 @@ export function deliverFeedback(feedback: SendFeedbackParams, attachments: Attac
   return new Promise((resolve, reject) => {
     const client = getClient();
     if (!client) return reject(new Error('There is no crash-report client.'));
-    const timer = setTimeout(() => fail('The service has not answered.'), FEEDBACK_TIMEOUT_MS);
+    const timer = setTimeout(() => fail('The service did not respond in time.'), FEEDBACK_TIMEOUT_MS);
     const stop = client.on('afterSendEvent', ({ event_id }, { statusCode = 0 }) => {
       if (event_id !== reportId) return;
-      if (statusCode < 200 || statusCode > 299) return fail(`The service answered ${statusCode}.`);
+      if (statusCode < 200 || statusCode > 299) return fail(`The service responded with status ${statusCode}.`);
       end();
       resolve();
     });

@@ -54,7 +54,7 @@ async function storeMode({ id, projectId, lastUserPromptAt }: SessionMeta, codeM
   const isUnsent = codeMode === 'cli' && !lastUserPromptAt && live !== undefined;
   const patch = { codeMode, ...(isUnsent && { firstPrompt: '' }) };
   const stored = await useSessionDataStore.getState().updateSession(projectId, id, patch);
-  if (stored.codeMode !== codeMode) throw new Error('The choice could not be stored.');
+  if (stored.codeMode !== codeMode) throw new Error('Your choice could not be saved.');
 }
 
 export interface InterfaceSwitch {

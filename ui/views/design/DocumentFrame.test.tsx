@@ -23,7 +23,7 @@ afterEach(() => {
 });
 
 const version = (id: number) => <DocumentFrame document={{ id, path: '/s/index.html', text: '' }} onLink={() => {}} />;
-const isStopped = () => screen.queryByText(/kept the whole window busy/) !== null;
+const isStopped = () => screen.queryByText(/slowed down the whole window/) !== null;
 
 /** Without a frame, the message comes from one that has been removed. */
 function send(frame?: Frame, data = {}): void {

@@ -127,7 +127,7 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
     setAwaitingAnswer(true);
   }
 
-  if (isStopped) return <Notice>This artifact was stopped, as it kept the whole window busy.</Notice>;
+  if (isStopped) return <Notice>This artifact was stopped because it slowed down the whole window.</Notice>;
   return (
     <>
       <iframe
@@ -141,7 +141,9 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
         className="absolute inset-0 size-full bg-[white]"
       />
       {/* The document's scripts may have opened any address, even the application's own page. */}
-      {isAwaitingAnswer && <Notice>This artifact is busy, or has gone to an address that can't be shown here.</Notice>}
+      {isAwaitingAnswer && (
+        <Notice>This artifact isn't responding, or it opened a page that can't be shown here.</Notice>
+      )}
     </>
   );
 }
@@ -150,7 +152,7 @@ function Frame({ document, onLink, getScroll, onScroll, onDrawn }: FrameProps) {
 const Notice = ({ children }: { children: string }) => (
   <PaneNotice isDelayed className="absolute inset-0 gap-1.5 bg-background [animation-delay:500ms]">
     <p>{children}</p>
-    <p className="text-xs">Refresh starts it anew.</p>
+    <p className="text-xs">Refresh to start it again.</p>
   </PaneNotice>
 );
 

@@ -16,9 +16,9 @@ interface CannotSendProps {
 export const CannotSend = ({ message, messageRef, onClose }: CannotSendProps) => (
   <>
     <DialogHeader>
-      <DialogTitle>This copy can't send feedback</DialogTitle>
+      <DialogTitle>This version can't send feedback</DialogTitle>
       <DialogDescription>
-        It was built without an address for feedback. Please contact whoever provided it to you.
+        It was built without a feedback address. Please contact whoever provided it.
       </DialogDescription>
     </DialogHeader>
     {message && (
@@ -27,11 +27,11 @@ export const CannotSend = ({ message, messageRef, onClose }: CannotSendProps) =>
           ref={messageRef}
           readOnly
           rows={5}
-          aria-label="Your text"
+          aria-label="Your message"
           value={message}
           className={cn(FIELD, 'block h-auto resize-none py-1.5 pr-9')}
         />
-        <CopyIconButton label="Copy your text" getText={() => message} className="absolute top-1 right-1" />
+        <CopyIconButton label="Copy your message" getText={() => message} className="absolute top-1 right-1" />
       </div>
     )}
     <DialogFooter>

@@ -16,7 +16,7 @@ interface ReportContentsPanelProps {
 
 export function ReportContentsPanel({ includeLogs, includeScreenshot }: ReportContentsPanelProps) {
   return (
-    <aside aria-label="Contents of the report" className="flex min-w-0 flex-col gap-4 rounded-lg bg-code p-4 text-sm">
+    <aside aria-label="Report contents" className="flex min-w-0 flex-col gap-4 rounded-lg bg-code p-4 text-sm">
       <Part title="What gets sent">
         {includeScreenshot && <p>A screenshot of the app window</p>}
         {includeLogs ? <SessionLogs /> : <p className="text-muted-foreground">Session logs are not included.</p>}

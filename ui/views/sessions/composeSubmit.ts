@@ -66,7 +66,7 @@ export function seedPromptOnCreate(store: ModeSessionStore, session: CreatedSess
   }
   // The agent receives the prompt when it starts in the terminal.
   forgetSubmitted(newSessionDraftId(scope, input.projectId), promptId);
-  if (attachments.length > 0) showToast('warn', 'Attachments are not passed to the TUI.');
+  if (attachments.length > 0) showToast('warn', "The TUI doesn't accept attachments.");
 }
 
 /**
@@ -90,7 +90,7 @@ export async function replaceComposer(
   }
   setActiveSession(sessionId);
   if (isInTerminal(session)) {
-    if (draft) showToast('info', 'What you typed meanwhile is kept under "New session".');
+    if (draft) showToast('info', 'What you typed in the meantime is under "New session".');
     return undefined;
   }
   const { model = input.model, permissionMode = input.permissionMode } = (isComposingNew && choices) || {};

@@ -19,18 +19,18 @@ export function InvalidConfig({ reason, file, onRetry }: InvalidConfigProps) {
       () => setCannotOpen(true),
     );
   return (
-    <RootNotice title="The configuration file can’t be read" action="Retry" onAction={onRetry} testId="invalid-config">
+    <RootNotice title="The configuration file can't be read" action="Retry" onAction={onRetry} testId="invalid-config">
       {reason && <Verbatim>{reason}</Verbatim>}
       {file && <Verbatim>{file}</Verbatim>}
       <p>
-        Correct it and save it: {APP_NAME} then goes on by itself.{' '}
+        Fix and save the file, and {APP_NAME} will continue automatically.{' '}
         <Button variant="link" className="h-auto p-0 text-base" onClick={() => void open()}>
           Open the file
         </Button>
       </p>
       {cannotOpen && (
         <p role="alert" className="text-destructive">
-          No program on this computer opened the file. Open it in a text editor.
+          The file could not be opened automatically. Please open it in a text editor.
         </p>
       )}
     </RootNotice>

@@ -14,7 +14,7 @@ export function SubagentRequests() {
   if (approvals.length + questions.length === 0) return null;
   const requests = (
     <aside
-      aria-label="Requests of subagents"
+      aria-label="Requests from subagents"
       className={
         place
           ? 'contents'
