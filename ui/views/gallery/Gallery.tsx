@@ -60,7 +60,7 @@ import { NewSessions } from './NewSessions';
 import { Fields, Row, Section } from './layout';
 import { Look } from './Look';
 
-const LONG = 'A name that is far too long for the room it gets, as names tend to be in real projects';
+const LONG = 'A name that is far too long for the space it has, as names tend to be in real projects';
 
 const VARIANTS: ButtonVariant[] = ['default', 'outline', 'secondary', 'ghost', 'destructive', 'link'];
 const BADGES: BadgeVariant[] = ['default', 'secondary', 'outline', 'success', 'warning', 'destructive'];
@@ -76,8 +76,8 @@ const MODELS = [
 const WEEKDAYS: RichSelectOption[] = [
   { id: 'mon', label: 'Monday', desc: 'The first day of the working week' },
   { id: 'tue', label: 'Tuesday' },
-  { id: 'wed', label: 'Wednesday', disabled: true, desc: 'Cannot be picked' },
-  { id: 'old', label: 'Payday', unavailable: true, desc: 'Was offered once' },
+  { id: 'wed', label: 'Wednesday', disabled: true, desc: 'Not available today' },
+  { id: 'old', label: 'Payday', unavailable: true, desc: 'No longer available' },
 ];
 
 export function Gallery() {
@@ -291,8 +291,8 @@ function Dialogs() {
       <ConfirmDialog
         open={open === 'question'}
         title="Remove this folder?"
-        description="It is taken off the list."
-        alert="Two sessions still work in it."
+        description="It will be removed from the list."
+        alert="Two sessions are still using it."
         confirmLabel="Remove"
         confirmVariant="destructive"
         onConfirm={close}
@@ -308,7 +308,7 @@ function Dialogs() {
           <DialogHeader>
             <DialogTitle>Delete this session?</DialogTitle>
             <DialogDescription>
-              Its conversation goes for good. The files it changed stay as they are.
+              Its conversation will be permanently deleted. The files it changed will be kept.
             </DialogDescription>
           </DialogHeader>
           <SelectMenu value="auto" onChange={() => {}} options={MODELS} ariaLabel="Model" />
@@ -327,7 +327,7 @@ function Dialogs() {
         <DialogContent preventCloseOnBackdropClick>
           <DialogHeader>
             <DialogTitle>{LONG}</DialogTitle>
-            <DialogDescription>A press outside leaves this one open; Escape closes it.</DialogDescription>
+            <DialogDescription>Clicking outside leaves this dialog open. Escape closes it.</DialogDescription>
             <DialogCloseButton onClose={close} />
           </DialogHeader>
           <div className="flex flex-col gap-3 text-base">
@@ -375,7 +375,7 @@ function Notices() {
       </Row>
       <Alert>
         <Info />
-        <AlertDescription>Changes take effect with the next session.</AlertDescription>
+        <AlertDescription>Changes take effect in the next session.</AlertDescription>
       </Alert>
       <Alert variant="warning">
         <TriangleAlert />
@@ -383,7 +383,7 @@ function Notices() {
       </Alert>
       <Alert variant="destructive">
         <CircleX />
-        <AlertDescription>The server did not answer. Check its address, then try again.</AlertDescription>
+        <AlertDescription>The server did not respond. Check its address, then try again.</AlertDescription>
       </Alert>
       <ConfigStatusStrip configValid />
       <ConfigStatusStrip configValid={false} />
@@ -411,7 +411,7 @@ function Sections() {
           <ChevronDown />
         </CollapsibleTrigger>
         <CollapsibleContent>
-          <p className="text-muted-foreground">Environment, arguments and time-outs.</p>
+          <p className="text-muted-foreground">Environment, arguments and timeouts.</p>
         </CollapsibleContent>
       </Collapsible>
       <Collapsible>

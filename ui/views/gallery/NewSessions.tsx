@@ -39,7 +39,7 @@ export function NewSessions() {
       <TrustWarningBanner result={untrusted()} projectName="Shop" onTrust={() => {}} />
       <TrustWarningBanner
         result={untrusted('skills', 'project_config', 'pi_settings')}
-        projectName="A project whose name is far too long for the room that a button gets, as such names tend to be in real life"
+        projectName="A project whose name is far too long to fit on a button, as names tend to be in real projects"
         onTrust={() => {}}
       />
     </Section>
