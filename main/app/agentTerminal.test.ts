@@ -166,7 +166,7 @@ it('does not load a conversation that the terminal uses, and returns the prompt'
 
   await main.ask('updateSession', '', id, { codeMode: 'chat' });
   // The user has returned to the chat before the terminal was ready.
-  await expect(openTerminal()).rejects.toThrow('does not run in the terminal');
+  await expect(openTerminal()).rejects.toThrow('no longer runs in the terminal');
   expect(await send('Three')).toBe('delivered');
 });
 

@@ -158,7 +158,7 @@ describe('an attempt that fails', () => {
     ['a refused key', { methods: { authenticate: REFUSED } }, (main) => main.ask('authenticate'), 'Not today'],
     ['a refused logout', { methods: { logout: REFUSED } }, (main) => main.ask('logout'), 'Not today'],
     ['no organization', { sso: 'no organizations' }, signOn, 'belongs to no organization'],
-    ['an insecure address', { methods: { [EXT_SSO_BEGIN_METHOD]: { result: insecure } } }, begin, 'nothing was opened'],
+    ['an insecure address', { methods: { [EXT_SSO_BEGIN_METHOD]: { result: insecure } } }, begin, 'it was not opened'],
     ['a garbled outcome', { methods: { [EXT_SSO_AWAIT_METHOD]: { result: {} } } }, signOn, 'could not be read'],
   ])('%s reports its reason, changes nothing and blocks nothing', async (_name, script, attempt, reason) => {
     const main = await startAndRead({ signedIn: false, ...script });
@@ -188,7 +188,7 @@ describe('an attempt that fails', () => {
 
   it.each([
     ['logout', 'logout', 'may still be logged in'],
-    ['ssoBegin', EXT_SSO_BEGIN_METHOD, 'did not begin'],
+    ['ssoBegin', EXT_SSO_BEGIN_METHOD, 'did not start'],
   ] as const)('%s fails with a reason if it is never answered', async (operation, method, reason) => {
     const main = await startAndRead({ methods: { [method]: { never: true } } });
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

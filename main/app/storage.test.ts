@@ -77,8 +77,8 @@ describe.each(Object.entries(DISK_ERRORS))('while the disk %s', (_name, breakDis
   it('a change of model or mode fails and leaves no trace, and a deleted chat stays deleted', async () => {
     let repair = breakDisk();
     await send('1');
-    await expect(main.ask('setModel', MODELS.at(-1)!.id, id)).rejects.toThrow('stored');
-    await expect(main.ask('setPermissionMode', 'yolo', id)).rejects.toThrow('stored');
+    await expect(main.ask('setModel', MODELS.at(-1)!.id, id)).rejects.toThrow('saved');
+    await expect(main.ask('setPermissionMode', 'yolo', id)).rejects.toThrow('saved');
     expect(main.root.acpHandler.getSessionState(id)?.permissionMode).toBe('default');
     expect(main.events.findLast(({ type }) => type === 'permissionModeChanged')).toMatchObject({
       permissionMode: 'default',

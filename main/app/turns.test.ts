@@ -193,7 +193,7 @@ describe('model and permission mode', () => {
     setScript({ methods: { 'session/set_config_option': { never: true } } });
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
     try {
-      const failed = expect(main.ask('setPermissionMode', 'yolo', id)).rejects.toThrow('did not answer');
+      const failed = expect(main.ask('setPermissionMode', 'yolo', id)).rejects.toThrow('did not respond');
       await expect.poll(() => received('session/set_config_option')).toHaveLength(2);
       vi.advanceTimersByTime(OPTION_TIMEOUT_MS);
       await failed;

@@ -19,11 +19,11 @@ it('converts any thrown value into a failed reply, with a code only for errors m
     [GitWorktreeError.from('branch is taken'), 'GIT_WORKTREE', 'branch is taken'],
     [enoent, 'UNKNOWN', 'no such file'],
     ['just text', 'UNKNOWN', 'just text'],
-    [new InvalidResultError('[acp] compact: invalid result'), 'UNKNOWN', "The agent's answer could not be read."],
+    [new InvalidResultError('[acp] compact: invalid result'), 'UNKNOWN', "The agent's response could not be read."],
     [
       Object.assign(new Error('"Method not found": _vexel/import'), { code: -32601 }),
       'AGENT_UNSUPPORTED',
-      'The installed agent does not support this. Update it, and try again.',
+      "The installed agent doesn't support this. Update it, then try again.",
     ],
     [Object.create(null), 'UNKNOWN', '[object Object]'],
   ];

@@ -39,7 +39,7 @@ export class SessionInTerminalError extends MainError {
   readonly code = 'SESSION_IN_TERMINAL';
 
   constructor() {
-    super('This conversation is open in its terminal. Choose "Switch to UI" there to go on with it here.');
+    super('This conversation is open in its terminal. Choose "Switch to UI" there to continue it here.');
   }
 }
 
@@ -132,7 +132,7 @@ export function loggedMessage(value: unknown): string {
  * sentence, e.g. "The session".
  */
 export const notStored = (what: string, cause?: unknown): Error =>
-  new Error(`${what} could not be stored. Check that the disk has room and can be written to, then try again.`, {
+  new Error(`${what} could not be saved. Check that the disk isn't full or write-protected, then try again.`, {
     cause,
   });
 
@@ -146,9 +146,9 @@ export const isEnoent = (value: unknown): boolean => hasSystemCode(value, 'ENOEN
 /** Converts an error into a failed bridge reply. */
 export function serializeError(value: unknown): Extract<IpcResult, { ok: false }> {
   const failed = (code: string, message: string) => ({ ok: false as const, error: { code, message } });
-  if (value instanceof InvalidResultError) return failed('UNKNOWN', "The agent's answer could not be read.");
+  if (value instanceof InvalidResultError) return failed('UNKNOWN', "The agent's response could not be read.");
   if (isRecord(value) && value.code === ACP_METHOD_NOT_FOUND_CODE) {
-    return failed(AGENT_UNSUPPORTED, 'The installed agent does not support this. Update it, and try again.');
+    return failed(AGENT_UNSUPPORTED, "The installed agent doesn't support this. Update it, then try again.");
   }
   return failed(value instanceof MainError ? value.code : 'UNKNOWN', errorMessage(value));
 }

@@ -40,7 +40,7 @@ it("shows the designs of a project's agent, stores them outside the project, and
   const folder = path.join(main.root.host.paths.artifactsDir(), projectId, sessionId);
   expect(fs.existsSync(folder)).toBe(false);
   // The page can send this before it is notified of the deletion.
-  await expect(main.ask('watchArtifact', { sessionId, projectId })).rejects.toThrow('no longer there');
+  await expect(main.ask('watchArtifact', { sessionId, projectId })).rejects.toThrow('no longer exists');
   expect(fs.existsSync(folder)).toBe(false);
 });
 

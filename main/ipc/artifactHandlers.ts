@@ -50,7 +50,7 @@ function findArtifactDir(services: ArtifactServices, sessionId = services.sessio
   if (!sessionId) throw new Error('sessionId is required to resolve design artifacts');
   const session = sessionStore.findMetaSync(sessionId);
   // For a deleted session, the watch would create a folder that nothing ever deletes.
-  if (!session) throw new Error('The session is no longer there.');
+  if (!session) throw new Error('This session no longer exists.');
   const { id, projectId = '' } = session;
   return { root: sessionArtifactDir(host.paths.artifactsDir(), projectId, id), id };
 }

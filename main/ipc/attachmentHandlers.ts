@@ -90,9 +90,9 @@ async function readFileAttachment(services: AttachmentHandlerServices, request: 
   const { readFile, stat } = services.host.fs;
   await requireResponsive(path);
   const { type } = await stat(path).catch((error: unknown) => {
-    throw isEnoent(error) ? new Error('The file is no longer there.', { cause: error }) : error;
+    throw isEnoent(error) ? new Error('The file no longer exists.', { cause: error }) : error;
   });
-  if (type === 'dir') throw new Error('It is a folder. Attach the files in it, or write its path in the prompt.');
+  if (type === 'dir') throw new Error("It's a folder. Attach the files in it, or type its path in the prompt.");
   const head = await readFile(path, SNIFF_BYTES);
   if (await isBinaryFile(head)) {
     addAllocBytes('file_attachment', head.length);

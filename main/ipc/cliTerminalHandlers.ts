@@ -59,7 +59,7 @@ export function registerCliTerminalHandlers(services: CliTerminalServices): Oper
       // The preparation can take minutes, and the user may have returned to the chat or deleted the session in that
       // time.
       const meta = sessionStore.findMetaSync(sessionId);
-      if (!meta || !isInTerminal(meta)) throw new Error('The session does not run in the terminal any more.');
+      if (!meta || !isInTerminal(meta)) throw new Error('This session no longer runs in the terminal.');
       await terminalSessions.open(cliPtyKey(sessionId), {
         kind: 'local',
         command: { file, args },
@@ -142,7 +142,7 @@ export async function getCliArgs(
   const extension = ['--extension', resolveExtension(LIFECYCLE_EXTENSION)];
   if (acpSessionId) return [`--resume=${acpSessionId}`, ...extension];
   if (prompt && Buffer.byteLength(prompt) > MAX_PROMPT_BYTES) {
-    throw new Error('The prompt is too long for the terminal. Choose "Switch to UI" to send it from there.');
+    throw new Error('The prompt is too long for the terminal. Choose "Switch to UI" and send it there.');
   }
   const takesModel = model && (model !== MULTI_MODEL_ID || (await isSupported(executablePath, 'multi-model-flag')));
   return [

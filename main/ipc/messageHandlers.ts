@@ -187,7 +187,7 @@ export function registerCompactHandlers(services: MessageServices): OperationNam
       const { sessionId, instructions } = validate('compactSession', compactSessionSchema, payload);
       // This has a time limit, because the session accepts no prompt while it opens, and the user can't stop it.
       const opening = resolveBoundAcpSessionId(services, sessionId);
-      const late = 'The agent did not open the conversation in time.';
+      const late = 'The agent took too long to open the conversation. Try again.';
       return acpHandler.compactSession(await withDeadline(COMPACT_OPEN_TIMEOUT_MS, opening, late), instructions);
     }),
     registerHandler(channels, 'abortCompaction', async (payload) => {

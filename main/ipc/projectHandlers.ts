@@ -87,7 +87,7 @@ async function deleteProject(services: ProjectHandlerServices, id: string): Prom
   // Deleting worktrees can take minutes, in which a new session may have been created. Without its project, nothing
   // could remove that session's worktree.
   if (sessionStore.listProjectSessionMetas(id).length > 0) {
-    throw new Error('A session was begun in the project meanwhile; project not deleted. Retry to continue.');
+    throw new Error('A new session was started in the project; project not deleted. Retry to continue.');
   }
   const project = (await projectStore.listProjects()).find((candidate) => candidate.id === id);
   await projectStore.deleteProject(id);

@@ -85,7 +85,7 @@ async function clearArchivedSessions(
   }
   if (deletedCount < archived.length) {
     throw new Error(
-      'Some archived sessions could not be deleted. Check that their files can be written, then try again.',
+      'Some archived sessions could not be deleted. Check that you have permission to delete their files, then try again.',
     );
   }
   return { deletedCount };

@@ -101,7 +101,7 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
         const stored = await sessionStore.updateQueuedMessages(sessionId, queuedMessages);
         // A deleted session doesn't need its queue.
         if (!stored && sessionStore.findMetaSync(sessionId)) {
-          throw new Error('The waiting prompts could not be stored. Check that the disk has room.');
+          throw new Error("The queued messages could not be saved. Check that the disk isn't full.");
         }
       }),
     ),

@@ -94,7 +94,9 @@ export async function runPurgeSteps(
 }
 
 export const undeletedError = ({ title }: Pick<SessionMeta, 'title'>, cause?: unknown): Error =>
-  new Error(`“${title}” could not be deleted. Check that its file can be written, then try again.`, { cause });
+  new Error(`“${title}” could not be deleted. Check that you have permission to delete its file, then try again.`, {
+    cause,
+  });
 
 /**
  * Returns false if the session's file could not be deleted. The session then stays, with everything that belongs to it.

@@ -38,7 +38,8 @@ export function registerSessionSearchHandlers(services: SessionSearchServices): 
     registerHandler(channels, 'searchSessions', (payload) => {
       const { query, limit } = validate('searchSessions', searchSchema, payload);
       // The search overlay shows this error, e.g. if the user has pasted a whole page.
-      if (query.length > MAX_QUERY_CHARS) throw new Error(`Search for at most ${MAX_QUERY_CHARS} characters.`);
+      if (query.length > MAX_QUERY_CHARS)
+        throw new Error(`This search is too long. Use at most ${MAX_QUERY_CHARS} characters.`);
       const metas = sessionStore.listMeta();
       return searches.enqueue('', () => searchSessions(query, limit, { metas }));
     }),

@@ -66,7 +66,7 @@ async function resolveSessionCwd(services: WorkspaceServices, session: Session):
   if (placed) return placed;
   // The session was deleted before its worktree existed, so nothing else removes the worktree.
   if (folder.isWorktree && repoPath) await worktreeService.deleteWorktree({ sessionId: session.id, repoPath });
-  throw new Error('The session was deleted before it had its folder.');
+  throw new Error('The session was deleted before its folder was ready.');
 }
 
 /** Returns the folder for a prompt of a session that has none yet; empty if the session runs in a remote workspace. */

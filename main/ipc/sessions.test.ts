@@ -189,8 +189,8 @@ it('lets the page set only the fields of a session that it may change', async ()
 it('reports when a title or a queue could not be stored', async () => {
   const id = await projectSession('Full disk');
   vi.spyOn(RecordKeeper.prototype, 'writeSessionFile').mockRejectedValue(new Error('no space left'));
-  await expect(main.ask('renameSession', id, 'New')).rejects.toThrow('could not be stored');
-  await expect(main.ask('updateQueuedMessages', id, [])).rejects.toThrow('could not be stored');
+  await expect(main.ask('renameSession', id, 'New')).rejects.toThrow('could not be saved');
+  await expect(main.ask('updateQueuedMessages', id, [])).rejects.toThrow('could not be saved');
   await expect(main.ask('updateQueuedMessages', 'deleted', [])).resolves.toBeUndefined();
 });
 
@@ -299,9 +299,9 @@ describe('attaching a file', () => {
   });
 
   it('reports why a folder or a missing file cannot be attached', async () => {
-    await expect(main.ask('readFileForAttachment', sessionId, workspace)).rejects.toThrow('It is a folder.');
+    await expect(main.ask('readFileForAttachment', sessionId, workspace)).rejects.toThrow("It's a folder.");
     const gone = path.join(workspace, 'gone.ts');
-    await expect(main.ask('readFileForAttachment', sessionId, gone)).rejects.toThrow('The file is no longer there.');
+    await expect(main.ask('readFileForAttachment', sessionId, gone)).rejects.toThrow('The file no longer exists.');
   });
 
   it('accepts only content for a remote session, because its agent cannot read local files', async () => {
@@ -310,7 +310,7 @@ describe('attaching a file', () => {
     const file = path.join(workspace, 'report');
     expect(await attach(file, 'short')).toEqual({ path: file, content: 'short' });
     for (const content of ['x'.repeat(64_000), Buffer.from('%PDF-1.7\0')])
-      await expect(attach(file, content)).rejects.toThrow('The agent works on another machine');
+      await expect(attach(file, content)).rejects.toThrow('The agent runs on another machine');
   });
 
   it('copies files from other folders, even if a link points to them', async () => {

@@ -20,7 +20,7 @@ import { registerHandler, registerListener } from './registerHandler';
 
 const log = createLogger('unsentHandlers');
 
-const NOT_STARTED = 'Your prompt could not start a session. It is back in the composer where you typed it.';
+const NOT_STARTED = 'The session could not be started. Your prompt is back in the composer.';
 
 /** A disk that has stopped responding must not keep the drafts from the page. */
 const WRITE_TIMEOUT_MS = 1000;

@@ -384,7 +384,7 @@ describe('in a remote workspace', () => {
   it('returns a prompt with a file that only this machine has, without starting the workspace', async () => {
     const attachments = [{ path: '/home/me/report.pdf', mimeType: 'application/pdf', blobId: 'a' }];
     expect(await send('Read this', { attachments })).toBe('unsendable');
-    expect(eventsOf('error')).toMatchObject([{ text: expect.stringContaining('works on another machine') }]);
+    expect(eventsOf('error')).toMatchObject([{ text: expect.stringContaining('runs on another machine') }]);
     expect(fixture.remote.start.create).not.toHaveBeenCalled();
     expect(await prompts()).toEqual([]);
   });

@@ -56,7 +56,10 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   try {
     const record = await deps.sessionStore.get(sessionId);
     if (!record) {
-      deps.pageMessenger.error(sessionId, 'This conversation cannot be read from the disk, so nothing was sent.');
+      deps.pageMessenger.error(
+        sessionId,
+        'This conversation could not be read from the disk, so your message was not sent.',
+      );
       return 'refused';
     }
     const turn = { snap: turnSnapshot(record, prompt), baselineMessageCount: record.messages.length };

@@ -11,8 +11,7 @@ import type { MessageSenderDeps } from './collaborators';
 const log = createLogger('messageSender');
 const configLog = createLogger('messageSender.configSync');
 
-const CONVERSATION_LOST =
-  'The agent could not load this conversation. It goes on without remembering what was said before.';
+const CONVERSATION_LOST = "The agent could not load this conversation, so it won't remember what was said before.";
 
 /** Where the session runs, or why its remote workspace can't run it. */
 export type SessionBinding = Exclude<SessionStartResult, { kind: 'local' }> | { kind: 'local'; state: SessionState };
@@ -92,7 +91,7 @@ export async function replaceRetiredModel(
   if (!wanted || wanted === current || offered(wanted)) return undefined;
   const other = [...fallbacks, current].map(offered).find(Boolean);
   if (!other) return undefined;
-  const message = `The agent does not offer the model "${wanted}". This conversation goes on with ${other.name}.`;
+  const message = `"${wanted}" isn't available. This conversation continues with ${other.name}.`;
   pageMessenger.post({ type: 'notify', level: 'warn', message });
   pageMessenger.post({ type: 'modelChanged', sessionId, modelId: other.modelId });
   await sessionStore

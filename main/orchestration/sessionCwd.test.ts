@@ -73,7 +73,7 @@ it.each<[string, Partial<SessionContext>, predicted: string, resolved: string, i
 
 it('reports why a folder cannot be used', async () => {
   const outcome = (fields: Partial<SessionContext>) => resolver.resolve(session(fields));
-  await expect(outcome({ projectId: 'away' })).rejects.toThrow(`not there: ${inDir('away')}`);
+  await expect(outcome({ projectId: 'away' })).rejects.toThrow(`missing: ${inDir('away')}`);
   await expect(outcome({ baseRef: 'no-such' })).rejects.toMatchObject({ code: 'GIT_WORKTREE' });
   await expect(outcome({ isWorktree: false, baseRef: '--orphan' })).rejects.toMatchObject({
     code: 'GIT_CHECKOUT',

@@ -167,6 +167,6 @@ async function requireFolder({ name, folderPath }: Project): Promise<void> {
   await requireResponsive(folderPath);
   await fs.access(folderPath).catch((cause: unknown) => {
     if (!isEnoent(cause)) return;
-    throw new Error(`The folder of “${name}” is not there: ${folderPath}. Put it back, then try again.`, { cause });
+    throw new Error(`The folder of “${name}” is missing: ${folderPath}. Restore it, then try again.`, { cause });
   });
 }

@@ -133,7 +133,7 @@ it('recreates a missing record, but neither replaces an unreadable file nor recr
   expect(await tabs.openSession('lost', { recreateIfMissing: false })).toBeNull();
   expect(await tabs.openSession('lost')).toMatchObject({ id: 'lost', title: 'New conversation', messages: [] });
   await fs.writeFile(store.filePath('broken'), '{"id":"broken","messages":[{"role":"us');
-  await expect(tabs.openSession('broken')).rejects.toThrow('cannot be read');
+  await expect(tabs.openSession('broken')).rejects.toThrow('could not be read');
   expect(await fs.readFile(store.filePath('broken'), 'utf8')).toContain('"role":"us');
   await tabs.deleteSessionTab('lost');
   expect(await tabs.openSession('lost')).toBeNull();

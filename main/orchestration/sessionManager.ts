@@ -184,7 +184,7 @@ export class SessionManager {
   private async recreateMissingSession(id: string): Promise<Session> {
     if (!isSessionId(id)) throw new Error(`Not a session id: ${JSON.stringify(id)}`);
     if ((await this.store.readSessionJson(id)) !== null) {
-      throw new Error('This conversation is on the disk but cannot be read. Restart the application to try again.');
+      throw new Error('This conversation could not be read from the disk. Restart the application to try again.');
     }
     const scope = this.findScopeForSessionId(id) ?? 'chat';
     const record = newSessionRecord({ scope, codeMode: LEGACY_CODE_MODE, ...this.store.findMetaSync(id), id });

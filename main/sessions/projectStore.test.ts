@@ -88,7 +88,7 @@ it('fills in what an existing project lacks when one with the same name is creat
 
 it('says what to do if even the first list cannot be stored', async () => {
   vi.spyOn(fs.promises, 'rename').mockRejectedValueOnce(new Error('EROFS: read-only file system'));
-  await expect(store.createProject({ name: 'One' })).rejects.toThrow('The projects could not be stored. Check that');
+  await expect(store.createProject({ name: 'One' })).rejects.toThrow('The projects could not be saved. Check that');
   expect(await ids('One')).toEqual(['one']);
 });
 

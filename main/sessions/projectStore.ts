@@ -163,7 +163,7 @@ export class ProjectStore {
     const kept = path.join(dir, `${name}.unreadable-${new Date().toISOString().replaceAll(':', '-')}${ext}`);
     await fs.rename(this.projectsFile, kept);
     log.error('The projects file could not be read. It was kept as', kept);
-    this.onUnreadable(`The projects could not be read, and the list begins anew. Their file was kept as ${kept}`);
+    this.onUnreadable(`The list of projects could not be read, so it starts empty. The old file was saved as ${kept}`);
   }
 
   async listProjects(): Promise<Project[]> {

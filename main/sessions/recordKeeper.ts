@@ -74,7 +74,7 @@ export class RecordKeeper {
     this.damaged.delete(id);
     log.error({ sessionId: id, kept: path.basename(kept) }, 'a damaged session file was repaired');
     this.onDamaged(
-      `The file of “${title}” was damaged, so a part of the conversation may be missing. The damaged file was kept as ${kept}`,
+      `The file for “${title}” was damaged, so part of the conversation may be missing. The damaged file was saved as ${kept}`,
     );
   }
 
@@ -139,7 +139,7 @@ export class RecordKeeper {
         () => true,
         () => false,
       ));
-    if (taken) throw new Error(`There already is a session ${id}.`);
+    if (taken) throw new Error(`Session ${id} already exists.`);
   }
 
   evict(id: string): void {

@@ -174,7 +174,7 @@ describe('changes of a stored session', () => {
 
   it('may give it another id, but never that of another session or a path', async () => {
     const [one, other] = [await stored({ messages: [user('one')] }), await stored({ messages: [user('other')] })];
-    await expect(store.update(one.id, { id: other.id })).rejects.toThrow('There already is a session');
+    await expect(store.update(one.id, { id: other.id })).rejects.toThrow('already exists');
     await expect(store.update(one.id, { id: '../projects' })).rejects.toThrow('Not a session id');
     expect(await store.update(one.id, { id: undefined, pinned: true })).toMatchObject({ id: one.id });
     await store.update(one.id, { id: 'moved' });

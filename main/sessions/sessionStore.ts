@@ -80,7 +80,7 @@ type Change = Partial<Session> | false;
  */
 type WhenUnwritten = 'keep' | 'drop' | { fail: string };
 
-const PROMPT_RETURNED = 'Your last message did not reach the agent, and is in the prompt field again.';
+const PROMPT_RETURNED = 'Your last message did not reach the agent. It is back in the composer.';
 
 const now = () => new Date().toISOString();
 
@@ -242,7 +242,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
       if (whenUnwritten === 'keep') return this.records.persistOrKeep(record);
       const written = await this.records.persistToDisk(record);
       if (written || whenUnwritten === 'drop') return written;
-      throw new Error(`${whenUnwritten.fail} Check that the disk has room, then try again.`);
+      throw new Error(`${whenUnwritten.fail} Check that the disk isn't full, then try again.`);
     });
   }
 
@@ -262,7 +262,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   updatePermissionMode(id: string, permissionMode: PermissionMode): Promise<Session | null> {
-    const whenUnwritten = { fail: 'The permission mode could not be stored.' };
+    const whenUnwritten = { fail: 'The permission mode could not be saved.' };
     return this.mutateInQueue(id, { touch: true, whenUnwritten }, (record) => {
       if (record.permissionMode === permissionMode) return false;
       return { permissionMode, chosenAt: { ...record.chosenAt, permissionMode: Date.now() } };
@@ -270,7 +270,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   addModelHistoryEntry(id: string, modelId: string): Promise<Session | null> {
-    const whenUnwritten = { fail: 'The model could not be stored.' };
+    const whenUnwritten = { fail: 'The model could not be saved.' };
     return this.mutateInQueue(id, { touch: true, whenUnwritten }, (record) => {
       if (getSessionModel(record) === modelId) return false;
       return {

@@ -50,7 +50,8 @@ export const isFileReference = (attachment: FileAttachment): boolean =>
   attachment.content === undefined && !isImageAttachment(attachment);
 
 /** Why a remote session can't have a file reference. */
-export const REMOTE_FILE_REFUSAL = 'The agent works on another machine, so it can only receive images and short texts.';
+export const REMOTE_FILE_REFUSAL =
+  'The agent runs on another machine, so it can only receive images and short text files.';
 
 /** URL for displaying the attachment's image. */
 export function attachmentImageSrc({ mimeType, data, blobId }: FileAttachment): string | undefined {

@@ -50,6 +50,6 @@ function checkedHeaders(headers: Record<string, string>): Headers {
     return new Headers(headers);
   } catch {
     // The original error quotes the value, which is a secret. Don't pass it on, not even as the cause.
-    throw new Error('the credential holds a character that cannot be sent');
+    throw new Error('the credential contains an invalid character');
   }
 }

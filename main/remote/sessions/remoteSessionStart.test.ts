@@ -105,7 +105,7 @@ it.each<[string, () => unknown, object]>([
   [
     'a project whose folder is missing',
     () => deps.gitService.getOriginInfo.mockResolvedValueOnce(NO_REPOSITORY),
-    { name: 'RemoteSessionError', message: "The project folder '/work/shop' is not there. Put it back, then retry." },
+    { name: 'RemoteSessionError', message: "The project folder '/work/shop' is missing. Restore it, then retry." },
   ],
   [
     "a repository that git can't open",

@@ -20,7 +20,7 @@ export class RepoDiscoveryService {
     if (!isRepo && !(await folderExists(localRoot))) {
       throw new ProjectRepoRefusal(
         'no-folder',
-        `The project folder '${localRoot}' is not there. Put it back, then retry.`,
+        `The project folder '${localRoot}' is missing. Restore it, then retry.`,
       );
     }
     if (!isRepo) {

@@ -162,7 +162,7 @@ let connectionCount = 0;
 const LINK_LOST =
   'The connection to the remote workspace was lost and will be restored automatically. The agent keeps working there.';
 const LINK_CLOSED =
-  'The session was disconnected from its remote workspace. The agent keeps working there. Your next message restores the connection.';
+  'The session was disconnected from its remote workspace. The agent keeps working there. Send a message to reconnect.';
 
 /** Rejects the requests that were still waiting for a response. */
 class LinkEndedError extends Error {

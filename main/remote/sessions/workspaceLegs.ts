@@ -40,7 +40,7 @@ export async function resolveWorkspaceLegs(
   ]);
   if (!resume && workspace.status === 'SUSPENDED') {
     throw new RemoteWorkspaceSuspendedError(
-      'The remote workspace is suspended, and the agent with it. Your next message resumes both.',
+      'The remote workspace and its agent are suspended. Send a message to resume them.',
     );
   }
   return { workspace, token: await exchangeToken(workspaces, workspaceId, appSessionId) };

@@ -138,7 +138,7 @@ describe('a running agent', () => {
     expect((await send(provider, one.sessionId, '/script [{"read":"a"},{"say":"Done"}]')).text).toContain('Done');
     provider.setRequestHandler(one.sessionId, null);
     const { errors } = await send(provider, one.sessionId, unwritable);
-    expect(errors).toEqual([['This is too large to be sent to the agent.', undefined]]);
+    expect(errors).toEqual([['This is too large to send to the agent.', undefined]]);
     expect((await send(provider, two.sessionId, '/script [{"say":"Still here"}]')).text).toBe('Still here');
   });
 
@@ -289,7 +289,7 @@ describe('a failing agent', () => {
     const steer = provider.steer(sessionId, 'hurry');
     const [seen] = await Promise.all([
       send(provider, sessionId, '/script die 3'),
-      expect(steer).rejects.toThrow('ACP connection closed'),
+      expect(steer).rejects.toThrow('The agent has stopped unexpectedly.'),
     ]);
     expect(seen).toMatchObject({ text: 'This sentence has a beginning, and then', done: [] });
     expect(seen.errors).toEqual([[expect.stringContaining('has stopped'), undefined]]);

@@ -9,6 +9,7 @@ import type {
 } from '@agentclientprotocol/sdk';
 import { AuthAbortedError, AuthInProgressError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
+import { HARNESS_STOPPED } from '@/shared/acp/connectionClosed';
 import { AUTH_METHOD_AGENT } from '@/shared/acp/vendor';
 import type {
   HarnessConfig,
@@ -19,7 +20,6 @@ import type {
   SessionCallbacks,
   StreamCallbacks,
 } from '../types';
-import { HARNESS_STOPPED } from './acpStreams';
 import { buildLocalClient } from './machineRequests';
 import { HarnessConnection, SHUT_DOWN } from './harnessConnection';
 import { cancelAllSessionTreeRequests, cancelSessionTreeRequests, rejectElicitations } from './pendingRequests';

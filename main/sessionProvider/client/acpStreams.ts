@@ -6,15 +6,13 @@ import type { Readable, Writable } from 'node:stream';
 import type { AnyMessage, AnyResponse } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { ACP_INTERNAL_ERROR_CODE, SESSION_UPDATE } from '@/shared/acp/protocol';
-import { ACP_CONNECTION_CLOSED_ERROR } from '@/shared/acp/connectionClosed';
+import { HARNESS_STOPPED } from '@/shared/acp/connectionClosed';
 import { isTooDeep, MAX_JSON_DEPTH } from '@/shared/utils/tolerant';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { AcpClassifier } from '../process/acpTrace';
 import { SESSION_UPDATES_METHOD } from './clientRequests';
 
 const log = createLogger('acp');
-
-export const HARNESS_STOPPED = `The agent has stopped (${ACP_CONNECTION_CLOSED_ERROR}).`;
 
 /** Splits a stream of bytes into lines. */
 export class LineSplitter {
@@ -73,7 +71,7 @@ function withoutContent({ id, method }: Record<string, unknown>): AnyMessage[] {
   log.warn(`skipped a line of the agent that is nested more than ${MAX_JSON_DEPTH} deep`);
   if (typeof id !== 'string' && typeof id !== 'number') return [];
   if (typeof method === 'string') return [{ jsonrpc: '2.0', id, method, params: {} }];
-  return [failedAnswer(id, 'The answer of the agent is nested too deep to be read.')];
+  return [failedAnswer(id, "The agent's response is nested too deeply to be read.")];
 }
 
 const failedAnswer = (id: AnyResponse['id'], message: string): AnyResponse => ({
@@ -229,8 +227,8 @@ function outboundMessages(
         // use the connection too.
         log.error('a message to the agent could not be written', error);
         if (!('id' in message)) return undefined;
-        if ('method' in message) return answer(failedAnswer(message.id, 'This is too large to be sent to the agent.'));
-        return send(failedAnswer(message.id, 'The answer is too large to be sent.'));
+        if ('method' in message) return answer(failedAnswer(message.id, 'This is too large to send to the agent.'));
+        return send(failedAnswer(message.id, 'The response is too large to send.'));
       }
     },
   });

@@ -270,7 +270,7 @@ export abstract class ProviderBase {
   async abortCompaction(sessionId: string): Promise<CompactAbortResult> {
     const method = vendor.EXT_COMPACT_ABORT_METHOD;
     const answer = this.extMethodResult('abortCompaction', method, { sessionId }, compactAbortResultSchema);
-    const late = 'The agent does not answer. It may still be compacting the conversation.';
+    const late = "The agent isn't responding. It may still be compacting the conversation.";
     try {
       return await withDeadline(COMPACTION_ABORT_TIMEOUT_MS, answer, late);
     } finally {

@@ -4,6 +4,7 @@
 // agent has the conversation open.
 import type { AgentCapabilities, ContentBlock } from '@agentclientprotocol/sdk';
 import { SessionInTerminalError } from '@/main/core/errors';
+import { HARNESS_STOPPED } from '@/shared/acp/connectionClosed';
 import { isModelThinkingSupported, isSetSessionTitleSupported } from '@/shared/acp/capabilities';
 import type { PermissionOptionKind } from '@/shared/acp/protocol';
 import type {
@@ -22,7 +23,6 @@ import type {
 import { EXT_SET_SESSION_TITLE_METHOD, type FeedbackParams } from '@/shared/acp/vendor';
 import type { StoredMcpServer } from '@/shared/mcp/servers';
 import type { FileAttachment } from '@/shared/types/attachment';
-import { HARNESS_STOPPED } from '../client/acpStreams';
 import { nextTurnSeq } from '../turnSequence';
 import type {
   AcpRequestHandler,

@@ -28,9 +28,9 @@ const log = createLogger('acpHandler');
 
 /** The session's prompts and all restarts wait for a change, so it needs a timeout. */
 export const OPTION_TIMEOUT_MS = 30_000;
-const NO_ANSWER = 'it did not answer';
+const NO_ANSWER = 'it did not respond';
 const UNCONFIRMED_MODE =
-  'The agent in the remote workspace has not confirmed the new permission mode yet. It may still use the previous one.';
+  'The agent in the remote workspace has not confirmed the new permission mode yet. It may still be using the previous one.';
 
 const OPTION_NAMES: Record<string, string> = {
   [MODEL_OPTION_ID]: 'model',
@@ -43,7 +43,7 @@ export class OptionRefusedError extends MainError {
   constructor({ configId, value }: ConfigOptionChange, cause?: unknown) {
     const reason = cause === undefined ? '' : ` (${errorMessage(cause)})`;
     const name = OPTION_NAMES[configId] ?? configId;
-    super(`The agent did not accept the ${name} "${String(value)}"${reason}. You can choose another.`, cause);
+    super(`The agent did not accept the ${name} "${String(value)}"${reason}. Choose another one.`, cause);
   }
 }
 

@@ -21,11 +21,11 @@ const RELOAD_SCHEDULED = 'provider reload scheduled (deferred while busy)';
 
 /** For calls that the user can't cancel. If a logout succeeds after this time, the next status read finds it. */
 const ANSWER_TIMEOUT_MS = 20_000;
-const BEGIN_UNANSWERED = 'The agent did not begin the sign-in. Try again, or restart the app.';
-const LOGOUT_UNANSWERED = 'The agent did not answer, so you may still be logged in. Try again, or restart the app.';
+const BEGIN_UNANSWERED = 'The agent did not start the sign-in. Try again, or restart the app.';
+const LOGOUT_UNANSWERED = 'The agent did not respond, so you may still be logged in. Try again, or restart the app.';
 
-const NO_SAFE_ADDRESS = 'The agent gave no valid, secure sign-in address, so nothing was opened. Try again.';
-const NO_OUTCOME = 'The agent’s answer to the sign-in could not be read. Try again.';
+const NO_SAFE_ADDRESS = "The agent's sign-in link isn't valid or secure, so it was not opened. Try again.";
+const NO_OUTCOME = "The agent's response to the sign-in could not be read. Try again.";
 
 /** The log gets the details of an invalid response, and the user gets this message. */
 const explainInvalid =
