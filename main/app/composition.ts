@@ -262,10 +262,10 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
 const getDefaultCwd = (): string => os.homedir();
 
 const unsavedNotice = (title: string): string =>
-  `“${title}” could not be saved. Make room on the disk or make it writable before you quit: until then nothing is lost.`;
+  `“${title}” could not be saved. Free up disk space before you quit, or its latest changes will be lost.`;
 
 const UNSTORED_NOTICE =
-  'What you type cannot be stored at the moment. Make room on the disk or make it writable before you quit.';
+  "What you type can't be saved at the moment. Free up disk space before you quit, or it will be lost.";
 
 /** Restricts the application's folders to the current user, including those that are not written to in this run. */
 function restrictOwnFolders({ paths }: PlatformHost): void {

@@ -46,7 +46,8 @@ async function pathOfOpenFile(handle: fs.FileHandle, file: string): Promise<stri
   // Other systems only show where the path leads now, so check that it is still the same file.
   const realPath = await fs.realpath(file);
   const [opened, found] = await Promise.all([handle.stat({ bigint: true }), fs.lstat(realPath, { bigint: true })]);
-  if (opened.dev !== found.dev || opened.ino !== found.ino) throw new Error(`${file} was replaced while it was opened`);
+  if (opened.dev !== found.dev || opened.ino !== found.ino)
+    throw new Error(`${file} was replaced while it was being opened`);
   return realPath;
 }
 

@@ -57,7 +57,7 @@ export async function requireResponsive(folder: string, timeoutMs = CHECK_TIMEOU
   if (age > RESTART_AFTER_MS) restartChecks();
   await settledWithin(Math.max(timeoutMs - age, SHORT_CHECK_MS), answered);
   if (checks.has(folder))
-    throw new Error(`${folder} does not answer. Check the connection to its drive, then try again.`);
+    throw new Error(`${folder} isn't responding. Check that its drive is connected, then try again.`);
 }
 
 /**

@@ -33,7 +33,7 @@ it('is unchanged after a failed write', () => {
   store.setState('memoryNoticeShown', true);
   fs.rmSync(file);
   fs.mkdirSync(path.join(file, 'child'), { recursive: true });
-  expect(() => store.setState('memoryNoticeShown', false)).toThrow('could not be stored');
+  expect(() => store.setState('memoryNoticeShown', false)).toThrow('could not be saved');
   expect(store.getState().memoryNoticeShown).toBe(true);
   expect(fs.readdirSync(dir())).toEqual(['ui-state.json']);
 });

@@ -35,7 +35,7 @@ export class UiStateStore {
     } catch (cause) {
       if (had) this.raw[key] = previous;
       else delete this.raw[key];
-      const message = `What the window shows could not be stored. Check that the disk has room and that "${this.filePath}" can be written, then try again.`;
+      const message = `The window's layout could not be saved. Check that the disk isn't full and that "${this.filePath}" is writable, then try again.`;
       throw new Error(message, { cause });
     }
   }

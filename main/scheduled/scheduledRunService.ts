@@ -142,7 +142,7 @@ export class ScheduledRunService {
 
   /** Runs the task immediately, without changing its schedule. */
   async runTaskNow(taskId: string): Promise<{ sessionId: string }> {
-    if (isAppQuitting()) throw new Error('The application is closing. Run the task when it is open again.');
+    if (isAppQuitting()) throw new Error('The application is closing. Open it again to run the task.');
     const task = await this.deps.scheduledTaskStore.getTask(taskId);
     if (!task) throw taskNotFound(taskId);
     if (task.target.kind !== 'chat') throw new UnsupportedTaskTargetError(taskId);

@@ -71,10 +71,7 @@ it('rejects only the change that could not be written', async () => {
   const { id } = await store.createTask(input);
   vi.spyOn(fsp, 'rename').mockRejectedValueOnce(new Error('full'));
   const [lost, kept] = await Promise.allSettled([store.deleteTask(id), store.createTask({ ...input, name: 'Two' })]);
-  expect([lost, kept.status]).toMatchObject([
-    { reason: { message: expect.stringContaining('has room') } },
-    'fulfilled',
-  ]);
+  expect([lost, kept.status]).toMatchObject([{ reason: { message: expect.stringContaining('disk') } }, 'fulfilled']);
   expect([await names(), namesOnDisk()]).toEqual([
     ['One', 'Two'],
     ['One', 'Two'],
@@ -97,8 +94,8 @@ it('writes nothing while an unreadable file cannot be moved, and reads it once i
   fs.mkdirSync(path.dirname(file()));
   fs.writeFileSync(file(), '{');
   vi.spyOn(fsp, 'rename').mockRejectedValue(new Error('read-only'));
-  await expect(store.createTask(input)).rejects.toThrow('Repair this file or move it away');
-  await expect(store.listTasks()).rejects.toThrow('cannot be read');
+  await expect(store.createTask(input)).rejects.toThrow('Repair or move this file');
+  await expect(store.listTasks()).rejects.toThrow('Repair or move this file');
   expect(fs.readFileSync(file(), 'utf8')).toBe('{');
   expect(tell).toHaveBeenCalledOnce();
   fs.writeFileSync(file(), '{"version":1,"tasks":[]}');
@@ -109,6 +106,6 @@ it.each(['EMFILE', 'EACCES', 'EIO'])('leaves the file alone when a read fails wi
   await store.createTask(input);
   store.dispose();
   vi.spyOn(fsp, 'readFile').mockRejectedValueOnce(Object.assign(new Error('refused'), { code }));
-  await expect(store.listTasks()).rejects.toThrow('None will run until the file can be read again');
+  await expect(store.listTasks()).rejects.toThrow('No task will run until this is fixed');
   expect([await names(), beside()]).toEqual([['One'], []]);
 });

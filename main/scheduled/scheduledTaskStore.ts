@@ -155,7 +155,7 @@ export class ScheduledTaskStore {
       return await fs.readFile(this.file, 'utf8');
     } catch (cause) {
       if (isEnoent(cause)) return null;
-      const notice = `The scheduled tasks in ${this.file} cannot be read. None will run until the file can be read again.`;
+      const notice = `The scheduled tasks in ${this.file} can't be read. No task will run until this is fixed.`;
       this.notifyOnce(notice);
       throw new Error(notice, { cause });
     }
@@ -167,11 +167,13 @@ export class ScheduledTaskStore {
     try {
       await fs.rename(this.file, backup);
     } catch (cause) {
-      const notice = `The scheduled tasks in ${this.file} cannot be read. Repair this file or move it away, then try again.`;
+      const notice = `The scheduled tasks in ${this.file} can't be read. Repair or move this file, then try again.`;
       this.notifyOnce(notice);
       throw new Error(notice, { cause });
     }
-    this.notifyOnce(`The scheduled tasks could not be read, and none will run. Their file was kept as ${backup}`);
+    this.notifyOnce(
+      `The scheduled tasks could not be read, so none of them will run. The old file was saved as ${backup}`,
+    );
     log.warn({ tasksFile: this.file, backup }, 'the scheduled tasks could not be read and were set aside', reason);
   }
 

@@ -39,7 +39,7 @@ it.each([
   ['computer-use', 'Computer use', `app/resources/agent-desktop/${process.platform}-${process.arch}/agent-desktop`],
 ])('installs nothing for %s if its program is missing', async (id, name, program) => {
   await expect(buildConnectorServer(entryOf(id))).rejects.toThrow(
-    new Error(`${name} needs a program that is not part of this installation: ${at(program)}`),
+    new Error(`${name} needs a program that isn't included in this installation: ${at(program)}`),
   );
   expect(fs.existsSync(at('user-data'))).toBe(false);
 });

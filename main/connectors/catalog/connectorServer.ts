@@ -15,7 +15,7 @@ export async function buildConnectorServer(
   const program = entry.programPath?.();
   // Check this first, so that nothing is installed for a connector that can't start.
   if (program && !existsSync(program))
-    throw new Error(`${entry.name} needs a program that is not part of this installation: ${program}`);
+    throw new Error(`${entry.name} needs a program that isn't included in this installation: ${program}`);
   const runtime = runtimeRefFor(entry.id);
   if (runtime) await ensureConnectorRuntime(runtime);
   return { ...baseServer(entry, invalidEntryError), ...entry.mcpOptions };

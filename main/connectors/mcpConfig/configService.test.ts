@@ -85,7 +85,7 @@ describe('reading', () => {
 
   it.each([
     ['', 'malformed JSON: Unexpected end of JSON input'],
-    ['\uFEFF{}', 'malformed JSON: The file begins with a byte-order mark'],
+    ['\uFEFF{}', 'malformed JSON: The file starts with a byte-order mark'],
     ['{\n  "a": "x",\n  "bearerToken": sk-secret\n}', 'malformed JSON: Unexpected character at line 3, column 18'],
     ['sk-secret at position 1', 'malformed JSON: Unexpected character at line 1, column 1'],
     ['undefined', 'malformed JSON: Unexpected character at line 1, column 1'],

@@ -17,7 +17,7 @@ function parserMessage(text: string): string | undefined {
 }
 
 export function describeJsonFault(text: string): string {
-  if (text.startsWith(BYTE_ORDER_MARK)) return 'The file begins with a byte-order mark';
+  if (text.startsWith(BYTE_ORDER_MARK)) return 'The file starts with a byte-order mark';
   const message = parserMessage(text) ?? '';
   if (message === UNEXPECTED_END) return message;
   const [, kind = 'Unexpected character', position] = POSITIONED.exec(message) ?? [];

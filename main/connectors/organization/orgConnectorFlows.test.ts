@@ -151,7 +151,7 @@ it.each<[string, (given: Organization) => unknown, object, string[], number]>([
       given.start.mockRejectedValueOnce(failing('http', 500));
       given.listApps.mockImplementationOnce(async () => (given.flows.abandonSignIns(), []));
     },
-    { kind: 'unknown', message: 'you signed in or out meanwhile; connect again' },
+    { kind: 'unknown', message: 'you signed in or out in the meantime; connect again' },
     [CONSOLE],
     5000,
   ],

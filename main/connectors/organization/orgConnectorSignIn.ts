@@ -153,7 +153,7 @@ export function createOrgConnectorSignIn({
 
     /** Cancels all sign-ins. A late one would otherwise connect the user who is signed in by that time. */
     abandon(): void {
-      const reason = new Error('you signed in or out meanwhile; connect again');
+      const reason = new Error('you signed in or out in the meantime; connect again');
       for (const wake of pending.values()) wake(reason);
       polling.abort(reason);
       polling = new AbortController();

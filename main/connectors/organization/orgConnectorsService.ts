@@ -123,7 +123,9 @@ export class OrgConnectorsService {
       if (result.changed) await this.deps.reloadGateway();
     } catch (error) {
       log.error('could not remove the gateway entry of the previous account', error);
-      this.deps.notifyError(`The agent may still use your organization’s connectors as before: ${errorMessage(error)}`);
+      this.deps.notifyError(
+        `The agent may still have access to your organization's connectors: ${errorMessage(error)}`,
+      );
     }
   }
 

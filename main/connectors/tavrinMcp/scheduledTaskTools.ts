@@ -162,7 +162,7 @@ function checkTaskMode(chatMode: PermissionMode, taskMode: PermissionMode): void
   const allowed = ALLOWED_TASK_MODES[chatMode];
   if (allowed.includes(taskMode)) return;
   throw new NotAllowedError(
-    `This chat can't write or start a task with the permission mode "${taskMode}", only with: ${allowed.join(', ')}. Only the user can choose more, in the task's dialog.`,
+    `This chat can't save or run a task with the permission mode "${taskMode}", only with: ${allowed.join(', ')}. The user can choose another mode in the task's dialog.`,
   );
 }
 

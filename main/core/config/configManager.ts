@@ -191,8 +191,8 @@ export class ConfigManager {
     const current = this.getFreshConfig();
     if (this.configError !== undefined) {
       throw new ConfigUnreadableError(
-        `The change was not saved, because the configuration file cannot be read (${this.configError}). ` +
-          `Correct or remove ${file} and try again.`,
+        `The change was not saved because the configuration file can't be read (${this.configError}). ` +
+          `Fix or delete ${file}, then try again.`,
       );
     }
     const patch = makePatch(current);
@@ -214,7 +214,7 @@ export class ConfigManager {
       await atomicWriteFile(file, text);
     } catch (error) {
       log.error('the configuration could not be written', error);
-      const advice = `Check that the disk has room and that ${file} is writable, then try again.`;
+      const advice = `Check that the disk isn't full and that ${file} is writable, then try again.`;
       throw new ConfigUnwritableError(`The change was not saved. ${advice}`, error);
     }
     this.knownText = text;

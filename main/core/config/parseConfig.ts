@@ -23,7 +23,7 @@ export const parseJson = (text: string): unknown => JSON.parse(text.trimStart())
 /** Throws if the text is neither a JSON object nor a list. A list counts as an empty object. */
 export function parseConfig(text: string): DesktopConfig {
   const parsed = parseJson(text);
-  if (typeof parsed !== 'object' || parsed === null) throw new Error('The file must hold one JSON object.');
+  if (typeof parsed !== 'object' || parsed === null) throw new Error('The file must contain a single JSON object.');
   const stored = parsed as Record<string, unknown>;
   const updates = isRecord(stored.updates) ? stored.updates : {};
   warnOnUnknownChannel(updates);

@@ -15,7 +15,7 @@ export async function withoutOwnFilters(cwd: string): Promise<string[]> {
   const names = new Set(keys.flatMap((key) => /^filter\.(.*)\.[^.]+$/s.exec(key)?.[1] ?? []));
   return [...names].flatMap((name) => {
     // Git would read the rest of such a name as the value, and the filter would run.
-    if (name.includes('=')) throw new Error(`The repository has a filter that cannot be turned off: ${name}`);
+    if (name.includes('=')) throw new Error(`The repository has a filter that can't be turned off: ${name}`);
     return ['clean=', 'process=', 'required=false'].flatMap((setting) => ['-c', `filter.${name}.${setting}`]);
   });
 }

@@ -39,7 +39,7 @@ function loadLibraries() {
     return { spawn, closeOnExec: process.platform === 'linux' ? loadCloseOnExec() : undefined };
   } catch (cause) {
     const message =
-      'Terminals could not be loaded. Run "npm ci" in the application\'s folder, then start the application again.';
+      'Terminals could not be loaded. Run "npm ci" in the application\'s folder, then restart the application.';
     throw new Error(message, { cause });
   }
 }
@@ -59,12 +59,12 @@ function loadCloseOnExec(): (fd: number) => void {
 export async function checkProgram({ file, cwd, env }: PtyProgram): Promise<void> {
   await requireResponsive(cwd);
   const folder = await fs.stat(cwd).catch(() => undefined);
-  if (!folder?.isDirectory()) throw new Error(`The folder "${cwd}" does not exist. Put it back, then try again.`);
+  if (!folder?.isDirectory()) throw new Error(`The folder "${cwd}" is missing. Restore it, then try again.`);
   // Windows finds programs by other rules, and there the library reports a missing program.
   if (process.platform === 'win32') return;
   const places = file.includes('/') ? [''] : (env.PATH ?? '').split(path.delimiter);
   for (const place of places) if (await isProgram(path.resolve(cwd, place, file))) return;
-  throw new Error(`The program "${file}" was not found or may not be run. Install it, then try again.`);
+  throw new Error(`The program "${file}" was not found or isn't executable. Install it, then try again.`);
 }
 
 const isProgram = (file: string): Promise<boolean> =>

@@ -132,7 +132,7 @@ it('keeps working with a program that runs as another user', async () => {
 });
 
 it.each([
-  ['a folder that does not exist', { cwd: '/nowhere/at/all' }, /folder "\/nowhere\/at\/all" does not exist/],
+  ['a folder that does not exist', { cwd: '/nowhere/at/all' }, /folder "\/nowhere\/at\/all" is missing/],
   ['a missing program', { command: { file: 'no-such-program', args: [] } }, /"no-such-program" was not found/],
 ])('explains why it cannot open with %s, and opens once that is fixed', async (_name, broken, message) => {
   await expect(terminals.open(shellKey, { kind: 'local', cwd: dir(), ...size, ...broken })).rejects.toThrow(message);

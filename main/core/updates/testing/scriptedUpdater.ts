@@ -62,7 +62,7 @@ export class ScriptedUpdater implements Updater {
   }
 
   quitAndInstall(): void {
-    if (this.staged === null || this.isStagedDamaged) throw new Error('No update is ready to be installed.');
+    if (this.staged === null || this.isStagedDamaged) throw new Error('No update is ready to install.');
   }
 
   takeFailedInstall(): string | null {
