@@ -92,8 +92,8 @@ export function* findBrowsers(env = process.env, platform = process.platform) {
 export const findBrowser = (env, platform) => findBrowsers(env, platform).next().value;
 
 export function howToGetBrowser(env = process.env, platform = process.platform) {
-  if (env.VEXEL_BROWSER_PATH) return `VEXEL_BROWSER_PATH names no program: ${env.VEXEL_BROWSER_PATH}`;
+  if (env.VEXEL_BROWSER_PATH) return `VEXEL_BROWSER_PATH: there is no program at ${env.VEXEL_BROWSER_PATH}`;
   const how = ' (Debian: sudo apt-get install chromium; Ubuntu: https://www.google.com/chrome)';
-  const problem = 'Vexel Tavrin draws its window with Chromium, Chrome or Edge, and none was found.';
-  return `${problem} Install one${platform === 'linux' ? how : ''}, or name it in VEXEL_BROWSER_PATH.`;
+  const problem = 'Vexel Tavrin needs Chromium, Chrome or Edge to open its window, but none of them was found.';
+  return `${problem} Install one${platform === 'linux' ? how : ''}, or set VEXEL_BROWSER_PATH to the path of your browser.`;
 }

@@ -164,7 +164,7 @@ function socketPath(userDataDir: string): string {
   const { uid } = userInfo();
   const dir = join(tmpdir(), `vexel-tavrin-${uid}`);
   mkdirSync(dir, { recursive: true, mode: 0o700 });
-  if (statSync(dir).uid !== uid) throw new Error(`${dir} belongs to somebody else.`);
+  if (statSync(dir).uid !== uid) throw new Error(`${dir} belongs to another user.`);
   return join(dir, `${name}.sock`);
 }
 

@@ -48,7 +48,7 @@ const DISPLAYS_KEY = 'shell.displays';
 const APPEARANCE_KEY = 'shell.appearance';
 
 const ANOTHER_BROWSER =
-  'If you cannot solve this, install another browser (Chromium, Chrome or Edge), or name one in VEXEL_BROWSER_PATH.';
+  "If you can't fix this, install another browser (Chromium, Chrome or Edge), or choose one with VEXEL_BROWSER_PATH.";
 
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const env = options.isPackaged ? {} : process.env;
@@ -126,7 +126,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     if (!findBrowser()) return fail(howToGetBrowser());
     if (!isHeadless && !hasDisplay) {
       return fail(
-        `${options.appName} needs a display to open its window, and neither DISPLAY nor WAYLAND_DISPLAY names one.`,
+        `${options.appName} needs a display to open its window, but neither DISPLAY nor WAYLAND_DISPLAY is set.`,
       );
     }
     displays = storedDisplays(store.get(DISPLAYS_KEY));
@@ -139,7 +139,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   }
 
   function create(windowOptions: WindowOptions): ChromiumWindow {
-    if (openWindow()) throw new Error('A window is open already.');
+    if (openWindow()) throw new Error('A window is already open.');
     const created = new ChromiumWindow(windowOptions, {
       channels,
       schemes,

@@ -80,9 +80,9 @@ export class WindowBrowser {
     this.process = BrowserProcess.start({ program, profileDir: this.context.profileDir(program), args });
     const process = await this.process;
     const reason = await Promise.race([
-      process.ended.then((complaint) => complaint || 'it ended at once'),
+      process.ended.then((complaint) => complaint || 'it exited immediately'),
       this.connect(process).then(() => undefined, String),
-      delay(START_TIMEOUT_MS, 'it does not answer', { ref: false }),
+      delay(START_TIMEOUT_MS, 'it did not respond', { ref: false }),
     ]);
     if (reason) await process.kill();
     else void process.ended.then((complaint) => this.onEnded(complaint));

@@ -22,7 +22,7 @@ const SILENCE_TIMEOUT_MS = 30_000;
 
 async function request(url: string, signal: AbortSignal): Promise<AsyncIterable<Uint8Array>> {
   const response = await fetch(url, { signal, headers: { 'Cache-Control': 'no-cache' } });
-  if (!response.ok || !response.body) throw new Error(`${url} answers with HTTP ${response.status}`);
+  if (!response.ok || !response.body) throw new Error(`${url} responded with HTTP ${response.status}`);
   return response.body;
 }
 
@@ -30,7 +30,7 @@ async function* limitBytes(bytes: number, parts: AsyncIterable<Uint8Array>): Asy
   let left = bytes;
   for await (const part of parts) {
     left -= part.length;
-    if (left < 0) throw new Error(`The feed sends more than the ${bytes} bytes that are expected.`);
+    if (left < 0) throw new Error(`The feed sent more than the expected ${bytes} bytes.`);
     yield part;
   }
 }
@@ -99,7 +99,7 @@ export async function fetchArchive(
     const either = AbortSignal.any([signal, silence.signal]);
     const parts = await request(`${feed.url}/${release.file}`, either);
     await pipeline(parts, watched, createWriteStream(partial, { mode: 0o600 }), { signal: either });
-    if (!isSigned(hash, release)) throw new Error('The downloaded update is not what its publisher has signed.');
+    if (!isSigned(hash, release)) throw new Error("The downloaded update doesn't match its publisher's signature.");
     await rename(partial, file);
   } finally {
     clearTimeout(timer);

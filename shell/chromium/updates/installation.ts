@@ -50,7 +50,7 @@ export async function addVersion(
     const entry = join(member, ENTRY_FILE);
     const isWhole = (await realpath(join(folder, entry)).catch(() => '')) === join(await realpath(folder), entry);
     if (!isWhole || !(await lstat(join(folder, entry))).isFile()) {
-      throw new Error(`The update does not hold version ${version}.`);
+      throw new Error(`The update doesn't contain version ${version}.`);
     }
     signal.throwIfAborted();
     // Check again, because another instance may have installed it during the download.

@@ -37,10 +37,10 @@ export const signRelease = (metadata: Uint8Array, privateKey: string): string =>
  */
 export function verifyRelease(metadata: Uint8Array, signature: string, publicKey: string): Release {
   if (!verify(null, metadata, publicKey, Buffer.from(signature, 'base64'))) {
-    throw new Error("The update's signature is not the publisher's.");
+    throw new Error('The update was not signed by its publisher.');
   }
   const release = releaseSchema.safeParse(JSON.parse(Buffer.from(metadata).toString('utf8')));
-  if (!release.success) throw new Error(`The update's metadata cannot be used: ${z.prettifyError(release.error)}`);
+  if (!release.success) throw new Error(`The update's metadata is invalid: ${z.prettifyError(release.error)}`);
   return release.data;
 }
 

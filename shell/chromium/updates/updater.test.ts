@@ -202,7 +202,7 @@ it('reports once on the next start that the installation on exit has failed', as
 it.each<[string, RegExp, () => void]>([
   [
     'a changed byte in the archive',
-    /not what its publisher/,
+    /doesn't match its publisher's signature/,
     () => {
       const archive = publisher.publish('2.0.0');
       const content = readFileSync(archive);
@@ -213,7 +213,7 @@ it.each<[string, RegExp, () => void]>([
   ['more bytes than announced', /more than/, () => appendFileSync(publisher.publish('2.0.0'), 'more')],
   [
     'metadata that was signed with another key',
-    /signature/,
+    /not signed by its publisher/,
     () => {
       const { write } = createPublisher(join(dir(), 'feed'));
       publisher.publish('2.0.0');
@@ -242,7 +242,7 @@ it.each<[string, RegExp, () => void]>([
   ['the archive of another version', /2\.0\.0/, () => publisher.publish('1.5.0', { version: '2.0.0' })],
   [
     'an archive without the program',
-    /does not hold version 2\.0\.0/,
+    /doesn't contain version 2\.0\.0/,
     () => publisher.publish('2.0.0', {}, { other: '' }),
   ],
   [

@@ -89,12 +89,12 @@ export class ReleaseUpdater extends Emitter<UpdaterEvents> implements Updater {
   }
 
   async downloadUpdate(): Promise<void> {
-    if (!this.offered) throw new Error('No update is offered.');
+    if (!this.offered) throw new Error('No update is available.');
     await this.startDownload(this.offered);
   }
 
   quitAndInstall(): void {
-    if (!this.staged) throw new Error('No update is ready to be installed.');
+    if (!this.staged) throw new Error('No update is ready to install.');
     // Ignore a second call: a second request to quit would end the application immediately, even if data is still being
     // saved.
     if (this.mustInstall) return;

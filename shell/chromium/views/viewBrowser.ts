@@ -49,7 +49,7 @@ export class ViewBrowser {
   ) {}
 
   open(): Promise<OpenViewBrowser> {
-    if (this.ending) return Promise.reject(new Error('The application is ending.'));
+    if (this.ending) return Promise.reject(new Error('The application is closing.'));
     this.opened ??= this.start();
     return this.opened;
   }

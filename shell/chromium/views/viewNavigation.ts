@@ -30,7 +30,7 @@ const MISSING_FILE = `<!doctype html>
   p { opacity: 0.7 }
 </style>
 <h3>This file can't be shown</h3>
-<p>It may have been moved or deleted. "Reload" tries again.</p>`;
+<p>It may have been moved or deleted. Reload to try again.</p>`;
 
 interface Entry {
   id: number;

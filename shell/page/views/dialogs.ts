@@ -82,7 +82,7 @@ function draw(view: DrawnView, dialog: ViewDialog, answer: (answer: DialogAnswer
     make('p', { textContent: dialog.message }),
     ...(dialog.kind === 'prompt' ? [text] : []),
     line(
-      ...(dialog.canStop ? [button('Stop asking', { accept: false, stop: true })] : []),
+      ...(dialog.canStop ? [button('Block dialogs', { accept: false, stop: true })] : []),
       line(...(dialog.kind === 'alert' ? [] : [button('Cancel', { accept: false })]), accept),
     ),
   );
