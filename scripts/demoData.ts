@@ -59,14 +59,14 @@ const HOME_FILES = {
   [CRANE_FIGURES.path]: CRANE_FIGURES.text,
   'harbour/summary.md': `# The harbour
 
-What the [full report](report.docx) says, in short. Start with the [reading list](../notes/reading%20list.txt#top),
+This page sums up the [full report](report.docx). Start with the [reading list](../notes/reading%20list.txt#top),
 or look at \`harbour/berths.csv\`.
 
 | Crane | Lifts | Idle |
 |---|---|---|
-| North | 1,204 | 12 % |
-| South | 987 | 9 % |
-| Old | 86 | 71 % |
+| North | 1,204 | 12% |
+| South | 987 | 9% |
+| Old | 86 | 71% |
 
 \`\`\`mermaid
 flowchart LR
@@ -87,10 +87,10 @@ const skill = (name: string, description: string) =>
 
 /** Skills to add in the settings. One of the team's skills contains a link, and the last two files aren't valid. */
 const SKILL_FILES = {
-  'meeting notes.md': skill('meeting-notes', 'Turns the notes of a meeting into tasks'),
-  'team/README.md': '# Skills of the team\n\nAdd this whole folder.\n',
-  'team/release-notes/SKILL.md': skill('release-notes', 'Writes what has changed since the last release'),
-  'team/weekly-report/SKILL.md': skill('weekly-report', 'Sums up the week, with figures'),
+  'meeting notes.md': skill('meeting-notes', 'Turns meeting notes into tasks'),
+  'team/README.md': '# The team’s skills\n\nAdd this whole folder.\n',
+  'team/release-notes/SKILL.md': skill('release-notes', 'Lists what has changed since the last release'),
+  'team/weekly-report/SKILL.md': skill('weekly-report', 'Summarises the week, with figures'),
   'team/weekly-report/figures.csv': 'week,lifts\n1,1204\n',
   'team/linked/SKILL.md': skill('linked', 'Contains a link, so it is refused'),
   'without a name/SKILL.md': '---\ndescription: Nobody can call it\n---\n',
@@ -162,7 +162,7 @@ function makeRemoteProject(folder: string, origin: string): void {
   const { git, write } = beginProject(folder, origin, {
     'README.md': '# Tides\n\nWhen the water is high.\n',
     // The agent ignores this file until the user trusts the project.
-    '.vexel/skills/next-tide/SKILL.md': skill('next-tide', 'Says when the water is high again'),
+    '.vexel/skills/next-tide/SKILL.md': skill('next-tide', 'Finds the time of the next high tide'),
   });
   git('remote', 'add', 'origin', origin);
   git('checkout', '-b', 'feature');

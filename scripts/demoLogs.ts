@@ -18,7 +18,7 @@ const LAMP_ORDER = `The lamp of the old lighthouse burns whale oil
 no longer: order paraffin for the winter.`;
 
 const inventory = Array.from({ length: 1000 }, (_, index) => [
-  `What stands on shelf ${index + 1}?`,
+  `What is on shelf ${index + 1}?`,
   index === 40 ? LAMP_ORDER : `Rope, ${((index * 7919) % 90) + 10} metres of it, and a box of brass screws.`,
 ]).flat();
 
@@ -41,7 +41,7 @@ export const earlierConversations = (home: string): LoggedConversation[] => [
       // The accents are separate characters.
       'İstanbul for the ferries, 東京都 for the gardens, and Lie\u0301ge for a cafe\u0301 by the river.',
       'And how do I get there without a plane?',
-      'To the first and the last by night train. The one in between wants a ship and much patience.',
+      'Take the night train to the first and the last. The one in between takes a ship and a lot of patience.',
     ],
   },
   {

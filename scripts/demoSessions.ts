@@ -76,9 +76,9 @@ const change = (path: string, oldText: string, newText: string): Call => ({
 export const CRANE_FIGURES = {
   path: 'harbour/cranes.csv',
   text: `Crane,Built,Lifts,Idle,Cost per lift
-North,2014,1204,12 %,€31
-South,2009,987,9 %,€34
-Old,1971,86,71 %,€128
+North,2014,1204,12%,€31
+South,2009,987,9%,€34
+Old,1971,86,71%,€128
 `,
 };
 
@@ -89,7 +89,7 @@ export const CRANES_PAGE = {
 
 For Monday’s meeting.
 
-> **Replace the old crane first.** It is idle most of the time, and each lift costs four times as much as one by the others.
+> **Replace the old crane first.** It is idle most of the time, and each lift costs four times as much as with the other two.
 
 | Crane | Lifts | Cost per lift |
 |---|---:|---:|
@@ -111,13 +111,13 @@ For Monday’s meeting.
 `,
 };
 
-const CRANES_REPLY = `**The old one.** Each of its lifts costs four times as much, and the other two have time for its work:
+const CRANES_REPLY = `**The old one.** Each lift costs four times as much, and the other two can take over its work:
 
 | Crane | Lifts | Idle | Cost per lift |
 |---|---:|---:|---:|
-| North | 1,204 | 12 % | €31 |
-| South | 987 | 9 % | €34 |
-| Old | 86 | 71 % | **€128** |
+| North | 1,204 | 12% | €31 |
+| South | 987 | 9% | €34 |
+| Old | 86 | 71% | **€128** |
 
 \`\`\`mermaid
 flowchart LR
@@ -126,7 +126,7 @@ flowchart LR
 
 I wrote [a page for Monday’s meeting](${CRANES_PAGE.path}), which is open on the right.
 
-*This is a demo, in which a script plays the AI agent. Say **hello** to it, or click **Code** at the top to see how it changes a project.*`;
+*This is a demo with a scripted AI agent. Say **hello** to it, or click **Code** at the top to see how it changes a project.*`;
 
 const TRAIN_REPLY = `Yes, and only the last train leaves early:
 
@@ -148,7 +148,7 @@ export const chatSessions = (home: string): DemoSession[] => [
       prompt: 'Here are last month’s figures for our three cranes. Which one should we replace first?',
       attachments: [{ path: CRANE_FIGURES.path }],
       thought:
-        'The old crane lifts the least, but that alone is no reason to replace it. I compare the costs, and check whether the other two have time for its work.',
+        'The old crane lifts the least, but that alone is no reason to replace it. I’ll compare the costs and check whether the other two can take over its work.',
       calls: [
         { name: 'read', args: { path: CRANE_FIGURES.path }, output: CRANE_FIGURES.text, seconds: 1 },
         change(CRANES_PAGE.path, '', CRANES_PAGE.text),
@@ -161,7 +161,7 @@ export const chatSessions = (home: string): DemoSession[] => [
     {
       minutesAgo: 180,
       prompt: 'Can I go from Vienna to Venice, Trieste and back between Thursday and Sunday, without a plane?',
-      thought: 'The night train decides the order, and the rest follows from it.',
+      thought: 'The night train dictates the order, and everything else follows from that.',
       reply: TRAIN_REPLY,
     },
   ),
@@ -214,9 +214,9 @@ const DELIVERY_REPLY = `Done, and the new test passes:
 
 The rule is in \`src/delivery.ts:9\`. You can read every change on the right.
 
-Shall I take gift cards off the cart’s total next? Write **go on**, and I’ll ask you before each change.`;
+Shall I take gift cards off the cart’s total next? Type **go on**, and I’ll ask you before each change.`;
 
-const COUPONS_REPLY = `In \`total\`, before the sum is rounded. If there is a gift card too, the order matters. For a cart of €100, a coupon of 10 % and a gift card of €20:
+const COUPONS_REPLY = `In \`total\`, before the sum is rounded. If there is a gift card too, the order matters. For a cart of €100, a 10% coupon and a €20 gift card:
 
 | First | Then | To pay |
 |---|---|---:|
@@ -243,7 +243,7 @@ export const codeSessions = (projectId: string, project: string, worktree: strin
       minutesAgo: 25,
       prompt: 'Parcels cost €4.90 now. And make delivery free from €50.',
       thought:
-        'Both rules belong to src/delivery.ts. I put the limit next to the rates, where people will look for it.',
+        'Both rules belong to src/delivery.ts. I’ll put the limit next to the rates, where people will look for it.',
       calls: [
         { name: 'read', args: { path: DELIVERY.path }, output: DELIVERY.text, seconds: 1 },
         change(DELIVERY.path, DELIVERY.text, FREE_DELIVERY),
@@ -263,7 +263,7 @@ export const codeSessions = (projectId: string, project: string, worktree: strin
     {
       minutesAgo: 1500,
       prompt: 'Where would coupons be taken off?',
-      thought: 'A coupon is a share of the sum and a gift card is an amount, so their order changes the total.',
+      thought: 'A coupon is a percentage and a gift card is a fixed amount, so their order changes the total.',
       reply: COUPONS_REPLY,
     },
   ),
