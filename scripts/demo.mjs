@@ -116,7 +116,7 @@ await provideDemoData({
   mcpOrigin,
 });
 // A packaged build only sends reports to the address that it was built with, and the demo builds it without one.
-if (!isPackaged && !isQuiet) console.log(`Reports from the application are stored in ${root}.demo/reports`);
+if (!isPackaged && !isQuiet) console.log(`Reports from the application are saved in ${root}.demo/reports`);
 if (!isQuiet)
   console.log(`MCP servers to add in the settings:
   local process   command ${REFERENCE_SERVER.command}
@@ -124,7 +124,7 @@ if (!isQuiet)
   open            ${mcpOrigin}/open
   bearer token    ${mcpOrigin}/bearer   token ${MCP_DOUBLE_TOKEN}
   OAuth           ${mcpOrigin}/oauth
-  never answers   ${mcpOrigin}/silent`);
+  never responds  ${mcpOrigin}/silent`);
 
 await applicationBuilt;
 let server;
@@ -151,7 +151,7 @@ if (isPackaged) {
   command = [(await installOlderVersion(dir, feedUrl)).launcher];
 }
 
-if (isQuiet) console.log('The window opens now. Say "hello" in it. Ctrl+C closes it.');
+if (isQuiet) console.log('Opening the window. Say "hello" to the agent, or press Ctrl+C here to quit.');
 const app = spawn(command[0], command.slice(1), { stdio: ['inherit', isQuiet ? 'ignore' : 'inherit', 'inherit'], env });
 let isEnding = false;
 for (const signal of ['SIGINT', 'SIGTERM'])

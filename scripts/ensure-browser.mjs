@@ -10,7 +10,7 @@ const run = (...args) => spawnSync('apt-get', args, { stdio: ['ignore', 'inherit
 
 function install(packages) {
   if (packages.length === 0 || process.platform !== 'linux' || process.getuid?.() !== 0) return;
-  console.log(`Installing what is missing: ${packages.join(', ')}.`);
+  console.log(`Installing missing packages: ${packages.join(', ')}`);
   // Old package lists may still work, so continue if the update fails.
   run('update', '-qq');
   run('install', '-y', '-qq', '--no-install-recommends', ...packages);

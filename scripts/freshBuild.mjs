@@ -12,7 +12,7 @@ export async function run(args, stdout = 'ignore') {
   const script = spawn(process.execPath, args, { cwd: root, stdio: ['ignore', stdout, 'inherit'] });
   const [output, [status]] = await Promise.all([script.stdout && text(script.stdout), once(script, 'exit')]);
   if (status === 0) return output;
-  console.error(`\nThis failed: node ${args.join(' ')}`);
+  console.error(`\nThis command failed: node ${args.join(' ')}`);
   process.exit(1);
 }
 

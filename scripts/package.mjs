@@ -17,11 +17,11 @@ const USAGE = `npm run package -- --harness <folder> --feed <address> --key <fil
   --feed <address>           where installed copies look for newer versions
   --key <file>               the publisher's private key (openssl genpkey -algorithm ed25519)
   --version <version>        instead of the one in package.json
-  --channel latest|canary    offers this version to everybody (the default), or only to users who chose early versions
+  --channel latest|canary    offers this version to everyone (the default), or only to early adopters
   --out <folder>             for the archive and its metadata, instead of release/
-  --crash-dsn <address>      where crash reports go
-  --analytics-token <token>  the project that counts usage; also needs --analytics-capture
-  --analytics-capture        turns on counting usage; also needs --analytics-token`;
+  --crash-dsn <address>      where crash reports are sent
+  --analytics-token <token>  the project that receives usage statistics; also needs --analytics-capture
+  --analytics-capture        turns on usage statistics; also needs --analytics-token`;
 
 function stop(message) {
   console.error(`${message}\n\n${USAGE}`);
@@ -62,11 +62,11 @@ function check(read, complaint) {
   return stop(complaint);
 }
 
-if (process.platform !== 'linux') stop('Packages can only be built on Linux, and for Linux.');
+if (process.platform !== 'linux') stop('Packages can only be built on Linux and for Linux.');
 // Tests and the demo run this script directly. Their packages never leave this machine, so any Node.js will do.
 if (process.env.npm_lifecycle_event === 'package' && !semver.satisfies(process.version, project.engines.node))
   stop(
-    `A package contains the Node.js that builds it. It must be ${project.engines.node}, but this is ${process.version}.`,
+    `A package includes the Node.js version that builds it. This must be ${project.engines.node}, but you are using ${process.version}.`,
   );
 const options = readOptions();
 for (const name of ['harness', 'feed', 'key']) if (!options[name]) stop(`--${name} is missing.`);
@@ -86,13 +86,12 @@ const privateKey = check(() => {
   return key.asymmetricKeyType === 'ed25519' && key;
 }, `--key: ${options.key} is not an Ed25519 private key.`);
 if (semver.valid(version) !== version) stop(`--version: ${version} is not a valid version.`);
-if (!['latest', 'canary'].includes(channel)) stop(`--channel: ${channel} must be latest or canary.`);
+if (!['latest', 'canary'].includes(channel)) stop(`--channel: must be latest or canary, not ${channel}.`);
 const crashDsn = options['crash-dsn'];
 if (crashDsn && !/^https?:\/\/[^@/\s]+@[^/\s]+\/\S*\d$/.test(crashDsn))
   stop(`--crash-dsn: ${crashDsn} is not an address with a key and a project, such as https://key@host/1.`);
 const { 'analytics-token': analyticsToken, 'analytics-capture': analyticsCapture } = options;
-if (!analyticsToken !== !analyticsCapture)
-  stop('Usage is only counted with both --analytics-token and --analytics-capture.');
+if (!analyticsToken !== !analyticsCapture) stop('--analytics-token and --analytics-capture must be used together.');
 const missing = missingFiles();
 if (missing) stop(missing);
 

@@ -14,15 +14,15 @@ if (plan === 'application') {
 } else if (plan === 'running') {
   console.log(IS_RUNNING);
 } else if (plan === 'demo') {
-  console.log(`No agent was found on this machine, so this is a demo in which a script plays the agent.
-It doesn't change your own files. For the real agent, install "vexel" or set VEXEL_CLI_PATH to its program.
+  console.log(`No agent was found on this machine, so this is a demo with a scripted agent.
+It doesn't touch your own files. To use the real agent, install "vexel" or set VEXEL_CLI_PATH to its path.
 `);
   process.argv.push('--quiet');
   await import('./demo.mjs');
 } else {
-  console.log('There is no display here, so the window stays hidden, and a scripted agent works in it.\n');
+  console.log('There is no display, so the window stays hidden while a scripted agent works in it.\n');
   await Promise.all([buildApplication(), run(['scripts/build.mjs', 'harness'])]);
   const picture = fileURLToPath(new URL('../.demo/window.png', import.meta.url));
   await run(['--import', 'tsx', 'scripts/picture.ts', picture], 'inherit');
-  console.log(`\nA picture of the window: ${picture}`);
+  console.log(`\nScreenshot of the window: ${picture}`);
 }

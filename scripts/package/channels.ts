@@ -29,7 +29,7 @@ async function currentRelease(channel: Channel, { feedUrl, updateKey }: Planned)
     return verifyRelease(...found, updateKey);
   } catch {
     throw new Error(
-      `--key: ${feedUrl} offers a release that was not signed with this key. Installed copies would refuse this version. ` +
+      `--key: ${feedUrl} offers a release that was not signed with this key. Installed copies would reject this version. ` +
         'If the last upload was interrupted, complete it first.',
     );
   }
@@ -48,7 +48,7 @@ export async function releaseChannels(channel: Channel, planned: Planned): Promi
     if (current && name === channel && semver.lte(version, current.version))
       throw new Error(
         `--version: ${version} is not newer than ${current.version}, which the feed already offers. ` +
-          'Raise "version" in package.json.',
+          'Increase "version" in package.json.',
       );
     // The canary channel may already offer a newer version. If it offers the same one, its metadata must change too,
     // because the new archive replaces the old one.

@@ -71,8 +71,10 @@ async function copyNpm(target) {
 export function missingFiles() {
   const missing = EXTERNAL_PACKAGES.find((name) => !findPackage(name, root));
   if (missing) return `The package ${missing} is not installed. Run "npm ci" first.`;
-  if (!existsSync(npm)) return `This Node.js comes without npm: ${npm} is missing.`;
-  return nodeLicence ? undefined : `This Node.js comes without its licence: ${nodeDir}/LICENSE is missing.`;
+  if (!existsSync(npm)) return `This Node.js installation doesn't include npm: ${npm} is missing.`;
+  return nodeLicence
+    ? undefined
+    : `This Node.js installation doesn't include its licence: ${nodeDir}/LICENSE is missing.`;
 }
 
 export async function copyFiles(target, harness) {
