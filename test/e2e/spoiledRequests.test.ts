@@ -39,6 +39,6 @@ it('answers every request, whichever of its values is wrong', hangTimeout, async
 it('says that a chat could not start if the agent returns no session id', async () => {
   const { page } = await start({ methods: { 'session/new': { result: { configOptions: 7 } } } });
   await send(page, 'Hello?');
-  await page.getByRole('alert').getByText('without naming').waitFor();
+  await page.getByRole('alert').getByText('could not start the conversation').waitFor();
   await expect.poll(() => page.getByRole('textbox').innerText()).toBe('Hello?');
 });

@@ -191,7 +191,7 @@ test('reports what it could not read or create during startup, and starts anyway
   const app = await launch({ dir: folder, env: { VEXEL_TEST_DIALOGS: dialogs } });
   // Both notices appear at the same time and disappear by themselves, so look for them at the same time.
   await Promise.all([
-    app.page.getByText(/The projects could not be read.*projects\.unreadable/).waitFor(),
+    app.page.getByText(/The list of projects could not be read.*projects\.unreadable/).waitFor(),
     app.page.getByText(/The scheduled tasks could not be read.*\.corrupt/).waitFor(),
   ]);
   await application(app).waitFor();
