@@ -46,7 +46,12 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   const { sessionId, message } = send;
   const { deps, pendingSends, agentRuns } = host;
   const previous = pendingSends.get(sessionId);
-  if (previous?.hasFailed) await previous.ended;
+  if (previous?.hasFailed) {
+    const wasStopped = previous.abort.signal.aborted;
+    await previous.ended;
+    // The user has stopped this prompt, because the failed turn was no longer shown as running.
+    if (previous.abort.signal.aborted && !wasStopped) return 'aborted';
+  }
   if (agentRuns.isStreaming(sessionId)) return 'refused';
   const { id: messageId = randomUUID(), text: content, attachments, echoUserMessage } = message;
   const prompt = { role: 'user', messageId, content, attachments, timestamp: Date.now() } as const;

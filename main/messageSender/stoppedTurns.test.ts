@@ -72,6 +72,17 @@ describe('a stop', () => {
     expect(eventsOf('agentDone')).toMatchObject([{ aborted: true }]);
   });
 
+  it('applies to a prompt that waits for the end of a failed turn', async () => {
+    let stopped: Promise<unknown> | undefined;
+    fixture.onEvent = ({ type }) => {
+      if (type === 'error')
+        stopped ??= Promise.all([send('Not this'), fixture.sender.abortSession(fixture.session.id)]);
+    };
+    await send('/script [{"stop":"refusal"}]');
+    expect(await stopped).toEqual(['aborted', undefined]);
+    expect(received('session/prompt')).toHaveLength(1);
+  });
+
   it('does not return a steer again that the agent has already dropped', async () => {
     const sent = send('/script slow 30');
     await when('streamToken');

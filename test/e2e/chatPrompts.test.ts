@@ -65,6 +65,25 @@ it('sends the queue of a chat in the background after the page was reloaded', as
   await expect.poll(prompts).toEqual(['Quiet', 'Busy', 'Later']);
 });
 
+it('does not send a queued prompt if it is stopped while its settings are being applied', async () => {
+  const [turn, change] = [gateIn(dir()), gateIn(dir())];
+  const replies = { Zero: [{ say: 'Working.' }, { gate: turn.file }] };
+  const { page, prompts, setScript } = await startShared({ replies });
+  await send(page, 'Zero');
+  await page.getByText('Working.').waitFor();
+  await send(page, 'One');
+  setScript({ replies, methods: { 'session/set_config_option': { gate: change.file } } });
+  await button(page, /^Ask first/).click();
+  await page.getByRole('menuitem', { name: /^Plan/ }).click();
+  turn.open();
+  await button(page, '1 queued').waitFor({ state: 'detached' });
+  await stopButton(page).click();
+  change.open();
+  await button(page, '1 queued').waitFor();
+  await turnEnded(page);
+  expect(prompts()).toEqual(['Zero']);
+});
+
 it('never lets a click delete a queued prompt that has just moved up', async () => {
   const gate = gateIn(dir());
   const { page } = await startShared({ prompts: [[{ say: 'Working.' }, { gate: gate.file }], 'hang'] });

@@ -131,9 +131,16 @@ async function drainSend(
     if (holdsDrainWindow(sessionId, token))
       change(store, sessionId, { streamPhase: 'idle', streamStartedAt: undefined });
   };
+  const requeue = () => {
+    withdraw();
+    requeueHead(store, sessionId, message);
+    return 'requeued' as const;
+  };
 
   try {
     await applyQueuedSettings(sessionId, message);
+    // The user has stopped the session in the meantime.
+    if (store.getState().sessions[sessionId]?.streamPhase === 'cancelling') return requeue();
     bubbleId = addUserMessage(sessionId, prompt, { attachments });
     const selected = useSessionConfigStore.getState().modelTurnBySession[sessionId]?.selectedPair;
     pair = selected?.modelId === modelId ? selected : { modelId, thinkingLevel: null };
@@ -145,13 +152,12 @@ async function drainSend(
     outcome = await ipc.send(buildMessageInput(id, prompt, attachments), context, sessionId);
     if (outcome === 'delivered') return 'delivered';
     if (outcome === 'refused') throw new Error(`queueDrain: send rejected by host for session ${sessionId}`);
+    if (outcome === 'aborted') return requeue();
+    // Sending it again would fail again, so the user has to change it.
     withdraw();
-    if (outcome === 'unsendable') {
-      // Sending it again would fail again, so the user has to change it.
-      recoverBouncedDraft(sessionId, { prompt, attachments });
-      forgetSubmitted(sessionId, id);
-      return 'dropped';
-    }
+    recoverBouncedDraft(sessionId, { prompt, attachments });
+    forgetSubmitted(sessionId, id);
+    return 'dropped';
   } catch (error) {
     if (pair && outcome === undefined && !holdsDrainWindow(sessionId, token)) {
       // The turn had already begun, so sending the prompt again would run it twice.
@@ -160,10 +166,8 @@ async function drainSend(
       return 'delivered';
     }
     console.error(`[queueDrain] drained send failed for ${sessionId}; requeuing at head:`, loggableError(error));
-    withdraw();
+    return requeue();
   }
-  requeueHead(store, sessionId, message);
-  return 'requeued';
 }
 
 function requeueHead(store: StoreAccess, sessionId: string, message: QueuedMessage): void {

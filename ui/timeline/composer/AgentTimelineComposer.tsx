@@ -120,8 +120,11 @@ function SessionComposer({ sessionId, defaults, keyBinding, placeholder }: Sessi
       onSubmit: () => routeComposerAction(route, 'queue'),
       onSteer: () => routeComposerAction(route, 'steer'),
       onAbort() {
+        const { sessions, stopFirstPrompt, applyEvent } = store.getState();
         stopWaitingForModel(sessionId);
-        store.getState().stopFirstPrompt(sessionId);
+        stopFirstPrompt(sessionId);
+        // If the turn has just ended, this keeps the next queued prompt from being sent.
+        if (sessions[sessionId]?.streamPhase === 'streaming') applyEvent({ type: 'streamCancelling', sessionId });
         ipc.abort(sessionId).catch((error: unknown) => showToast('error', errorMessage(error)));
       },
       onModelChange: (id: string) => changeModel(route, id),
