@@ -8,7 +8,8 @@ export interface SessionSearchHit {
   /** The message to show. If only the title matched, this is the last message. */
   messageId: string | null;
   scope: SessionScope;
-  title: string | null;
+  /** The same as in the sidebar, if the application has a session for this conversation. */
+  title: string;
   /** Time of the last entry, as an ISO string. */
   updatedAt: string | null;
   /** The normalised terms and phrases that matched. */

@@ -132,7 +132,7 @@ it('shows the last message of a conversation that only matches by its title or f
   expect(await search(path.basename(os.homedir()))).toEqual([]);
 });
 
-it('links a match to its session, and otherwise infers the mode from the tool calls', async () => {
+it('takes the name and mode of a match from its session, and otherwise from the log', async () => {
   const home = os.homedir();
   const reads = (count: number) => calls(...Array.from({ length: count }, () => 'reader'));
   const edits = (count: number) =>
@@ -146,7 +146,8 @@ it('links a match to its session, and otherwise infers the mode from the tool ca
     known: [header('known')],
   };
   for (const [id, lines] of Object.entries(logs)) writeLog(id, ...lines, says('1', 'harbour'));
-  const hits = await search('harbour', [{ id: 'mine', acpSessionId: 'known', scope: 'design' }, { id: 'unbound' }]);
+  const session = { id: 'mine', acpSessionId: 'known', scope: 'design', title: '{"quay":1}' } as const;
+  const hits = await search('harbour', [session, { id: 'unbound' }]);
   expect(Object.fromEntries(hits.map((hit) => [hit.harnessSessionId, hit.scope]))).toEqual({
     little: 'chat',
     much: 'code',
@@ -155,9 +156,10 @@ it('links a match to its session, and otherwise infers the mode from the tool ca
     elsewhere: 'code',
     known: 'design',
   });
-  expect(hits.filter(({ tavrinSessionId }) => tavrinSessionId).map(({ tavrinSessionId }) => tavrinSessionId)).toEqual([
-    'mine',
+  expect(hits.filter(({ tavrinSessionId }) => tavrinSessionId)).toMatchObject([
+    { tavrinSessionId: 'mine', title: session.title },
   ]);
+  expect(new Set(hits.map(({ title }) => title))).toEqual(new Set([session.title, 'Untitled session']));
 });
 
 it('finds the log of a conversation by its file name or its content', async () => {

@@ -2,6 +2,7 @@
 import type { SessionMeta, SessionScope } from '@/shared/types/session';
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { makeSnippet } from '@/shared/utils/searchText';
+import { sessionDisplayTitle } from '@/shared/utils/sessions';
 import { harnessSessionsRoot } from '../harnessLog';
 import { findDoc, readCorpus, readText, warmCorpus } from './corpus';
 import { makeNeedles, parseQuery } from './query';
@@ -42,7 +43,7 @@ function toHit({ doc, matched, message }: RankedDoc, session: SessionMeta | unde
     harnessSessionId: doc.harnessSessionId,
     messageId: (message ?? doc.last)?.id ?? null,
     scope: session?.scope ?? inferScope(doc),
-    title: doc.title,
+    title: session?.title || sessionDisplayTitle(doc.title),
     updatedAt: doc.lastTs ? new Date(doc.lastTs).toISOString() : null,
     matchedTerms: matched.map((needle) => needle.text),
     snippet: Buffer.from(snippet).toString(),

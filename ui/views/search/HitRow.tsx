@@ -1,7 +1,6 @@
 // A search result: the conversation's title, and a snippet in which the search terms are highlighted.
 import type { SessionSearchHit } from '@/shared/types/sessionSearch';
 import { orderedMatchedTerms, phraseRegExp } from '@/shared/utils/searchText';
-import { sessionDisplayTitle } from '@/shared/utils/sessions';
 import { cn } from '@/ui/foundation/kit/cn';
 import { relativeLabel } from '@/ui/foundation/kit/time';
 import { useTimeLabel } from '@/ui/foundation/kit/useTimeLabel';
@@ -53,7 +52,7 @@ export const HitRow = ({ id, hit, active, busy, onOpen, onActivate }: HitRowProp
     className={cn('block w-full rounded-md px-3 py-2 text-left', active && 'bg-selected')}
   >
     <span className="flex items-baseline gap-3">
-      <span className="min-w-0 flex-1 truncate font-medium">{sessionDisplayTitle(hit.title)}</span>
+      <span className="min-w-0 flex-1 truncate font-medium">{hit.title}</span>
       <span className="shrink-0 text-xs text-muted-foreground">
         {busy ? 'importing…' : hit.updatedAt && <Age time={hit.updatedAt} />}
       </span>

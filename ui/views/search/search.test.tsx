@@ -137,10 +137,10 @@ it('opens nothing if the search is closed while a session is being created for t
   expect(useUiStore.getState().activeAppMode).toBe('chat');
 });
 
-it('highlights the longest matching term, and labels a conversation without a title', async () => {
+it('highlights the longest matching term', async () => {
   const matchedTerms = ['foo', 'foo bar'];
-  await search('foo', hit('a', { title: '{"a":1}', matchedTerms, snippet: '…Foo  bar, foo…' }));
-  expect(active()).toBe('Untitled session…Foo  bar, foo…');
+  await search('foo', hit('a', { matchedTerms, snippet: '…Foo  bar, foo…' }));
+  expect(active()).toBe('a…Foo  bar, foo…');
   expect([...document.querySelectorAll('mark')].map((mark) => mark.textContent)).toEqual(['Foo  bar', 'foo']);
 });
 
