@@ -103,6 +103,7 @@ describe('saving and closing', () => {
 
     type('Name', 'mine');
     expect(refused()).toEqual(['Name', null]);
+    expect(screen.queryByRole('alert')).toBeNull();
     await press('Add server');
     expect(refused()).toEqual(['URL', 'true']);
     await press('Local process (stdio)');

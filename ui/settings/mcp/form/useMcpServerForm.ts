@@ -53,6 +53,13 @@ const freshInput = (server: HarnessMcpServerView | null): Input => ({
   error: null,
 });
 
+/** Removes the error of a field as soon as the field is valid. A failed save is shown until the next try. */
+function errorAfterEdit(error: ValidationError | null, form: McpServerFormState): ValidationError | null {
+  if (!error?.field) return error;
+  const refusal = validateForm(form);
+  return refusal?.message === error.message ? refusal : null;
+}
+
 function useInput({ open, server }: Opening) {
   const [input, setInput] = useState(() => freshInput(server));
   const [last, setLast] = useState({ open, server });
@@ -63,16 +70,11 @@ function useInput({ open, server }: Opening) {
 
   /** If a kind is given, the fields are ignored unless the form still has that kind. */
   const edit = (fields: Partial<BaseFormState & StdioFields & UrlFields>, kind?: ServerKind) =>
-    setInput((now) =>
-      kind && kind !== now.form.kind
-        ? now
-        : {
-            form: { ...now.form, ...fields },
-            formDirty: true,
-            // Keep the message until the next try, but don't mark the field any more: it may be valid by now.
-            error: now.error && { message: now.error.message },
-          },
-    );
+    setInput((now) => {
+      if (kind && kind !== now.form.kind) return now;
+      const form = { ...now.form, ...fields };
+      return { form, formDirty: true, error: errorAfterEdit(now.error, form) };
+    });
   const update: FormUpdates = {
     common: (fields) => edit(fields),
     stdio: (fields) => edit(fields, 'stdio'),

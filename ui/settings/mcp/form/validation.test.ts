@@ -72,7 +72,9 @@ it('warns about plain HTTP to another machine', () => {
     'http://localhost',
     'https://a.example',
     'http://',
+    'http://127',
     'http://127.0.0.2',
+    'http://local/mcp',
   ];
-  expect(urls.filter((url) => computeHttpWarning(remote({ url })))).toEqual(['http://127.0.0.2']);
+  expect(urls.filter((url) => computeHttpWarning(remote({ url })))).toEqual(['http://127.0.0.2', 'http://local/mcp']);
 });

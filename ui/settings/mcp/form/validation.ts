@@ -127,6 +127,8 @@ export const validateForm = (state: McpServerFormState): ValidationError | null 
 export function computeHttpWarning(state: McpServerFormState): string | null {
   const url = state.kind === 'url' ? state.url.trim() : '';
   if (!url.startsWith('http://') || !URL.canParse(url)) return null;
-  if ([...LOOPBACK_HOSTS, '0.0.0.0'].includes(new URL(url).hostname)) return null;
+  const localHosts = [...LOOPBACK_HOSTS, '0.0.0.0'];
+  const isStillTyped = localHosts.some((host) => `http://${host}`.startsWith(url));
+  if (isStillTyped || localHosts.includes(new URL(url).hostname)) return null;
   return 'Warning: plain HTTP to a non-loopback host is unencrypted. Consider using HTTPS, especially if sending secrets.';
 }
