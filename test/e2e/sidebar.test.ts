@@ -86,6 +86,24 @@ it('keeps the open chat visible and the keyboard focus in place', async () => {
   expect(await focused.getAttribute('aria-label')).toBe('Collapse sidebar');
 });
 
+it('moves the work panel only if the user opens or closes it', async () => {
+  const { page } = await startShared();
+  await beginChats(page, 'One', 'Two');
+  const slides = await page.evaluateHandle(`(() => {
+    const slides = [];
+    addEventListener('transitionrun', ({ propertyName }) => propertyName === 'width' && slides.push(propertyName));
+    return slides;
+  })()`);
+  const count = () => slides.evaluate((all) => (all as string[]).length);
+  await button(page, 'Expand work panel').click();
+  await expect.poll(count).toBe(1);
+  await tabs(page).last().click();
+  await button(page, 'Expand work panel').hover();
+  await tabs(page).first().click();
+  await button(page, 'Collapse work panel').click();
+  await expect.poll(count).toBe(2);
+});
+
 it('lists ten thousand chats although only 1,024 files may be open', async () => {
   const COUNT = 10_000;
   const dataDir = path.join(dir(), 'data', 'app-data');

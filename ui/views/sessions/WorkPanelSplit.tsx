@@ -40,6 +40,10 @@ export function WorkPanelSplit({
   // Once opened, the panel stays mounted, so that it keeps its scroll positions.
   const [wasOpen, setWasOpen] = useState(!isFolded);
   if (!isFolded && !wasOpen) setWasOpen(true);
+  // The panel only slides if the user opens or closes it, not if another session's panel replaces it.
+  const [last, setLast] = useState({ sessionId, isFolded, slides: false });
+  if (last.sessionId !== sessionId || last.isFolded !== isFolded)
+    setLast({ sessionId, isFolded, slides: last.sessionId === sessionId });
 
   return (
     <ResizableSplit
@@ -62,6 +66,7 @@ export function WorkPanelSplit({
       collapsed={isFolded}
       onCollapsedChange={onCollapsedChange}
       hideDividerWhenCollapsed={!keepsDivider}
+      paneTransition={last.slides}
     />
   );
 }
