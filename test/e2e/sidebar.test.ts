@@ -86,7 +86,7 @@ it('keeps the open chat visible and the keyboard focus in place', async () => {
   expect(await focused.getAttribute('aria-label')).toBe('Collapse sidebar');
 });
 
-it('moves the work panel only if the user opens or closes it', async () => {
+it('moves the work panel only if the user opens or closes it, and keeps its button beside the text', async () => {
   const { page } = await startShared();
   await beginChats(page, 'One', 'Two');
   const slides = await page.evaluateHandle(`(() => {
@@ -102,6 +102,11 @@ it('moves the work panel only if the user opens or closes it', async () => {
   await tabs(page).first().click();
   await button(page, 'Collapse work panel').click();
   await expect.poll(count).toBe(2);
+
+  await page.setViewportSize({ width: 960, height: 700 });
+  const { y, height } = (await button(page, 'Expand work panel').boundingBox())!;
+  const text = (await page.getByRole('region', { name: 'Conversation' }).boundingBox())!;
+  expect(text.y).toBeGreaterThanOrEqual(y + height);
 });
 
 it('lists ten thousand chats although only 1,024 files may be open', async () => {

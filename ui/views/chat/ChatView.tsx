@@ -34,24 +34,28 @@ function OpenChat({ isSidebarHidden }: { isSidebarHidden: boolean }) {
   const sessionId = session?.id ?? '';
   const isPanelFolded = useWorkPanelStore((state) => state.isCollapsed(sessionId));
   const agentTabs = useAgentTabStore((state) => state.getTabs(sessionId));
+  const hasAgentTabs = agentTabs.instances.length > 0;
   return (
     <WorkPanelSplit session={session} storageKeyPrefix="vexel.chat" defaultWidth={480} conversationMinWidth={320}>
       <div className="flex h-full flex-col">
         {session && isPanelFolded && (
-          <div className="absolute top-[5px] right-1.5 z-10 flex rounded-md bg-background shadow-[0_0_8px_4px_var(--background)]">
+          <div className="absolute top-[5px] right-1.5 z-10 flex">
             <WorkPanelExpandButton sessionId={session.id} />
           </div>
         )}
-        {agentTabs.instances.length > 0 && (
-          // Leave room for the buttons that float over the corners.
-          <div
-            className={cn(
-              'flex h-[39px] shrink-0 items-center border-b px-2',
-              isSidebarHidden && 'pl-12',
-              isPanelFolded && 'pr-12',
-            )}
-          >
-            <AgentTabs key={sessionId} tabKey={sessionId} tabs={agentTabs} />
+        {(hasAgentTabs || isSidebarHidden || isPanelFolded) && (
+          // A row for the buttons that float over the corners. A wide conversation has room for them at its sides.
+          <div className="@container shrink-0">
+            <div
+              className={cn(
+                'flex h-[39px] items-center px-2',
+                hasAgentTabs ? 'border-b' : '@min-[860px]:hidden',
+                isSidebarHidden && 'pl-12',
+                isPanelFolded && 'pr-12',
+              )}
+            >
+              {hasAgentTabs && <AgentTabs key={sessionId} tabKey={sessionId} tabs={agentTabs} />}
+            </div>
           </div>
         )}
         <AgentPane sessionId={sessionId}>
@@ -79,8 +83,7 @@ export const ChatView = memo(function ChatView({ hasSidebar, isRestored }: ChatV
       <MissedRunsBanner />
       <div className="relative flex min-h-0 flex-1 flex-col">
         {isSidebarHidden && (
-          // The button needs its own background, because the conversation scrolls under it in a narrow window.
-          <div className="absolute top-2 left-2 z-10 flex rounded-md bg-background shadow-[0_0_8px_4px_var(--background)]">
+          <div className="absolute top-2 left-2 z-10 flex">
             <SidebarExpandButton />
           </div>
         )}
