@@ -44,20 +44,21 @@ export const MessageList = memo(function MessageList({ pinUserMessages }: Messag
     );
   if (state === 'empty') return <PaneNotice className="absolute inset-0">No messages yet.</PaneNotice>;
   return (
-    <Column key={sessionId}>
+    // A pinned prompt has 16 pixels of its own above it.
+    <Column key={sessionId} className={pinUserMessages ? 'pt-6' : 'pt-10'}>
       <AgentTimeline pinUserMessages={pinUserMessages} />
     </Column>
   );
 });
 
 /** Fades the conversation in, except right after a prompt was sent, because its text would disappear for a moment. */
-function Column({ children }: { children: ReactNode }) {
+function Column({ className, children }: { className: string; children: ReactNode }) {
   const awaitsResponse = useActiveSession((session) => session?.awaitingResponse);
   const [fadesIn] = useState(!awaitsResponse);
   const ref = useRef<HTMLDivElement>(null);
   useTimelineCopyNormalization(ref);
   return (
-    <div ref={ref} className={cn('mx-auto max-w-3xl pt-10 pb-2', TURN_GAP, fadesIn && 'animate-fade-in')}>
+    <div ref={ref} className={cn('mx-auto max-w-3xl pb-2', className, TURN_GAP, fadesIn && 'animate-fade-in')}>
       {children}
     </div>
   );
