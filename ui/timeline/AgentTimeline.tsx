@@ -60,10 +60,10 @@ function useModels(sessionId: string | undefined): readonly ModelInfo[] {
 export const TURN_GAP = '*:not-first:mt-8';
 const ROW_GAP = '*:not-first:mt-5';
 /**
- * A reply's actions appear in the gap below it. They take up extra space only on touch screens, where they are always
- * visible.
+ * A reply's actions appear in the gap below it, closer to the reply than to the next row. They take up more space only
+ * on touch screens, where they are always visible.
  */
-const ACTIONS_IN_GAP = '-mb-5 [@media(hover:none)]:-mb-2';
+const ACTIONS_IN_GAP = '-mb-3.5 [@media(hover:none)]:-mb-2';
 
 interface AgentTimelineProps {
   pinUserMessages?: boolean;
