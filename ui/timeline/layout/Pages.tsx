@@ -77,27 +77,54 @@ interface PagesProps<T> {
   gap: string;
 }
 
+/**
+ * In each frame, the browser checks which pages are near the view. It ignores those inside a group that is far away, so
+ * a long conversation doesn't slow down typing.
+ */
+const PAGES_IN_GROUP = 16;
+
+/** The clip margin keeps the outline of a focused element at the edge visible. */
+const SKIP_OUT_OF_VIEW = '[content-visibility:auto] [overflow-clip-margin:24px]';
+
 export function Pages<T>({ items, size, keyOf, heightOf, render, gap }: PagesProps<T>): ReactNode {
   const [atOnce] = useState(() => window.innerHeight);
   const [known] = useState(() => ({ key: items.length > 0 && keyOf(items.at(-1)!), index: items.length - 1 }));
   const knownAt = items.findLastIndex((item) => keyOf(item) === known.key);
-  /** Keeps the page boundaries in place when items are added above the others. */
-  const shift = knownAt < 0 ? 0 : (knownAt - known.index) % size;
-  const pages: ReactNode[] = [];
+  /** Page 0 begins here. Pages above it were added later and have negative numbers. */
+  const origin = knownAt < 0 ? 0 : knownAt - known.index;
+  const first = Math.floor(-origin / size);
+  const groups: ReactNode[] = [];
+  let pages: ReactNode[] = [];
+  let groupHeight = 0;
   let below = 0;
   // An item never moves to another page, so nothing is rebuilt when the list grows. Otherwise the browser could not
   // keep the user's scroll position.
-  for (let start = shift + Math.floor((items.length - 1 - shift) / size) * size; start > -size; start -= size) {
+  for (let number = Math.floor((items.length - 1 - origin) / size); number >= first; number--) {
+    const start = origin + number * size;
     const page = items.slice(Math.max(0, start), start + size);
     const height = page.reduce((sum, item) => sum + heightOf(item), 0);
     pages.unshift(
-      <Page key={keyOf(page[0]!)} isNear={below < atOnce} isOnly={items.length <= size} height={height} gap={gap}>
+      <Page key={number} isNear={below < atOnce} isOnly={items.length <= size} height={height} gap={gap}>
         {(isPlain) => page.map((item) => render(item, isPlain))}
       </Page>,
     );
     below += height;
+    groupHeight += height;
+    if (number % PAGES_IN_GROUP !== 0 && number > first) continue;
+    groups.unshift(
+      <div
+        key={Math.floor(number / PAGES_IN_GROUP)}
+        // The last group can still grow, which the browser wouldn't notice if it skipped the group.
+        className={cn(gap, groups.length > 0 && SKIP_OUT_OF_VIEW)}
+        style={{ containIntrinsicHeight: `auto ${groupHeight}px` }}
+      >
+        {pages}
+      </div>,
+    );
+    pages = [];
+    groupHeight = 0;
   }
-  return pages;
+  return groups;
 }
 
 interface PageProps {
@@ -124,8 +151,8 @@ export function Page({ isNear, isOnly, height, gap, children }: PageProps) {
   return (
     <div
       ref={ref}
-      // The clip margin keeps the outline of a focused element at the page's edge visible.
-      className={cn(gap, !isOnly && '[content-visibility:auto] [overflow-clip-margin:24px]')}
+      // Otherwise, users who jump to the page would see its Markdown source until it is rendered.
+      className={cn(gap, !isOnly && SKIP_OUT_OF_VIEW, !isRendered && 'opacity-0')}
       style={{ containIntrinsicHeight: `auto ${height}px` }}
     >
       {(isRendered || isFilled) && children(!isRendered)}
