@@ -2,7 +2,7 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it } from 'vitest';
 import { estimateWidths } from './columnWidths';
-import { compareCells, parseNumeric } from './compareCells';
+import { compareCells, isNumericColumn, parseNumeric } from './compareCells';
 import { DataTable } from './DataTable';
 
 afterEach(cleanup);
@@ -19,10 +19,20 @@ const sortBy = (name: string) => fireEvent.click(screen.getByRole('button', { na
 const sortedColumns = () => screen.getAllByRole('columnheader').map((header) => header.getAttribute('aria-sort'));
 
 it('recognises numbers in different notations', () => {
-  const numbers = ['$1,200.50', '12 %', '1\u00a0000', '-.5e1', '0x1F'];
-  expect(numbers.map(parseNumeric)).toEqual([1200.5, 12, 1000, -5, 31]);
+  const numbers = ['$1,200.50', '31 €', '12 %', '1\u00a0000', '-.5e1', '0x1F'];
+  expect(numbers.map(parseNumeric)).toEqual([1200.5, 31, 12, 1000, -5, 31]);
   const texts = ['', ' $ ', '(5)', 'N/A', '1.2.3', 'Infinity', '1e999'];
   expect(texts.filter((text) => parseNumeric(text) !== undefined)).toEqual([]);
+});
+
+it.each([
+  ['amounts', true, ['€1,234.50', '', '8', 'n/a']],
+  ['codes with leading zeros', false, ['01234', '10115', '00501']],
+  ['dates', false, ['2026-01-05', '2026-02-11']],
+  ['text and a single number', false, ['abc', '', '12']],
+])('recognises whether a column contains amounts: %s', (_, expected, cells) => {
+  const rows = cells.map((cell) => [cell]);
+  expect(isNumericColumn(rows, 0)).toBe(expected);
 });
 
 it.each([

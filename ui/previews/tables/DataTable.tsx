@@ -4,6 +4,7 @@ import { memo, useEffect, useMemo, useRef, useState, type CSSProperties } from '
 import { cn } from '@/ui/foundation/kit/cn';
 import { ColumnHeader } from './ColumnHeader';
 import { useContainerWidth } from './columnWidths';
+import { isNumericColumn } from './compareCells';
 import { gridColumns, gridFeatures, type GridRow } from './gridColumns';
 import type { TableModel } from './tableModel';
 
@@ -38,6 +39,7 @@ export function DataTable({ model, maxHeight }: DataTableProps) {
   const [container, setContainer] = useState<HTMLElement | null>(null);
   const containerWidth = useContainerWidth(container);
   const columns = useMemo(() => gridColumns(model, containerWidth), [model, containerWidth]);
+  const areNumeric = useMemo(() => model.headers.map((_, column) => isNumericColumn(model.rows, column)), [model]);
   const table = useTable({
     features: gridFeatures,
     columns,
@@ -62,12 +64,12 @@ export function DataTable({ model, maxHeight }: DataTableProps) {
       >
         <thead className="sticky top-0 z-1 block bg-background">
           <tr className={ROW}>
-            {headers.map((header) => (
-              <ColumnHeader key={header.id} header={header} />
+            {headers.map((header, column) => (
+              <ColumnHeader key={header.id} header={header} isNumeric={areNumeric[column]!} />
             ))}
           </tr>
         </thead>
-        <TableRows rows={table.getRowModel().rows} columnCount={headers.length} />
+        <TableRows rows={table.getRowModel().rows} areNumeric={areNumeric} />
       </table>
     </div>
   );
@@ -119,17 +121,21 @@ function RowGroup({ rows, styles, late }: RowGroupProps) {
 interface TableRowsProps {
   /** All rows, in the order in which they are shown. */
   rows: readonly { original: GridRow }[];
-  columnCount: number;
+  /** Whether each column contains numbers, which are aligned to the right so that they can be compared. */
+  areNumeric: readonly boolean[];
 }
 
 /** Memoised, so that dragging a column doesn't render the rows again. */
-const TableRows = memo(function TableRows({ rows, columnCount }: TableRowsProps) {
+const TableRows = memo(function TableRows({ rows, areNumeric }: TableRowsProps) {
   const shown = rows.slice(0, ROW_RENDER_CAP);
-  const isLarge = shown.length * columnCount > MAX_EAGER_CELLS;
+  const isLarge = shown.length * areNumeric.length > MAX_EAGER_CELLS;
   const groups = Array.from({ length: Math.ceil(shown.length / GROUP_SIZE) }, (_, index) =>
     shown.slice(index * GROUP_SIZE, (index + 1) * GROUP_SIZE),
   );
-  const styles = Array.from({ length: columnCount }, (_, column) => ({ width: `var(--column-${column})` }));
+  const styles = areNumeric.map((isNumeric, column): CSSProperties => ({
+    width: `var(--column-${column})`,
+    textAlign: isNumeric ? 'right' : undefined,
+  }));
   return (
     <>
       {groups.map((group, index) => (
@@ -138,7 +144,7 @@ const TableRows = memo(function TableRows({ rows, columnCount }: TableRowsProps)
       {rows.length > shown.length && (
         <tfoot className="block">
           <tr className="block">
-            <td colSpan={columnCount} className="block border-t-0 px-3 py-2 text-muted-foreground">
+            <td colSpan={areNumeric.length} className="block border-t-0 px-3 py-2 text-muted-foreground">
               {`Showing the first ${ROW_RENDER_CAP} of ${rows.length} rows.`}
             </td>
           </tr>

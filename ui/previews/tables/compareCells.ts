@@ -1,4 +1,5 @@
 // Compares cells: numbers by their value, however they are written, and everything else as text.
+import type { TableModel } from './tableModel';
 
 /** Only this many UTF-16 code units of a cell are compared. */
 const COMPARE_TEXT_LIMIT = 8192;
@@ -7,7 +8,7 @@ const collator = new Intl.Collator();
 
 /** Returns the number in a cell, without its currency, percent sign and grouping. */
 export function parseNumeric(text: string): number | undefined {
-  const literal = text.replace(/[$,%\s]+/g, '');
+  const literal = text.replace(/[\p{Sc},%\s]+/gu, '');
   const number = literal === '' ? Number.NaN : Number(literal);
   return Number.isFinite(number) ? number : undefined;
 }
@@ -35,3 +36,11 @@ export function compareKeys(a: SortKey, b: SortKey): number {
 }
 
 export const compareCells = (a: string, b: string): number => compareKeys(sortKey(a), sortKey(b));
+
+/** Whether most cells of a column contain amounts. Numbers with leading zeros are codes, such as postcodes. */
+export function isNumericColumn(rows: TableModel['rows'], column: number): boolean {
+  // The first rows are enough to tell.
+  const keys = rows.slice(0, 100).map((cells) => sortKey(cells[column] ?? ''));
+  const amounts = keys.filter(({ text, number }) => number !== undefined && !/^0\d/.test(text));
+  return amounts.length > keys.filter(({ text }) => text !== '').length / 2;
+}
