@@ -1,5 +1,5 @@
 // Tests how the agent contacts the user: with permission requests, questions, and a notification when it has finished.
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { resolveNotificationSettings } from '@/shared/constants/preferences';
 import { gateIn } from '@/test/doubles/harness/gate';
@@ -63,6 +63,17 @@ it('shows a card for each of two requests about one tool call, with reachable bu
   await button(page, /^Collapse permission request/).hover();
   await button(page, 'Reject').click();
   await page.getByText(/"this".*"no"/).waitFor();
+});
+
+it('shows what a request is about in design mode at 200 % zoom', async () => {
+  const { page } = await startShared();
+  await page.getByRole('tab', { name: 'Design', exact: true }).click();
+  await send(page, '/script permission');
+  await button(page, 'Allow once').waitFor();
+  await page.setViewportSize({ width: 640, height: 400 });
+  const top = async (place: Locator) => (await place.boundingBox())!.y;
+  const height = async () => (await top(promptField(page))) - (await top(page.locator('[data-request]')));
+  await expect.poll(height).toBeGreaterThan(100);
 });
 
 it('never lets a click hit a request that has just appeared or moved, and keeps the others clickable', async () => {

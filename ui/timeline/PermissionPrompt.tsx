@@ -68,10 +68,10 @@ function PermissionCard({ sessionId, approval }: Required<PermissionPromptProps>
         name={`permission request for ${label}`}
         announcement={`${label} requests permission: ${subject}`}
         heading={
-          <>
+          <span className="flex min-w-0 flex-wrap gap-x-2">
             <span className="line-clamp-3 font-medium wrap-anywhere">{label}</span>
-            <span className="max-w-2/3 shrink-0 truncate text-muted-foreground">requests permission</span>
-          </>
+            <span className="text-muted-foreground">requests permission</span>
+          </span>
         }
       >
         {diffs ? <Changes diffs={diffs} /> : <Arguments args={args} />}

@@ -37,7 +37,11 @@ export function AgentConversationLayout(props: AgentConversationLayoutProps) {
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <div {...USER_CONTENT} className="relative min-h-[20vh] flex-1 overflow-clip">
+      <div
+        {...USER_CONTENT}
+        // In a low window, a request below the conversation may need all of its height.
+        className="relative min-h-[20vh] flex-1 overflow-clip low:has-[+*_[data-request]]:min-h-0"
+      >
         <div
           ref={ref}
           {...{ [CHAT_SCROLLER_ATTR]: 'true' }}
