@@ -187,7 +187,7 @@ function ModelSelectorContent({ search, selectedId, onModel, onLevel, onDone }: 
               searchFor('');
               field.current?.focus();
             }}
-            className="grid size-5 place-items-center rounded-sm text-muted-foreground hover:bg-hover hover:text-foreground"
+            className="-mr-0.5 grid size-6 place-items-center rounded-sm text-muted-foreground hover:bg-hover hover:text-foreground"
           >
             <X className="size-3.5" />
           </button>

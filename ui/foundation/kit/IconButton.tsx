@@ -33,7 +33,7 @@ export function IconButton({
         'inline-grid shrink-0 place-items-center rounded-md text-muted-foreground transition-colors',
         'enabled:hover:bg-hover enabled:hover:text-foreground data-[state=open]:bg-selected',
         'data-[state=open]:text-foreground disabled:opacity-30',
-        size === 'sm' ? 'p-1' : 'p-2',
+        size === 'sm' ? 'size-6' : 'p-2',
         className,
       )}
     >

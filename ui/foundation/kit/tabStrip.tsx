@@ -38,7 +38,7 @@ export function TabChip(props: TabChipProps) {
       data-active={isActive || undefined}
       onMouseDown={onMouseDown}
       className={cn(
-        'group flex h-7 max-w-40 shrink-0 items-center rounded-md pr-1 transition-colors',
+        'group flex h-7 max-w-40 shrink-0 items-center rounded-md pr-0.5 transition-colors',
         isActive ? 'bg-selected text-foreground' : 'text-muted-foreground hover:bg-hover hover:text-foreground',
       )}
     >
@@ -51,7 +51,7 @@ export function TabChip(props: TabChipProps) {
         {...rowStopProps(isStop)}
         onClick={onActivate}
         onDoubleClick={onPin}
-        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-1 pl-2 -outline-offset-2"
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md pr-0.5 pl-2 -outline-offset-2"
       >
         {icon}
         <span className={cn('truncate', isPreview && 'pr-0.5 italic')}>{label}</span>
@@ -63,7 +63,7 @@ export function TabChip(props: TabChipProps) {
           tabIndex={isStop ? 0 : -1}
           {...oncePerGesture(onClose)}
           className={cn(
-            'grid size-5 shrink-0 place-items-center rounded-sm text-muted-foreground transition-colors',
+            'grid size-6 shrink-0 place-items-center rounded-sm text-muted-foreground transition-colors',
             'hover:bg-selected hover:text-foreground [&_.lucide]:size-3.5',
           )}
         >
