@@ -21,7 +21,7 @@ export const isAgentBusyError = (error: unknown): boolean =>
   isRecord(error) && typeof error.message === 'string' && HARNESS_BUSY_PATTERN.test(error.message);
 
 export const STILL_WORKING =
-  'The agent is still working, so your message was not sent. Wait until it has finished or stop it, then send the message again.';
+  'The agent is still working, so your message was not sent. Wait for it to finish, or stop it first.';
 
 /** Returns the error as it is shown to the user. */
 export function extractTurnErrorData(error: unknown): TurnError {

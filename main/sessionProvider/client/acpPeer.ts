@@ -107,7 +107,7 @@ export function adaptClientConnection({ agent, signal }: ClientConnection): AcpC
     logout: (params) => agent.request('logout', params),
     async newSession(params) {
       const answer = newSessionAnswerSchema.safeParse(await agent.request('session/new', params));
-      if (!answer.success) throw new Error('The agent could not start the conversation. Try again.');
+      if (!answer.success) throw new Error('The agent could not start the conversation.');
       return answer.data as NewSessionResponse;
     },
     loadSession: async (params) =>
