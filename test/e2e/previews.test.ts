@@ -1,4 +1,4 @@
-// Tests previews in the work panel: documents, and PDF files that may be long, broken or incomplete.
+// Tests previews in the work panel: documents, slides, and PDF files that may be long, broken or incomplete.
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -117,6 +117,16 @@ it('selects the text under the pointer, even after the pointer has left the line
   await page.mouse.move(x + width + 60, y + height / 2, { steps: 5 });
   expect(await page.evaluate(() => String(getSelection()))).toBe('Harbour report');
   await page.mouse.up();
+});
+
+it('provides the text of the slides on screen to a screen reader', async () => {
+  const { page } = await openFromReply('deck.pptx');
+  const text = () => pane(page).getByRole('group', { name: 'Slide' }).ariaSnapshot();
+  await expect.poll(text).toContain('Harbour review A sample deck');
+  await button(page, 'Paged mode').click();
+  await button(page, 'Next slide').click();
+  await expect.poll(text).toContain('Bullets and a picture First point');
+  expect(await text()).not.toContain('Harbour review');
 });
 
 it('says what it cannot show, and shows the file once it is complete', async () => {

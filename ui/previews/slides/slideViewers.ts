@@ -23,7 +23,13 @@ interface SlideViewerOptions {
   onError: () => void;
 }
 
-const ZOOM_LIMITS = { zoomMin: MIN_SCALE, zoomMax: MAX_SCALE };
+const VIEWER_OPTIONS = {
+  zoomMin: MIN_SCALE,
+  zoomMax: MAX_SCALE,
+  // Screen readers need the text, because the slides are pictures.
+  enableTextSelection: true,
+  enableHyperlinks: false,
+};
 /** The gap between two slides in the column, in pixels. */
 const GAP = 12;
 /** Makes the edge of a white slide visible on a white background. */
@@ -34,7 +40,7 @@ function showContinuous(deck: PptxPresentation, stage: HTMLElement, options: Sli
   const container = document.createElement('div');
   container.style.height = '100%';
   const viewer = PptxScrollViewer.fromPresentation(container, deck, {
-    ...ZOOM_LIMITS,
+    ...VIEWER_OPTIONS,
     // The user sets the scale, and the width of the panel doesn't change it.
     refitOnResize: false,
     gap: GAP,
@@ -93,7 +99,7 @@ function showPaged(deck: PptxPresentation, stage: HTMLElement, options: SlideVie
   canvas.style.boxShadow = SHADOW;
   stage.append(canvas);
   const viewer = PptxViewer.fromPresentation(canvas, deck, {
-    ...ZOOM_LIMITS,
+    ...VIEWER_OPTIONS,
     onScaleChange,
     onError,
   });
