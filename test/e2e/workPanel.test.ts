@@ -120,10 +120,18 @@ it('provides the text of diffs and terminals to a screen reader, even in high co
   await printed('harbour-42');
   await announced('harbour-42').waitFor({ state: 'attached' });
 
+  // After a lot of output, the user still hears how the command ends.
+  await page.keyboard.type('seq 100; echo quay-$((3+4))\n');
+  await announced('quay-7').waitFor({ state: 'attached' });
+
   // A program that continues must not interrupt a user who is working elsewhere.
   await page.keyboard.type('until [ -e go ]; do sleep 0.1; done; echo tide-$((1+1))\n');
   await page.keyboard.press('Shift+Escape');
   write('go', '');
   await printed('tide-2');
   expect(await announced('tide-2').count()).toBe(0);
+
+  await button(page, 'Open settings').click();
+  await page.getByRole('dialog').waitFor();
+  expect(await page.getByRole('listitem').filter({ hasText: 'tide-2' }).count()).toBe(0);
 });

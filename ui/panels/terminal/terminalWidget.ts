@@ -4,7 +4,7 @@ import '@xterm/xterm/css/xterm.css';
 import './terminal.css';
 import { FitAddon } from '@xterm/addon-fit';
 import { WebLinksAddon } from '@xterm/addon-web-links';
-import { type ITheme, Terminal } from '@xterm/xterm';
+import { type IBufferNamespace, type ITheme, Terminal } from '@xterm/xterm';
 import { EMULATOR_OPTIONS, widenEmoji } from '@/shared/utils/terminalEmulator';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { onScreenReader } from '../screenReader';
@@ -50,20 +50,52 @@ function blinkCursor(terminal: Terminal): void {
   terminal.loadAddon({ activate() {}, dispose: stop });
 }
 
+/** How long a program has to be silent until its last output is announced. */
+const PAUSE_MS = 1000;
+
+/** The line with the cursor, which is usually the shell's prompt, and the one before it. */
+function lastLines({ active }: IBufferNamespace): string {
+  const cursor = active.baseY + active.cursorY;
+  const lines = [cursor - 1, cursor].map((line) => active.getLine(line)?.translateToString(true));
+  return lines.join('\n').trim();
+}
+
 /**
  * Announces new output while the focus is in the terminal. The library's own live region would repeat earlier lines
  * each time, and would interrupt the user anywhere in the window.
  */
 function provideSpeech(terminal: Terminal): void {
   terminal.options.screenReaderMode = true;
+  const { buffer } = terminal;
   const region = terminal.element!.querySelector('.live-region');
   // The terminal has been closed in the meantime.
   if (!region) return;
-  region.ariaLive = 'off';
+  // Not "off": an open dialog doesn't hide elements with this attribute from screen readers.
+  region.removeAttribute('aria-live');
+  const say = (output: string) => {
+    if (output && terminal.element!.contains(document.activeElement)) announce(output);
+  };
+
+  // After 20 lines, the library skips all output until the user presses a key or leaves the terminal.
+  let isSkipping = false;
+  let pause: ReturnType<typeof setTimeout>;
+  const awaitPause = () => {
+    clearTimeout(pause);
+    if (isSkipping) pause = setTimeout(() => say(lastLines(buffer)), PAUSE_MS);
+  };
+  const setSkipping = (skips: boolean) => {
+    isSkipping = skips;
+    awaitPause();
+  };
+  terminal.onWriteParsed(awaitPause);
+  terminal.onKey(() => setSkipping(false));
+  terminal.textarea!.addEventListener('blur', () => setSkipping(false));
+
   const announceOutput = () => {
     const output = region.textContent.trim();
     region.textContent = '';
-    if (output && terminal.element!.contains(document.activeElement)) announce(output);
+    if (output.includes(Terminal.strings.tooMuchOutput)) setSkipping(true);
+    say(output);
   };
   new MutationObserver(announceOutput).observe(region, { childList: true });
 }
