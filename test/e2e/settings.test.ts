@@ -52,6 +52,8 @@ it('applies settings saved by keyboard to new chats, even after a restart, and d
   await close(page);
   await activate(button(page, 'Open settings'));
   await expect.poll(() => button(page, 'Model').textContent()).toBe('Heron 3 Large');
+  // Pressing Escape once is enough on any section.
+  await page.keyboard.press('Tab');
   await close(page);
 
   async function expectDefaults(page: Page): Promise<void> {

@@ -1,11 +1,24 @@
 // The list of sections on the left of the settings. In a narrow window it only shows their icons.
+import { useSyncExternalStore } from 'react';
 import { cn } from '@/ui/foundation/kit/cn';
+import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import type { SettingsSection } from '@/ui/foundation/stores/settingsStore';
 import { type Section, SECTION_GROUPS } from './sections';
 
+/** From this width on, which is that of `sm:`, the sections have visible labels. */
+const withLabels = matchMedia('(min-width: 40rem)');
+
+function subscribeToWidth(onChange: () => void) {
+  withLabels.addEventListener('change', onChange);
+  return () => withLabels.removeEventListener('change', onChange);
+}
+
+const useHasLabels = () => useSyncExternalStore(subscribeToWidth, () => withLabels.matches);
+
 const NavButton = ({ item, active, onClick }: { item: Section; active: boolean; onClick: () => void }) => (
-  <Tooltip content={item.label} side="right" contentClassName="sm:hidden">
+  // If the tooltip were only invisible, it would take the first Escape from the dialog.
+  <Tooltip content={item.label} side="right" open={useHasLabels() ? false : undefined}>
     <button
       type="button"
       aria-label={item.label}
@@ -45,7 +58,15 @@ export const SettingsSidebar = ({ activeSection, items, onSelect }: SettingsSide
             {group}
           </p>
           {rows.map((item) => (
-            <NavButton key={item.id} item={item} active={item.id === activeSection} onClick={() => onSelect(item.id)} />
+            <NavButton
+              key={item.id}
+              item={item}
+              active={item.id === activeSection}
+              onClick={() => {
+                onSelect(item.id);
+                announce(`Showing ${item.label}`);
+              }}
+            />
           ))}
         </div>
       );
