@@ -1,5 +1,5 @@
 // Closes a dialog and moves the focus to a conversation that opens behind it.
-import { useEffect, useEffectEvent, useRef } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { ipc } from './ipc';
 import { focusConversation } from './kit/returnFocus';
 
@@ -11,14 +11,20 @@ const dialogs = new Set<() => void>();
  */
 export const closeDialogs = (): void => dialogs.forEach((close) => close());
 
-/** For a list that disappears with its last row: if the focus was in the list, it moves to the conversation. */
-export function useFocusAfterList(isShown: boolean): void {
+/**
+ * For a list that disappears with its last row: if the focus was in the list, it moves to the list's heading or, if there
+ * is none, to the conversation.
+ */
+export function useFocusAfterList(isShown: boolean, heading?: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     if (!isShown) return undefined;
+    const next = heading?.current;
     return () => {
+      if (document.activeElement === document.body) next?.focus();
+      // There is no heading, or it has disappeared too.
       if (document.activeElement === document.body) focusConversation();
     };
-  }, [isShown]);
+  }, [isShown, heading]);
 }
 
 /**

@@ -4,6 +4,7 @@ import { useRef, useState } from 'react';
 import type { SkillSummary } from '@/shared/types/skills';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
+import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { useSkillsStore } from '@/ui/foundation/stores/skillsStore';
 
 interface DeleteSkillDialogProps extends Pick<SkillSummary, 'dirName' | 'name'> {
@@ -15,13 +16,16 @@ export function DeleteSkillDialog({ dirName, name, onClose }: DeleteSkillDialogP
   const row = useRef<Element>(null);
   const successor = useRef<HTMLElement>(null);
 
-  function confirm(): void {
+  async function confirm(): Promise<void> {
     setDeleting(true);
-    // If this fails, the store shows the reason.
-    void useSkillsStore
-      .getState()
-      .deleteSkill(dirName)
-      .then(onClose, () => setDeleting(false));
+    try {
+      await useSkillsStore.getState().deleteSkill(dirName);
+      announce('Deleted');
+      onClose();
+    } catch {
+      // The store has shown the reason.
+      setDeleting(false);
+    }
   }
 
   return (
@@ -53,7 +57,7 @@ export function DeleteSkillDialog({ dirName, name, onClose }: DeleteSkillDialogP
           confirmVariant="destructive"
           isBusy={isDeleting}
           canClose={!isDeleting}
-          onConfirm={confirm}
+          onConfirm={() => void confirm()}
           onCancel={onClose}
         />
       </DialogContent>

@@ -13,7 +13,7 @@ import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionL
 import { useInlineRename } from '../sessions/inlineRename';
 import { LongList } from '../sessions/LongList';
 import { Dot } from '../sessions/marks';
-import { showFailure } from '../sessions/requestFailures';
+import { showFailure, showOutcome } from '../sessions/requestFailures';
 import { RenameAction, RenamedRow } from '../sessions/rowActions';
 import {
   ACTIVE_ROW_CLASS,
@@ -130,7 +130,7 @@ const ScheduledRunRow = memo(function ScheduledRunRow({
           title="Delete"
           label={`Delete ${title}`}
           tabIndex={tabIndex}
-          onClick={() => showFailure('deleteSessionTab', ipc.deleteSessionTab(id))}
+          onClick={() => showOutcome('deleteSessionTab', 'Deleted', ipc.deleteSessionTab(id))}
         />
       </RowActions>
     </div>

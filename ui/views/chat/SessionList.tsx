@@ -11,7 +11,7 @@ import { rowStopProps, useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
 import { isScheduledRun, useModeSessions } from '@/ui/foundation/stores/sessionLists';
 import { LongList } from '../sessions/LongList';
-import { showFailure } from '../sessions/requestFailures';
+import { showOutcome } from '../sessions/requestFailures';
 import { SessionRemoteBadge } from '../sessions/RemoteBadge';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from '../sessions/sidebarControls';
 import { openChat } from './openChat';
@@ -111,7 +111,7 @@ const SavedSessionRow = memo(function SavedSessionRow({ session, active, isStop,
           title="Delete"
           label={`Delete ${title}`}
           tabIndex={isStop ? 0 : -1}
-          onClick={() => showFailure('deleteSessionTab', ipc.deleteSessionTab(id))}
+          onClick={() => showOutcome('deleteSessionTab', 'Deleted', ipc.deleteSessionTab(id))}
         />
       </RowActions>
     </div>

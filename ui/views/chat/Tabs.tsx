@@ -4,13 +4,13 @@ import type { SessionMeta } from '@/shared/types/session';
 import { ipc } from '@/ui/foundation/ipc';
 import { useRowFocus } from '@/ui/foundation/kit/useRowFocus';
 import { useChatStore } from '@/ui/foundation/session/sessionStore';
-import { logFailure } from '../sessions/requestFailures';
+import { showOutcome } from '../sessions/requestFailures';
 import { NewEntityButton, SidebarCollapseButton, SidebarSearchButton } from '../sessions/sidebarControls';
 import { openChat, startNewChat } from './openChat';
 import { tabElementId, TabRow } from './TabRow';
 
 const selectTab = (sessionId: string): void => void openChat(sessionId, 'switchTab');
-const closeTab = (sessionId: string): void => logFailure('closeTab', ipc.closeTab(sessionId));
+const closeTab = (sessionId: string): void => showOutcome('closeTab', 'Closed', ipc.closeTab(sessionId));
 
 /**
  * Opens the next or previous chat, wrapping around. If none of the chats is active, opens the first or the last one.

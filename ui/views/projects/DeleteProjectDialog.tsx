@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
+import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { showToast } from '@/ui/foundation/toast';
 import type { ProjectRef } from './RenameProjectDialog';
 
@@ -20,6 +21,7 @@ export function DeleteProjectDialog({ project, onConfirm, onCancel }: DeleteProj
     setDeleting(true);
     try {
       await onConfirm(project.id);
+      announce('Deleted');
     } catch (error) {
       console.error('[DeleteProjectDialog] deleting the project failed:', loggableError(error));
       showToast('error', 'Failed to delete project. A session file could not be removed. Please try again.');

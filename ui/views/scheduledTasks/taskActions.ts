@@ -2,6 +2,7 @@
 import type { ScheduledTask } from '@/shared/types/scheduledTask';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
+import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { openCommittedSession } from '@/ui/foundation/session/sessionStores';
 import { useScheduledTasksStore } from '@/ui/foundation/stores/scheduledTasksStore';
 import { useUiStore } from '@/ui/foundation/stores/uiStore';
@@ -26,6 +27,7 @@ export async function deleteTask(task: ScheduledTask): Promise<void> {
   setState({ problem: undefined, deleting: task });
   try {
     await useScheduledTasksStore.getState().deleteTask(task.id);
+    announce('Deleted');
     dropDraft(task.id);
     if (getState().panel === panel) showFirstTask();
   } catch (error) {

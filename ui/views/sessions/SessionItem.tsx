@@ -12,13 +12,17 @@ import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { hasCompactionActivity } from '@/ui/timeline/composer/routeComposerAction';
 import { useInlineRename } from './inlineRename';
 import { Dot, RecoveredDraftDot } from './marks';
-import { logFailure, showFailure } from './requestFailures';
+import { logFailure, showFailure, showOutcome } from './requestFailures';
 import { SessionRemoteBadge } from './RemoteBadge';
 import { PinAction, RenameAction, RenamedRow } from './rowActions';
 import { ACTIVE_ROW_CLASS, ROW_CLASS, ROW_TITLE_CLASS, RowActions, RowHoverAction } from './sidebarControls';
 
-const change = ({ projectId, id }: SessionMeta, patch: SessionPatch): void =>
-  showFailure('updateSession', useSessionDataStore.getState().updateSession(projectId, id, patch));
+const update = ({ projectId, id }: SessionMeta, patch: SessionPatch) =>
+  useSessionDataStore.getState().updateSession(projectId, id, patch);
+const change = (session: SessionMeta, patch: SessionPatch): void =>
+  showFailure('updateSession', update(session, patch));
+const setArchived = (session: SessionMeta, archived: boolean): void =>
+  showOutcome('updateSession', archived ? 'Archived' : 'Unarchived', update(session, { archived }));
 
 /** Also renames the conversation in the agent, if the agent supports it. */
 function rename(session: SessionMeta, title: string): void {
@@ -112,7 +116,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
               title="Unarchive"
               label={`Unarchive ${name}`}
               tabIndex={tabIndex}
-              onClick={() => change(session, { archived: false })}
+              onClick={() => setArchived(session, false)}
             />
             <RowHoverAction
               icon={<Trash2 />}
@@ -139,7 +143,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
               title="Archive"
               label={`Archive ${name}`}
               tabIndex={tabIndex}
-              onClick={() => change(session, { archived: true })}
+              onClick={() => setArchived(session, true)}
             />
           </>
         )}

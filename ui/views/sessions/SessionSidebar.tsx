@@ -1,6 +1,6 @@
 // The sidebar of a mode that groups its sessions into collapsible sections.
 import { Archive, ChevronRight, Ellipsis, Trash2 } from 'lucide-react';
-import { useCallback, useMemo, type ReactElement, type ReactNode } from 'react';
+import { useCallback, useMemo, useRef, type ReactElement, type ReactNode } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { isProjectGroupSectionKey } from '@/shared/utils/projects';
 import { useFocusAfterList } from '@/ui/foundation/exitToConversation';
@@ -207,6 +207,9 @@ function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: 
     () => windowProjectGroupSessions(sessions, activeSessionId, showsAll || !isGroup),
     [sessions, activeSessionId, showsAll, isGroup],
   );
+  const showsRows = !collapsed && visible.length > 0;
+  const heading = useRef<HTMLButtonElement>(null);
+  useFocusAfterList(showsRows, heading);
   const toggle = () => {
     onCollapsedChange(key, !collapsed);
     // When the group is expanded again, it shows only its first rows.
@@ -216,6 +219,7 @@ function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: 
     <section aria-label={label} className="group/section mb-1">
       <div className="flex h-7.5 items-center rounded-md text-muted-foreground transition-colors hover:bg-hover">
         <button
+          ref={heading}
           type="button"
           aria-expanded={!collapsed}
           aria-label={`${collapsed ? 'Expand' : 'Collapse'} ${label}`}
@@ -231,7 +235,7 @@ function Section({ section, menu, collapsed, onCollapsedChange, ...rowsProps }: 
         </button>
         {menu}
       </div>
-      {!collapsed && visible.length > 0 && <Rows {...rowsProps} sessions={visible} label={label} sectionKey={key} />}
+      {showsRows && <Rows {...rowsProps} sessions={visible} label={label} sectionKey={key} />}
       {!collapsed && isGroup && sessions.length > PROJECT_GROUP_ROW_LIMIT && (
         <button
           type="button"
@@ -258,7 +262,6 @@ function Rows({
     useMemo(() => sessions.map(({ id }) => id), [sessions]),
     activeSessionId,
   );
-  useFocusAfterList(true);
   const select = useCallback((session: SessionMeta) => onSelect(session, sectionKey), [onSelect, sectionKey]);
   return (
     <div {...listProps}>

@@ -1,4 +1,4 @@
-// Deleting archived sessions: the warnings for the user, and the requests to the main process.
+// Archiving sessions and deleting them: what the user is told, and the requests to the main process.
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -6,6 +6,7 @@ import type { WorktreeDirt } from '@/shared/types/git';
 import type { SessionMeta } from '@/shared/types/session';
 import { route } from '@/ui/foundation/eventDispatcher';
 import { queryClient } from '@/ui/foundation/queryClient';
+import { StatusRegion } from '@/ui/foundation/kit/StatusRegion';
 import { CodeModeSessionProvider } from '@/ui/foundation/session/modeSession';
 import { useCodeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
@@ -23,6 +24,7 @@ const dirt = (sessionId: string, fields: Partial<WorktreeDirt> = {}): WorktreeDi
 });
 let sessions: SessionMeta[];
 let check: (ids: string[]) => unknown;
+let update: (patch: Partial<SessionMeta>) => SessionMeta;
 let calls: ReturnType<typeof stubBridge>;
 const callsOf = (name: string) => calls.filter(([called]) => called === name).map(([, ...args]) => args);
 
@@ -33,10 +35,11 @@ beforeEach(() => {
   calls = stubBridge({
     getConfig: () => ({}),
     getUiState: () => ({ sidebar: { collapsedSections: {} } }),
-    listProjects: () => [],
+    listProjects: () => [{ id: 'shop', name: 'Shop', folderPath: '/shop' }],
     ptyList: () => [],
     listAllSessionsMetas: () => [{ projectId: 'shop', sessions }],
     checkDirtyWorktrees: (ids: string[]) => check(ids),
+    updateSession: (_projectId: string, _id: string, patch: Partial<SessionMeta>) => update(patch),
     deleteSession: (_projectId: string, id: string) =>
       route({ type: 'sessionMetasChanged', sessions: sessions.filter((each) => each.id !== id) }),
     clearArchivedSessions: () => ({ deletedCount: sessions.filter(({ archived }) => archived).length }),
@@ -64,6 +67,7 @@ const show = () =>
         <CodeModeSessionProvider>
           <CodeViewContainer />
         </CodeModeSessionProvider>
+        <StatusRegion />
       </QueryClientProvider>,
     );
   });
@@ -88,6 +92,24 @@ it('names everything that is lost with the worktrees', () => {
     'Deleting these worktrees will destroy 3 uncommitted files, ' +
       '2 branches with no upstream (push state cannot be verified).',
   ]);
+});
+
+it.each([
+  { fails: false, announced: ['Archived'], focused: 'Collapse Shop' },
+  { fails: true, announced: [], focused: 'Archive only' },
+])('says whether the only session was archived, and keeps the focus in the sidebar: $announced', async (expected) => {
+  sessions = [session('only')];
+  update = (patch) => {
+    if (expected.fails) throw new Error('The disk is full.');
+    return session('only', patch);
+  };
+  await show();
+  const announcements = () => [...screen.getByRole('status').children].map((line) => line.getAttribute('data-text'));
+  const before = announcements().length;
+  button('Archive only').focus();
+  await click(button('Archive only'));
+  expect(announcements().slice(before)).toEqual(expected.announced);
+  expect(document.activeElement?.getAttribute('aria-label')).toBe(expected.focused);
 });
 
 it('deletes a session after checking its worktree, and shows the next session', async () => {

@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
 import { sortSessionsPinnedFirst } from '@/shared/utils/sessionOrder';
 import { ipc } from '@/ui/foundation/ipc';
+import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { useSessionScope } from '@/ui/foundation/session/modeSession';
 import { useSessionDataStore } from '@/ui/foundation/stores/sessionDataStore';
 import { useSessionUiStore } from '@/ui/foundation/stores/sessionUiStore';
@@ -11,7 +12,7 @@ import type { WorktreeChoices } from './ArchiveDialogs';
 
 export type SessionSidebarViewModel = ReturnType<typeof useSessionSidebar>;
 
-/** Runs one deletion at a time, and shows an error if it fails. */
+/** Runs one deletion at a time. Announces its success, and shows an error if it fails. */
 function useDeletion(failure: string) {
   const [isBusy, setBusy] = useState(false);
   async function run(work: () => Promise<void>): Promise<void> {
@@ -19,6 +20,7 @@ function useDeletion(failure: string) {
     setBusy(true);
     try {
       await work();
+      announce('Deleted');
     } catch (error) {
       showToast('error', (error instanceof Error && error.message) || failure);
     } finally {
@@ -67,7 +69,7 @@ export function useSessionSidebar(sessions: readonly SessionMeta[], archiveScope
       void runClear(async () => {
         const { clearArchivedSessions } = useSessionDataStore.getState();
         const count = await clearArchivedSessions(projectId, scope, { deleteWorktreesById });
-        if (count === 0) showToast('error', 'No archived items were deleted.');
+        if (count === 0) throw new Error('No archived items were deleted.');
       });
     },
   };
