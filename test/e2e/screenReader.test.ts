@@ -1,7 +1,7 @@
 // Tests working with the agent by keyboard, with only the information that a screen reader gets.
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
-import { hasFocus } from './keyboard';
+import { activate, hasFocus } from './keyboard';
 import { button, promptField, send, useChats } from './conversation';
 
 const { startShared } = useChats();
@@ -71,4 +71,39 @@ it('names the speaker of each message and the new lines of a diff', async () => 
         ].join('[^]*'),
       ),
     );
+});
+
+it('announces what a screen reader would miss: a dialog above another one, and the result of a button that disappears', async () => {
+  const { page } = await startShared({ prompts: [[{ say: 'Good morning.' }]] });
+  await send(page, 'Hello');
+  await page.locator('[data-text="Vexel: Good morning."]').waitFor({ state: 'attached' });
+  const { heard } = await listen(page);
+  await activate(button(page, 'Open settings'));
+  await activate(button(page, 'MCP Servers'));
+  await activate(button(page, 'Add MCP server'));
+  await page.getByRole('dialog', { name: 'Add MCP server' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog', { name: 'Add MCP server' }).waitFor({ state: 'detached' });
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await activate(button(page, 'Close Hello'));
+  await expect
+    .poll(heard)
+    .toEqual([
+      'Showing MCP Servers',
+      'Add MCP server',
+      'Vexel saves this server and safely reloads the agent.',
+      'Closed',
+    ]);
+});
+
+it('does not lose the focus if the search is opened above a menu', async () => {
+  const { page } = await startShared();
+  await promptField(page).waitFor();
+  await activate(button(page, 'Ask first'));
+  await page.getByRole('menu').waitFor();
+  await page.keyboard.press('Control+k');
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(() => hasFocus(promptField(page))).toBe(true);
 });

@@ -4,7 +4,8 @@ import { Dialog as Primitive } from 'radix-ui';
 import { useRef, type ComponentProps } from 'react';
 import { cn } from './cn';
 import { BrowserOverlayGuard } from './overlayGuard';
-import { useReturnFocus } from './returnFocus';
+import { focusConversation, useReturnFocus } from './returnFocus';
+import { announce } from './StatusRegion';
 
 export const Dialog = (props: ComponentProps<typeof Primitive.Root>) => (
   <Primitive.Root data-slot="dialog" {...props} />
@@ -42,11 +43,28 @@ interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
 const isOnToast = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-sonner-toaster]') !== null;
 
-/** If nothing has the focus after a dialog has closed, focuses the dialog beneath. */
-function keepFocusInDialog(): void {
+const openDialogs = () => [
+  ...document.querySelectorAll<HTMLElement>('[data-slot="dialog-content"][data-state="open"]'),
+];
+
+/** If nothing has the focus after a dialog has closed, focuses the dialog beneath or, without one, the conversation. */
+function restoreLostFocus(): void {
   if (document.activeElement !== document.body) return;
-  const open = document.querySelectorAll<HTMLElement>('[data-slot="dialog-content"][data-state="open"]');
-  open[open.length - 1]?.focus({ preventScroll: true });
+  const beneath = openDialogs().at(-1);
+  if (beneath) beneath.focus({ preventScroll: true });
+  else focusConversation();
+}
+
+/**
+ * Screen readers on Linux say nothing about a dialog that opens over another one, because the dialog beneath disappears
+ * for them at the same moment.
+ */
+function announceDialogAboveOthers(dialog: HTMLElement): void {
+  if (openDialogs().length < 2) return;
+  for (const attribute of ['aria-labelledby', 'aria-describedby']) {
+    const text = document.getElementById(dialog.getAttribute(attribute) ?? '')?.textContent;
+    if (text) announce(text);
+  }
 }
 
 /** If the first press of a double click opened the dialog, the second press follows within this time. */
@@ -92,6 +110,7 @@ export function DialogContent({
           openedFrom.current = document.activeElement;
           listAround.current = document.activeElement?.closest('nav') ?? null;
           openedAt.current = Date.now();
+          announceDialogAboveOthers(event.currentTarget as HTMLElement);
           onOpenAutoFocus?.(event);
         }}
         onCloseAutoFocus={(event) => {
@@ -102,7 +121,7 @@ export function DialogContent({
           const target = opener?.isConnected ? opener : listAround.current?.querySelector('button');
           if (!event.defaultPrevented && target instanceof HTMLElement) target.focus({ preventScroll: true });
           // The dialog beneath only traps the focus again after this event.
-          queueMicrotask(keepFocusInDialog);
+          queueMicrotask(restoreLostFocus);
         }}
         {...props}
       >
