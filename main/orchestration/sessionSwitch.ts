@@ -292,7 +292,7 @@ export class SessionSwitchService {
     const { emit, messageSender } = this.deps;
     this.unseenTurns = new Set([...messageSender.streamingSessionIds, ...messageSender.startingSessionIds]);
     this.unseenCompactions = new Set(this.deps.sessionStatusPolicy.compactions.keys());
-    // Requests of subagents are shown above every conversation, not only above the one they belong to.
+    // Requests from subagents are shown above every conversation, not only above the one they belong to.
     for (const event of messageSender.getPendingSubagentMessages()) emit(event);
   }
 
