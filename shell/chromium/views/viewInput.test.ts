@@ -1,4 +1,5 @@
 // Checks the user's input in an embedded view with keys, clipboard and mouse, and the images of the view.
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { BODY_PATH } from '../../wire';
 import { PLACE, startView, type ViewUnderTest } from '../testing/viewUnderTest';
@@ -31,6 +32,9 @@ const SITE = `<!doctype html><title>Site</title>
 let test: ViewUnderTest;
 let { page, view, inside, at, click } = {} as ViewUnderTest;
 const own = () => page.locator('#own').inputValue();
+/** What the window shows at this point. */
+const pixelsAt = async (x: number, y: number) =>
+  (await page.screenshot({ clip: { x, y, width: 9, height: 9 } })).toString('base64');
 
 beforeAll(async () => {
   test = await startView(SITE);
@@ -203,9 +207,22 @@ it('shows its page with identical pixels, even after a resize', async () => {
   }
 });
 
+it('shows the last of several sizes in quick succession, even if its page does not change', async () => {
+  const red = await pixelsAt(...(await at('#box')));
+  await inside(`document.body.style.overflow = 'hidden'; box.style.cssText = 'position: fixed; right: 0; bottom: 0'`);
+  for (let gap = 12; gap <= 60; gap += 6) {
+    // The browser only omits images if it has sent none for a while, and the sizes are a few frames apart.
+    await delay(200);
+    view.setBounds({ ...PLACE, width: 300 });
+    await delay(gap);
+    view.setBounds(PLACE);
+    await expect.poll(() => pixelsAt(PLACE.x + PLACE.width - 9, PLACE.y + PLACE.height - 9)).toBe(red);
+  }
+});
+
 it('shows the last of many changes, even if the window was too busy to show all of them', async () => {
-  const [x, y] = await at('#box');
-  const seen = async () => (await page.screenshot({ clip: { x, y, width: 9, height: 9 } })).toString('base64');
+  const place = await at('#box');
+  const seen = () => pixelsAt(...place);
   const red = await seen();
   await inside(`box.style.background = 'blue'`);
   await expect.poll(seen).not.toBe(red);

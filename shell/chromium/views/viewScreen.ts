@@ -100,7 +100,12 @@ export class ViewScreen {
       const metrics = { width, height, deviceScaleFactor: scaleFactor, mobile: false };
       session.tell('Emulation.setDeviceMetricsOverride', metrics);
     }
-    if (this.isOn === Boolean(bounds)) return;
+    if (this.isOn === Boolean(bounds)) {
+      // A running stream may omit the last of several sizes in quick succession, and a page that doesn't change sends
+      // no other image.
+      this.restartScreencast();
+      return;
+    }
     this.isOn = Boolean(bounds);
     if (this.isOn) session.tell('Page.startScreencast', this.format);
     else session.tell('Page.stopScreencast');
