@@ -52,7 +52,7 @@ export function openHelpers(options: TitledDialogOptions): Helper[] {
   }
   if (files && directories) return [];
   if (process.platform === 'win32') return [powershell(WINDOWS_OPEN, { ...options, files })];
-  const start = defaultPath ? resolve(defaultPath) : '';
+  const start = resolve(defaultPath ?? homedir());
   const patterns = (extensions: string[]) => extensions.map((extension) => `*.${extension}`).join(' ');
   return [
     {
@@ -64,9 +64,7 @@ export function openHelpers(options: TitledDialogOptions): Helper[] {
         ...(directories ? ['--directory'] : []),
         ...(multiple ? ['--multiple'] : []),
         // Only a path with a trailing slash opens the folder itself.
-        ...(start
-          ? [`--filename=${start}${statSync(start, { throwIfNoEntry: false })?.isDirectory() ? '/' : ''}`]
-          : []),
+        `--filename=${start}${statSync(start, { throwIfNoEntry: false })?.isDirectory() ? '/' : ''}`,
         ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${patterns(extensions)}`),
       ],
     },
@@ -77,7 +75,7 @@ export function openHelpers(options: TitledDialogOptions): Helper[] {
         title,
         ...(multiple && !directories ? ['--multiple', '--separate-output'] : []),
         directories ? '--getexistingdirectory' : '--getopenfilename',
-        start || homedir(),
+        start,
         ...(directories ? [] : [filters.map(({ name, extensions }) => `${name} (${patterns(extensions)})`).join('\n')]),
       ],
     },

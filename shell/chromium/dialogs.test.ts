@@ -1,7 +1,7 @@
 // Checks the dialogs with a helper program of the desktop (replaced with a script here), and the answers that a test
 // prepares.
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { awaitValue } from '@/test/support/awaitValue';
@@ -40,7 +40,7 @@ describe.runIf(process.platform === 'linux')('with the dialog program of a deskt
     expect(asked()).toEqual(expect.arrayContaining([`--title=${title}`, '--multiple', '--filename=/tmp/']));
     writeFileSync(join(dir, 'cancel'), '');
     await expect(dialogs.showOpenDialog({ directories: true })).resolves.toEqual([]);
-    expect(asked()).toContain('--title=Choose a folder');
+    expect(asked()).toEqual(expect.arrayContaining(['--title=Choose a folder', `--filename=${homedir()}/`]));
   });
 
   it('opens one dialog at a time, blocks the page, and closes the dialog when the user returns to the page', async () => {
