@@ -7,6 +7,7 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { AppWindow, PageEvents, Shell } from '../contract';
 import { BODY_PART_BYTES } from '../wire';
 import { startPage } from './browserArguments';
+import type { ChromiumPage } from './page';
 import { servePages } from './testing/servePages';
 import { startShell, type ShellUnderTest } from './testing/shellUnderTest';
 
@@ -318,6 +319,22 @@ describe("the user's actions", () => {
       `${test.dir}/bridge.js`,
     );
     await expect(inPage(`bridge.pathForFile(new File(['x'], 'made.txt'))`)).resolves.toBe('');
+  });
+
+  it("closes the desktop's file dialog if the user returns to the window and types, and loses no character", async () => {
+    const field = user.locator('#field');
+    await field.fill('');
+    const page = window.page as ChromiumPage;
+    const onLeave = vi.fn();
+    page.own.set('wait-left', onLeave);
+    page.sendOwn('wait', true);
+    await field.and(user.locator(':focus')).waitFor({ state: 'detached' });
+    await user.keyboard.type('for the dialog');
+    await inPage(`dispatchEvent(new Event('focus'))`);
+    await user.keyboard.type('for the page');
+    await expect.poll(() => onLeave).toHaveBeenCalledOnce();
+    await expect(field.inputValue()).resolves.toBe('for the page');
+    page.own.delete('wait-left');
   });
 });
 

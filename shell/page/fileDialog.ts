@@ -31,13 +31,28 @@ export function drawFileDialog(port: Port): void {
 }
 
 /**
- * Blocks the page while the desktop shows a dialog. `onLeave` is called when the user clicks on the page or presses
- * Escape.
+ * Blocks the page while the desktop shows a dialog. `onLeave` is called when the user clicks on the page, presses Escape,
+ * or switches back to the window and types there.
  */
 function waitForDesktop(onLeave: () => void): () => void {
   const cover = make('dialog', { ariaLabel: 'A file dialog is open' });
   cover.addEventListener('pointerdown', onLeave);
-  return openModal(cover, 'dialog { opacity: 0; } dialog::backdrop { background: none; }', onLeave);
+  const close = openModal(cover, 'dialog { opacity: 0; } dialog::backdrop { background: none; }', onLeave);
+  const blocked = new AbortController();
+  const unblock = () => {
+    blocked.abort();
+    close();
+  };
+  const onKey = ({ key }: KeyboardEvent) => {
+    if (key.length > 1) return;
+    // Unblock the page immediately, so that the field that had the focus receives this character.
+    unblock();
+    onLeave();
+  };
+  // Ignore earlier keys: they are meant for the dialog, which takes a moment to open.
+  const onReturn = () => window.addEventListener('keydown', onKey, { capture: true, signal: blocked.signal });
+  window.addEventListener('focus', onReturn, { signal: blocked.signal });
+  return unblock;
 }
 
 function showFileDialog(port: Port, id: number, options: OpenDialogOptions, start: FolderView): void {
