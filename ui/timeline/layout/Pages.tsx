@@ -84,7 +84,12 @@ interface PagesProps<T> {
 const PAGES_IN_GROUP = 16;
 
 /** The clip margin keeps the outline of a focused element at the edge visible. */
-const SKIP_OUT_OF_VIEW = '[content-visibility:auto] [overflow-clip-margin:24px]';
+const SKIPPED_PAGE = '[content-visibility:auto] [overflow-clip-margin:24px]';
+/**
+ * The clip margin makes the browser lay out a group long before its pages come near the view. Otherwise, the browser
+ * would notice the pages too late, and the text in view would jump.
+ */
+const SKIPPED_GROUP = '[content-visibility:auto] [overflow-clip-margin:2400px]';
 
 export function Pages<T>({ items, size, keyOf, heightOf, render, gap }: PagesProps<T>): ReactNode {
   const [atOnce] = useState(() => window.innerHeight);
@@ -115,7 +120,7 @@ export function Pages<T>({ items, size, keyOf, heightOf, render, gap }: PagesPro
       <div
         key={Math.floor(number / PAGES_IN_GROUP)}
         // The last group can still grow, which the browser wouldn't notice if it skipped the group.
-        className={cn(gap, groups.length > 0 && SKIP_OUT_OF_VIEW)}
+        className={cn(gap, groups.length > 0 && SKIPPED_GROUP)}
         style={{ containIntrinsicHeight: `auto ${groupHeight}px` }}
       >
         {pages}
@@ -152,7 +157,7 @@ export function Page({ isNear, isOnly, height, gap, children }: PageProps) {
     <div
       ref={ref}
       // Otherwise, users who jump to the page would see its Markdown source until it is rendered.
-      className={cn(gap, !isOnly && SKIP_OUT_OF_VIEW, !isRendered && 'opacity-0')}
+      className={cn(gap, !isOnly && SKIPPED_PAGE, !isRendered && 'opacity-0')}
       style={{ containIntrinsicHeight: `auto ${height}px` }}
     >
       {(isRendered || isFilled) && children(!isRendered)}
