@@ -1,4 +1,4 @@
-// Handles the failures of requests whose replies aren't needed, because an event from the main process updates the lists.
+// Reports the outcome of requests whose replies aren't needed, because an event from the main process updates the lists.
 import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { announce } from '@/ui/foundation/kit/StatusRegion';
 import { showToast } from '@/ui/foundation/toast';
