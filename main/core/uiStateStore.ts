@@ -4,6 +4,7 @@ import path from 'node:path';
 import { type UiState, uiStateSchema } from '@/shared/types/uiState';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { atomicWriteFileSync } from './atomicWrite';
+import { notStored } from './errors';
 import { makePrivateDirSync } from './privateFiles';
 
 export class UiStateStore {
@@ -35,8 +36,7 @@ export class UiStateStore {
     } catch (cause) {
       if (had) this.raw[key] = previous;
       else delete this.raw[key];
-      const message = `The window's layout could not be saved. Check that the disk isn't full and that "${this.filePath}" is writable, then try again.`;
-      throw new Error(message, { cause });
+      throw notStored("The window's layout", cause);
     }
   }
 }

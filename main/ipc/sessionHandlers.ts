@@ -100,9 +100,7 @@ export function registerSessionHandlers(services: SessionHandlerServices): Opera
         const { sessionId, queuedMessages } = validate('updateQueuedMessages', queuedMessagesSchema, recovered);
         const stored = await sessionStore.updateQueuedMessages(sessionId, queuedMessages);
         // A deleted session doesn't need its queue.
-        if (!stored && sessionStore.findMetaSync(sessionId)) {
-          throw new Error("The queued messages could not be saved. Check that the disk isn't full.");
-        }
+        if (!stored && sessionStore.findMetaSync(sessionId)) throw notStored('The queued messages');
       }),
     ),
     ...registerSessionDeletionHandlers(services),

@@ -76,7 +76,7 @@ type Change = Partial<Session> | false;
 
 /**
  * What happens to a change that can't be written: it is kept for later, dropped (the result is null), or fails with
- * this text.
+ * an error about this field.
  */
 type WhenUnwritten = 'keep' | 'drop' | { fail: string };
 
@@ -242,7 +242,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
       if (whenUnwritten === 'keep') return this.records.persistOrKeep(record);
       const written = await this.records.persistToDisk(record);
       if (written || whenUnwritten === 'drop') return written;
-      throw new Error(`${whenUnwritten.fail} Check that the disk isn't full, then try again.`);
+      throw notStored(whenUnwritten.fail);
     });
   }
 
@@ -262,7 +262,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   updatePermissionMode(id: string, permissionMode: PermissionMode): Promise<Session | null> {
-    const whenUnwritten = { fail: 'The permission mode could not be saved.' };
+    const whenUnwritten = { fail: 'The permission mode' };
     return this.mutateInQueue(id, { touch: true, whenUnwritten }, (record) => {
       if (record.permissionMode === permissionMode) return false;
       return { permissionMode, chosenAt: { ...record.chosenAt, permissionMode: Date.now() } };
@@ -270,7 +270,7 @@ export class SessionStore extends EventEmitter<{ sessionMetaChanged: [] }> {
   }
 
   addModelHistoryEntry(id: string, modelId: string): Promise<Session | null> {
-    const whenUnwritten = { fail: 'The model could not be saved.' };
+    const whenUnwritten = { fail: 'The model' };
     return this.mutateInQueue(id, { touch: true, whenUnwritten }, (record) => {
       if (getSessionModel(record) === modelId) return false;
       return {
