@@ -150,14 +150,20 @@ async function drainSend(
     persistQueue(sessionId, store.getState().sessions[sessionId]?.queuedMessages ?? []);
     const context = { scope, permissionMode, modelId, cwd: '' };
     outcome = await ipc.send(buildMessageInput(id, prompt, attachments), context, sessionId);
-    if (outcome === 'delivered') return 'delivered';
-    if (outcome === 'refused') throw new Error(`queueDrain: send rejected by host for session ${sessionId}`);
-    if (outcome === 'aborted') return requeue();
-    // Sending it again would fail again, so the user has to change it.
-    withdraw();
-    recoverBouncedDraft(sessionId, { prompt, attachments });
-    forgetSubmitted(sessionId, id);
-    return 'dropped';
+    switch (outcome) {
+      case 'delivered':
+        return 'delivered';
+      case 'refused':
+        throw new Error(`queueDrain: send rejected by host for session ${sessionId}`);
+      case 'aborted':
+        return requeue();
+      case 'unsendable':
+        // Sending it again would fail again, so the user has to change it.
+        withdraw();
+        recoverBouncedDraft(sessionId, { prompt, attachments });
+        forgetSubmitted(sessionId, id);
+        return 'dropped';
+    }
   } catch (error) {
     if (pair && outcome === undefined && !holdsDrainWindow(sessionId, token)) {
       // The turn had already begun, so sending the prompt again would run it twice.
