@@ -66,7 +66,6 @@ function lastLines({ active }: IBufferNamespace): string {
  */
 function provideSpeech(terminal: Terminal): void {
   terminal.options.screenReaderMode = true;
-  const { buffer } = terminal;
   const region = terminal.element!.querySelector('.live-region');
   // The terminal has been closed in the meantime.
   if (!region) return;
@@ -78,23 +77,19 @@ function provideSpeech(terminal: Terminal): void {
 
   // After 20 lines, the library skips all output until the user presses a key or leaves the terminal.
   let isSkipping = false;
+  const endSkipping = () => void (isSkipping = false);
+  terminal.onKey(endSkipping);
+  terminal.textarea!.addEventListener('blur', endSkipping);
   let pause: ReturnType<typeof setTimeout>;
-  const awaitPause = () => {
+  terminal.onWriteParsed(() => {
     clearTimeout(pause);
-    if (isSkipping) pause = setTimeout(() => say(lastLines(buffer)), PAUSE_MS);
-  };
-  const setSkipping = (skips: boolean) => {
-    isSkipping = skips;
-    awaitPause();
-  };
-  terminal.onWriteParsed(awaitPause);
-  terminal.onKey(() => setSkipping(false));
-  terminal.textarea!.addEventListener('blur', () => setSkipping(false));
+    pause = setTimeout(() => isSkipping && say(lastLines(terminal.buffer)), PAUSE_MS);
+  });
 
   const announceOutput = () => {
     const output = region.textContent.trim();
     region.textContent = '';
-    if (output.includes(Terminal.strings.tooMuchOutput)) setSkipping(true);
+    if (output.includes(Terminal.strings.tooMuchOutput)) isSkipping = true;
     say(output);
   };
   new MutationObserver(announceOutput).observe(region, { childList: true });
