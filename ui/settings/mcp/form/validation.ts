@@ -128,7 +128,7 @@ export function computeHttpWarning(state: McpServerFormState): string | null {
   const url = state.kind === 'url' ? state.url.trim() : '';
   if (!url.startsWith('http://') || !URL.canParse(url)) return null;
   const localHosts = [...LOOPBACK_HOSTS, '0.0.0.0'];
-  const isStillTyped = localHosts.some((host) => `http://${host}`.startsWith(url));
-  if (isStillTyped || localHosts.includes(new URL(url).hostname)) return null;
+  const mayBecomeLocal = localHosts.some((host) => `http://${host}`.startsWith(url));
+  if (mayBecomeLocal || localHosts.includes(new URL(url).hostname)) return null;
   return 'Warning: plain HTTP to a non-loopback host is unencrypted. Consider using HTTPS, especially if sending secrets.';
 }
