@@ -79,20 +79,21 @@ it('announces what a screen reader would miss: a dialog above another one, and t
   await page.locator('[data-text="Vexel: Good morning."]').waitFor({ state: 'attached' });
   const { heard } = await listen(page);
   await activate(button(page, 'Open settings'));
-  await activate(button(page, 'MCP Servers'));
-  await activate(button(page, 'Add MCP server'));
-  await page.getByRole('dialog', { name: 'Add MCP server' }).waitFor();
+  await activate(button(page, 'Account'));
+  await activate(button(page, 'Log out'));
+  const question = page.getByRole('dialog', { name: 'Log out of Vexel?' });
+  await question.waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('dialog', { name: 'Add MCP server' }).waitFor({ state: 'detached' });
+  await question.waitFor({ state: 'detached' });
   await page.keyboard.press('Escape');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await activate(button(page, 'Close Hello'));
   await expect
     .poll(heard)
     .toEqual([
-      'Showing MCP Servers',
-      'Add MCP server',
-      'Vexel saves this server and safely reloads the agent.',
+      'Showing Account',
+      'Log out of Vexel?',
+      expect.stringContaining('clears your Vexel credentials'),
       'Closed',
     ]);
 });
