@@ -133,7 +133,10 @@ const guessHeight = ({ kind }: TimelineItem, length = Infinity): number =>
 
 interface BlockProps {
   block: TimelineBlock;
-  /** The block is far from the view: its messages are plain text, and everything else is left out. */
+  /**
+   * The block is far from the view. Its messages are plain text, and everything else is left out. Its prompt isn't
+   * watched, because the browser checks all watched elements in each frame.
+   */
   isPlain: boolean;
   toolCalls: RowMap<ToolCallState>;
   models: readonly ModelInfo[];
@@ -157,7 +160,7 @@ const keyOfPart = (part: BlockPart): string => {
 const guessPartHeight = (part: BlockPart): number => (part.type === 'row' ? guessHeight(part.item) : 40);
 
 const Block = memo(function Block(props: BlockProps) {
-  const { block, isPlain, toolCalls, pinUserMessages, wakeAt } = props;
+  const { block, toolCalls, pinUserMessages, wakeAt } = props;
   const parts = useMemo(() => partsOfBlock(block, toolCalls, wakeAt), [block, toolCalls, wakeAt]);
   const bodyStart = parts.findIndex((part) => part.type === 'row' && part.item === block.userItem) + 1;
 
@@ -172,7 +175,7 @@ const Block = memo(function Block(props: BlockProps) {
   };
   return (
     <div
-      ref={block.userItem && !isPlain ? watchPrompt : undefined}
+      ref={block.userItem && !props.isPlain ? watchPrompt : undefined}
       {...(block.userItem && { [PROMPT_ANCHOR_ATTR]: block.userItem.id })}
       className={ROW_GAP}
     >
@@ -182,7 +185,7 @@ const Block = memo(function Block(props: BlockProps) {
           // The prompt is outside `Pages`, so that it can stay pinned along the whole block.
           <div
             key={keyOfPart(part)}
-            ref={isPinned && !isPlain ? watchPinned : undefined}
+            ref={isPinned && !props.isPlain ? watchPinned : undefined}
             className={cn(isPinned && 'sticky top-0 z-1')}
           >
             <RowBoundary>{renderPart(part, props)}</RowBoundary>
