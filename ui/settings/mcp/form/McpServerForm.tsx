@@ -115,7 +115,8 @@ export function McpServerForm(props: McpServerFormProps) {
         testId="mcp-server-form"
         preventCloseOnBackdropClick
         onOpenAutoFocus={focusFirstField}
-        className="max-w-150 gap-0 overflow-clip p-0"
+        // Its top is fixed, so that the fields don't move when an error or a warning appears or disappears.
+        className="mt-[12vh] max-h-[calc(88vh-32px)] max-w-150 gap-0 overflow-clip p-0"
       >
         <DialogHeader className="relative top-0 mx-5 my-0 pb-3">
           <DialogTitle>{form.isNew ? 'Add MCP server' : 'Edit MCP server'}</DialogTitle>
