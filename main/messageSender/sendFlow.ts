@@ -49,7 +49,7 @@ export async function sendTurn(host: SendFlowHost, send: Send): Promise<SendOutc
   if (previous?.hasFailed) {
     const wasStopped = previous.abort.signal.aborted;
     await previous.ended;
-    // The user has stopped this prompt, because the failed turn was no longer shown as running.
+    // The page no longer shows the failed turn as running, so the user has stopped this prompt.
     if (previous.abort.signal.aborted && !wasStopped) return 'aborted';
   }
   if (agentRuns.isStreaming(sessionId)) return 'refused';

@@ -53,7 +53,7 @@ const freshInput = (server: HarnessMcpServerView | null): Input => ({
   error: null,
 });
 
-/** Removes the error of a field as soon as the field is valid. A failed save is shown until the next try. */
+/** Removes the error of a field as soon as it no longer applies. A failed save is shown until the next try. */
 function errorAfterEdit(error: ValidationError | null, form: McpServerFormState): ValidationError | null {
   if (!error?.field) return error;
   const refusal = validateForm(form);
