@@ -5,6 +5,10 @@ export const ACP_CONNECTION_CLOSED_ERROR = 'ACP connection closed';
 
 /** What the user reads instead. */
 export const HARNESS_STOPPED = 'The agent has stopped unexpectedly.';
+/** The same, if the application itself has ended the agent. */
+export const HARNESS_RESTARTED = 'The agent was restarted.';
 
 export const isConnectionClosedMessage = (message: string): boolean =>
-  message.includes(HARNESS_STOPPED) || message.toLowerCase().includes(ACP_CONNECTION_CLOSED_ERROR.toLowerCase());
+  [ACP_CONNECTION_CLOSED_ERROR, HARNESS_STOPPED, HARNESS_RESTARTED].some((text) =>
+    message.toLowerCase().includes(text.toLowerCase()),
+  );

@@ -11,6 +11,7 @@ import type {
   SetSessionConfigOptionResponse,
   SetSessionConfigOptionRequest,
 } from '@agentclientprotocol/sdk';
+import { HARNESS_RESTARTED, HARNESS_STOPPED } from '@/shared/acp/connectionClosed';
 import {
   initializeAnswerSchema,
   newSessionAnswerSchema,
@@ -21,7 +22,7 @@ import { registerAcpTransportCounters, unregisterAcpTransportCounters } from '@/
 import { createAcpClassifier, CredentialMask, maskCredentials, rawAcpDump } from '../process/acpTrace';
 import { spawnProcess, type HarnessProcess, type SpawnOptions } from '../process/harnessProcess';
 import type { AcpConnection } from '../types';
-import { LineSplitter, messageStreams } from './acpStreams';
+import { type DescribeEnd, LineSplitter, messageStreams } from './acpStreams';
 
 export interface AcpPeer {
   process: HarnessProcess;
@@ -54,7 +55,9 @@ export async function createPeer(options: CreatePeerOptions): Promise<AcpPeer> {
     counters.stdoutBytes += chunk.length;
     echo(chunk);
   };
-  const streams = messageStreams(child.stdout, child.stdin, classifier, { onChunk, counters });
+  const describeEnd: DescribeEnd = (cause) =>
+    new Error(options.signal?.aborted ? HARNESS_RESTARTED : HARNESS_STOPPED, { cause });
+  const streams = messageStreams(child.stdout, child.stdin, classifier, { onChunk, counters, describeEnd });
   watchStandardError(child.stderr);
   const connection = options.buildClient().connect(streams);
   return { process: child, connection: adaptClientConnection(connection) };

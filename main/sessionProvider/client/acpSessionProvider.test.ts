@@ -339,6 +339,13 @@ describe('a failing agent', () => {
     expect([callbacks.onDone.mock.calls, callbacks.onError.mock.calls]).toEqual([[['cancelled']], []]);
   });
 
+  it('tells waiting requests that the application has ended the agent', async () => {
+    const { provider } = start({ methods: { '_vexel/steering': { never: true } } });
+    const { sessionId } = await provider.newSession(tempDir());
+    const steer = expect(provider.steer(sessionId, 'hurry')).rejects.toThrow('The agent was restarted.');
+    await Promise.all([provider.dispose(), steer]);
+  });
+
   it('leaves no process running if it is stopped during startup or ignores SIGTERM', async () => {
     const starting = start({ startGate: gateIn(tempDir()).file });
     const opening = starting.provider.newSession(tempDir());

@@ -94,6 +94,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
   private reportConnectionLoss(): void {
     cancelAllSessionTreeRequests(this.deps);
     this.deps.callbacks.onConnectionLost?.(this.deps.streamRouter.sessionIds);
+    for (const id of this.compactions.sessionIds) this.compactions.forget(id, { errorMessage: HARNESS_STOPPED });
     this.disconnectSubagents();
   }
 
@@ -103,7 +104,7 @@ export class AcpSessionProvider extends HarnessVendorMethods implements LocalSes
     rejectElicitations(this.deps, new Error(SHUT_DOWN));
     this.deps.streamRouter.clearAll();
     this.deps.requestHandlersBySession.clear();
-    for (const id of this.compactions.sessionIds) this.compactions.forget(id, { errorMessage: HARNESS_STOPPED });
+    for (const id of this.compactions.sessionIds) this.compactions.forget(id);
   }
 
   // ---- Sessions

@@ -6,7 +6,6 @@ import type { Readable, Writable } from 'node:stream';
 import type { AnyMessage, AnyResponse } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { ACP_INTERNAL_ERROR_CODE, SESSION_UPDATE } from '@/shared/acp/protocol';
-import { HARNESS_STOPPED } from '@/shared/acp/connectionClosed';
 import { isTooDeep, MAX_JSON_DEPTH } from '@/shared/utils/tolerant';
 import { isRecord } from '@/shared/utils/unknownValues';
 import type { AcpClassifier } from '../process/acpTrace';
@@ -132,13 +131,11 @@ const continuesText = (last: TextChunk, next: TextChunk): boolean =>
 /** Creates the error that pending requests get when a stream ends. `cause` is the stream's own error. */
 export type DescribeEnd = (cause?: unknown) => Error;
 
-const harnessStopped: DescribeEnd = (cause) => new Error(HARNESS_STOPPED, { cause });
-
 export interface StreamOptions {
   onChunk?(chunk: Buffer): void;
   /** Counts the received messages. */
   counters?: { messages: number };
-  describeEnd?: DescribeEnd;
+  describeEnd: DescribeEnd;
 }
 
 type Inbound = ReadableStreamDefaultController<AnyMessage>;
@@ -148,7 +145,7 @@ export function messageStreams(
   output: Readable,
   input: Writable,
   classifier: AcpClassifier,
-  options: StreamOptions = {},
+  options: StreamOptions,
 ): { readable: ReadableStream<AnyMessage>; writable: WritableStream<AnyMessage> } {
   let inbound: Inbound | undefined;
   const readable = inboundMessages(output, classifier, options, (controller) => (inbound = controller));
@@ -160,7 +157,7 @@ export function messageStreams(
 function inboundMessages(
   output: Readable,
   classifier: AcpClassifier,
-  { onChunk, counters, describeEnd = harnessStopped }: StreamOptions,
+  { onChunk, counters, describeEnd }: StreamOptions,
   start: (controller: Inbound) => void,
 ): ReadableStream<AnyMessage> {
   const lines = new LineSplitter();
@@ -206,7 +203,7 @@ function outboundMessages(
   input: Writable,
   classifier: AcpClassifier,
   answer: (failure: AnyResponse) => void,
-  describeEnd = harnessStopped,
+  describeEnd: DescribeEnd,
 ): WritableStream<AnyMessage> {
   const send = (message: AnyMessage): Promise<void> => {
     const line = `${JSON.stringify(message)}\n`;

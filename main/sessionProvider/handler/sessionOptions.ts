@@ -41,9 +41,9 @@ export class OptionRefusedError extends MainError {
   readonly code = 'OPTION_REFUSED';
 
   constructor({ configId, value }: ConfigOptionChange, cause?: unknown) {
-    const reason = cause === undefined ? '' : ` (${errorMessage(cause)})`;
+    const reason = cause === undefined ? '' : ` (${errorMessage(cause).replace(/\.$/, '')})`;
     const name = OPTION_NAMES[configId] ?? configId;
-    super(`The agent did not accept the ${name} "${String(value)}"${reason}. Choose another one.`, cause);
+    super(`The agent did not accept the ${name} "${String(value)}"${reason}. Try again, or choose another one.`, cause);
   }
 }
 
