@@ -22,7 +22,7 @@ export const scenarios: Scenes = {
     about: 'Lists the scenes',
     play: (turn) =>
       turn.say(
-        `Write \`/script\` and one of these:\n\n${Object.entries(scenarios)
+        `Type \`/script\`, then one of these:\n\n${Object.entries(scenarios)
           .map(([name, { about }]) => `- **${name}**: ${about}\n`)
           .join('')}`,
         2,

@@ -5,7 +5,7 @@ import { askingSubagents } from './subagents';
 
 export const asking: Scenes = {
   permission: {
-    about: 'Asks to run a command, whatever the mode',
+    about: 'Asks for permission to run a command, in any permission mode',
     play: async (turn) => {
       await turn.say('I’d like to see which files are here.\n\n');
       const { failed, text = '' } = await turn.run('ls', 'always');
@@ -15,14 +15,14 @@ export const asking: Scenes = {
     },
   },
   'two permissions': {
-    about: 'Two requests at the same moment',
+    about: 'Asks for two permissions at once',
     play: async (turn) => {
       const results = await Promise.all([turn.run('echo first', 'always'), turn.run('echo second', 'always')]);
       await turn.say(`Allowed: ${results.filter(({ failed }) => !failed).length} of 2.`);
     },
   },
   question: {
-    about: 'Asks the user: `question [confirm|select|multiple|input]`',
+    about: 'Asks you a question: `question [confirm|select|multiple|input]`',
     play: async (turn, [kind = 'select']) => {
       const questions: Record<string, [string, Params]> = {
         confirm: ['Shall I go on?', { confirm: { type: 'boolean' } }],
@@ -47,7 +47,7 @@ export const asking: Scenes = {
     },
   },
   'two questions': {
-    about: 'Two questions at the same moment',
+    about: 'Asks two questions at once',
     play: async (turn) => {
       const answers = await Promise.all([
         turn.ask('Shall I keep the old name?', { confirm: { type: 'boolean' } }),
@@ -56,9 +56,12 @@ export const asking: Scenes = {
       await turn.say(`The answers were ${JSON.stringify(answers)}.`);
     },
   },
-  'asking subagents': { about: 'One subagent asks for permission, another a question', play: askingSubagents },
+  'asking subagents': {
+    about: 'Starts two subagents: one asks for permission, the other asks a question',
+    play: askingSubagents,
+  },
   'withdrawn question': {
-    about: 'Asks, and withdraws the question after two seconds',
+    about: 'Asks a question, and withdraws it after two seconds',
     play: async (turn) => {
       const answer = await turn
         .ask('Shall I go on?', { confirm: { type: 'boolean' } }, AbortSignal.timeout(2000))

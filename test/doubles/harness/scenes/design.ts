@@ -66,7 +66,7 @@ async function replace(file: string, text: string): Promise<void> {
 
 export const design: Scenes = {
   design: {
-    about: 'Designs a page with pictures and a button, notes and a second page, for real, in design mode',
+    about: 'In design mode, creates a page with pictures and a button, a second page, and notes',
     play: async (turn) => {
       const page = PIECES.map((_, index) => PIECES.slice(0, index + 1).join(''));
       await turn.say('I’ll begin with the pictures, and then write the page.\n\n');

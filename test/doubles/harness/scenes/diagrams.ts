@@ -42,7 +42,7 @@ export const DIAGRAMS = {
 
 export const diagrams: Scenes = {
   diagram: {
-    about: 'A diagram by itself, one in a quote and one in a list',
+    about: 'Shows three diagrams: one by itself, one in a quote and one in a list',
     play: (turn) =>
       turn.say(
         [
@@ -55,7 +55,7 @@ export const diagrams: Scenes = {
       ),
   },
   'all diagrams': {
-    about: 'Twelve kinds of diagram',
+    about: 'Shows twelve kinds of diagram',
     play: (turn) =>
       turn.say(
         Object.entries(DIAGRAMS)
@@ -64,7 +64,7 @@ export const diagrams: Scenes = {
       ),
   },
   'bad diagrams': {
-    about: 'A diagram with a syntax error, and one with links and an image from the web',
+    about: 'Shows a diagram with a syntax error, and one with links and an image from the web',
     play: (turn) =>
       turn.say(
         [

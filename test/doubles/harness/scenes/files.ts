@@ -49,7 +49,7 @@ const takeGiftCardOff = (cart: string) =>
 
 export const files: Scenes = {
   'show files': {
-    about: "Names files of the demo's home to open: a report, a workbook, a deck and others",
+    about: 'Lists files that you can open, such as a report, a workbook and a presentation',
     play: (turn) =>
       turn.say(`Here are the harbour’s files:
 
@@ -60,14 +60,14 @@ export const files: Scenes = {
 The same report is in \`harbour/report.odt\`, \`harbour/report.rtf\`, \`harbour/report.doc\` and \`harbour/report.docm\`, and the tables of the port authority in \`harbour/long.pdf\`. \`harbour/locked.pdf\` needs a password.`),
   },
   'write site': {
-    about: 'Writes a small site with a form, for real, and names its page',
+    about: 'Creates a small website with a form that you can open',
     play: async (turn) => {
       for (const [name, text] of Object.entries(SITE_FILES)) await edit(turn, `site/${name}`, () => text);
       await turn.say('The booking page is ready: [open it](site/index.html).');
     },
   },
   'change files': {
-    about: "Adds, edits, renames and deletes files of the demo's project, for real",
+    about: "Adds, edits, renames and deletes real files in the demo's project",
     // The code compiles after each change, because the user may refuse the next one.
     play: async (turn) => {
       const inFolder = (file: string) => path.join(turn.session.cwd, file);

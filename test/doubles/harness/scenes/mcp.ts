@@ -12,14 +12,14 @@ function callTool(turn: Turn, server: string, tool: string, input: Params) {
 
 export const mcp: Scenes = {
   mcp: {
-    about: '`mcp <server> <tool> [JSON]`: calls a tool of an MCP server',
+    about: 'Calls a tool of an MCP server: `mcp <server> <tool> [JSON]`',
     play: async (turn, [server = '', tool = '', ...json]) => {
       const { failed } = await callTool(turn, server, tool, asParams(JSON.parse(json.join(' ') || '{}')));
       await turn.say(failed ? 'The tool failed.' : 'The tool has answered.');
     },
   },
   'mcp list': {
-    about: '`mcp list <server>`: names the tools of an MCP server',
+    about: 'Lists the tools of an MCP server: `mcp list <server>`',
     play: async (turn, [server = '']) => {
       const { text = '' } = await turn.tool({ name: 'mcp', kind: 'other', title: `Tools of ${server}` }, () =>
         turn.agent.mcp.listTools(server, turn.session.setup.mcpServers),
@@ -28,7 +28,7 @@ export const mcp: Scenes = {
     },
   },
   'schedule task': {
-    about: 'Schedules a task for the next minute, and then for each day',
+    about: 'Schedules a daily task that first runs in a minute',
     play: async (turn) => {
       const next = new Date(Date.now() + 60_000);
       const time = [next.getHours(), next.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');

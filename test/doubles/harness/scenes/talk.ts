@@ -4,7 +4,7 @@ import { number, type Scenes } from './scene';
 
 export const talk: Scenes = {
   long: {
-    about: 'A long Markdown reply: `long [characters] [seconds]`',
+    about: 'Writes a long Markdown reply: `long [characters] [seconds]`',
     briefly: '400 0',
     play: async (turn, [characters, seconds]) => {
       const pieces = sections(number(characters, 4000)).match(/[\s\S]{1,12}/g) ?? [];
@@ -12,12 +12,14 @@ export const talk: Scenes = {
     },
   },
   flood: {
-    about: 'Very many small tokens, "0 1 2 …": `flood [tokens] [seconds]`; 0 seconds means as fast as they are read',
+    about:
+      'Streams a huge number of small tokens: `flood [tokens] [seconds]`. With 0 seconds, it streams as fast as it can',
     briefly: '200 0',
     play: (turn, [count, seconds]) => turn.stream(tokens(number(count, 100_000)), number(seconds, 10) * 1000),
   },
   ticks: {
-    about: 'Chunks that carry their number and the clock in ms, "[7:1735689600000.125] ": `ticks [count] [ms between]`',
+    about:
+      'Streams numbered chunks with the time in ms, such as "[7:1735689600000.125] ": `ticks [count] [ms between]`',
     briefly: '3 0',
     play: async (turn, [count, ms]) => {
       for (let index = 0; index < number(count, 60); index += 1) {
@@ -27,7 +29,7 @@ export const talk: Scenes = {
     },
   },
   'slow start': {
-    about: 'Nothing for a while, then a reply: `slow start [seconds]`',
+    about: 'Waits for a while before it replies: `slow start [seconds]`',
     briefly: '0',
     play: async (turn, [seconds]) => {
       await turn.wait(number(seconds, 5) * 1000);
@@ -35,12 +37,12 @@ export const talk: Scenes = {
     },
   },
   slow: {
-    about: 'A reply that takes its time, a word each 300 ms: `slow [seconds]`',
+    about: 'Replies slowly, with a word every 300 ms: `slow [seconds]`',
     briefly: '1',
     play: (turn, [seconds]) => turn.stream(tokens(Math.ceil(number(seconds, 20) * 3.3)), number(seconds, 20) * 1000),
   },
   think: {
-    about: 'Thoughts, then text',
+    about: 'Thinks, then replies',
     play: async (turn) => {
       await turn.think(
         'Thinking: The question has two halves. The first is about the file, the second about who reads it.',
@@ -49,5 +51,5 @@ export const talk: Scenes = {
       await turn.say('The file is read **once**, by the loader.');
     },
   },
-  silent: { about: 'A turn that ends without a word', play: () => Promise.resolve() },
+  silent: { about: 'Ends the turn without saying anything', play: () => Promise.resolve() },
 };

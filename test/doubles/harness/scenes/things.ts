@@ -36,7 +36,7 @@ function describeBlock(block: Params): string {
 
 export const things: Scenes = {
   todos: {
-    about: 'Works through a todo list',
+    about: 'Works through a to-do list',
     play: async (turn) => {
       const texts = ['Read the loader', "Check the user's values", 'Write a test'];
       const list = texts.map((content, index) => todo(content, 'pending', index + 1));
@@ -52,7 +52,7 @@ export const things: Scenes = {
     },
   },
   plan: {
-    about: 'A plan in the format of the protocol',
+    about: "Shows a plan in the protocol's own format",
     play: async (turn) => {
       turn.update({
         sessionUpdate: SESSION_UPDATE.plan,
@@ -65,7 +65,7 @@ export const things: Scenes = {
     },
   },
   image: {
-    about: 'Makes a picture and reports it as a file',
+    about: 'Creates a picture and shows it',
     play: async (turn) => {
       // Each user of the machine needs a separate folder.
       const path = join(tmpdir(), `scripted-agent-${userInfo().username}`, 'square.png');
@@ -84,7 +84,7 @@ export const things: Scenes = {
     },
   },
   attachments: {
-    about: 'Lists what the prompt contains',
+    about: 'Lists the contents of the prompt',
     play: (turn) => turn.say(turn.prompt.map((block) => `- ${describeBlock(block)}\n`).join('')),
   },
 };

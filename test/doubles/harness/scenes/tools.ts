@@ -28,7 +28,7 @@ const edit = (turn: Turn, diffs: Diff[], result: ToolResult = { text: 'Edited' }
 
 export const tools: Scenes = {
   tools: {
-    about: 'Thought, text, two tool calls, text',
+    about: 'Thinks, and uses two tools',
     play: async (turn) => {
       await turn.think('I should look at the loader before I change anything.');
       await turn.say('I’ll look at the loader first.\n\n');
@@ -69,28 +69,28 @@ export const tools: Scenes = {
     },
   },
   edits: {
-    about: 'An edit of two files',
+    about: 'Edits two files',
     play: async (turn) => {
       await edit(turn, [changedAtBothEnds('src/limits.ts', 30), PAGE_DIFF]);
       await turn.say('I changed both files.');
     },
   },
   'failed edit': {
-    about: 'An edit that fails',
+    about: 'Fails to edit a file',
     play: async (turn) => {
       await edit(turn, [PAGE_DIFF], { failed: true, text: 'index.html is read-only.' });
       await turn.say('I could not change the page.');
     },
   },
   'large edit': {
-    about: 'An edit of a long file: `large edit [lines]`',
+    about: 'Edits a long file: `large edit [lines]`',
     play: async (turn, [lines]) => {
       await edit(turn, [changedAtBothEnds('src/limits.ts', number(lines, 4000))]);
       await turn.say('I changed the long file.');
     },
   },
   'many tools': {
-    about: 'Many small tool calls and thoughts: `many tools [count]`',
+    about: 'Thinks and uses tools many times: `many tools [count]`',
     play: async (turn, [count]) => {
       for (let index = 0; index < number(count, 30); index += 1) {
         if (index % 5 === 0) await turn.think(`Step ${index / 5 + 1}: on to the next files.`);
@@ -104,7 +104,7 @@ export const tools: Scenes = {
     },
   },
   'failed tool': {
-    about: 'A tool call that fails',
+    about: 'Uses a tool that fails',
     play: async (turn) => {
       await turn.tool(
         { name: 'read', kind: 'read', title: 'Read missing.txt', input: { path: 'missing.txt' } },
@@ -114,7 +114,7 @@ export const tools: Scenes = {
     },
   },
   generating: {
-    about: 'A tool call whose input is still being written, with its count of characters',
+    about: "Takes a while to write a tool's input, and shows how long it is so far",
     play: async (turn) => {
       await turn.tool(
         { name: 'write', kind: 'edit', title: 'Write notes.md', input: { path: 'notes.md' } },
@@ -130,21 +130,21 @@ export const tools: Scenes = {
     },
   },
   run: {
-    about: 'Asks, then really runs a shell command and shows its output live: `run <command>`',
+    about: 'Asks for permission, then runs a real shell command and shows its output live: `run <command>`',
     play: async (turn, args) => {
       const { failed } = await turn.run(args.join(' ') || 'for i in 1 2 3 4 5; do echo "line $i"; sleep 0.3; done');
       await turn.say(failed ? 'The command didn’t run, or it failed.' : 'The command has finished.');
     },
   },
   terminal: {
-    about: 'The same in a terminal of the application: `terminal <command>`',
+    about: "Does the same in one of the application's terminals: `terminal <command>`",
     play: async (turn, args) => {
       const { text = '' } = await turn.terminal(args.join(' ') || 'echo hello');
       await turn.say(`It printed \`${text.trim()}\`.`);
     },
   },
   read: {
-    about: 'Reads a file of the project: `read <path> [line] [limit]`',
+    about: 'Reads a file in the project: `read <path> [line] [limit]`',
     play: async (turn, [path = 'package.json', line, limit]) => {
       const { text = '', failed } = await turn.read(
         path,
@@ -155,7 +155,7 @@ export const tools: Scenes = {
     },
   },
   write: {
-    about: 'Asks, then really writes a file: `write <path> [text]`',
+    about: 'Asks for permission, then writes a real file: `write <path> [text]`',
     play: async (turn, [path = 'hello.txt', ...words]) => {
       const { text = '', failed } = await turn.write(path, `${words.join(' ') || 'Hello'}\n`);
       await turn.say(failed ? `I did not write it: ${text}` : `I wrote ${path}.`);

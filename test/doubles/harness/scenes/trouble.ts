@@ -9,7 +9,7 @@ import { number, type Scenes } from './scene';
 
 export const trouble: Scenes = {
   'cancel late updates': {
-    about: 'Speaks until it is stopped, and for another second after that',
+    about: 'Talks until you stop it, and for another second after that',
     lastWords: 'these words still come.',
     play: async (turn) => {
       try {
@@ -23,7 +23,7 @@ export const trouble: Scenes = {
     },
   },
   'ignore cancel': {
-    about: 'Does not stop for five seconds when it is stopped',
+    about: 'Only stops five seconds after you have stopped it',
     lastWords: '',
     play: async (turn) => {
       await turn.wait(600_000).catch(() => {});
@@ -31,9 +31,9 @@ export const trouble: Scenes = {
       throw new TurnEnd('cancelled');
     },
   },
-  hang: { about: 'Says nothing until it is stopped', lastWords: '', play: (turn) => turn.wait(2 ** 30) },
+  hang: { about: 'Says nothing until you stop it', lastWords: '', play: (turn) => turn.wait(2 ** 30) },
   'break off': {
-    about: 'A reply breaks off, and the log contains nothing of it',
+    about: 'Breaks off its reply, which is then missing from the log',
     play: async (turn) => {
       await turn.say('This sentence has a beginning, and then');
       turn.loseReply();
@@ -42,7 +42,7 @@ export const trouble: Scenes = {
     },
   },
   die: {
-    about: 'Ends the process in the middle of a reply: `die [exit status]`',
+    about: 'Exits in the middle of a reply: `die [exit status]`',
     play: async (turn, [status]) => {
       await turn.say('This sentence has a beginning, and then');
       await turn.agent.peer.flushed();
@@ -50,16 +50,16 @@ export const trouble: Scenes = {
     },
   },
   'ignore sigterm': {
-    about: 'Keeps talking, and from now on only SIGKILL ends the process',
+    about: 'Keeps talking, and from then on only exits on SIGKILL',
     lastWords: '',
     play: async (turn) => {
       ignoreSigterm();
       await turn.stream(tokens(400), 120_000);
     },
   },
-  refuse: { about: 'The agent refuses the request', play: () => Promise.reject(new TurnEnd('refusal')) },
+  refuse: { about: 'Refuses the request', play: () => Promise.reject(new TurnEnd('refusal')) },
   fail: {
-    about: 'The turn fails: `fail [kind]`, such as rate_limit, provider_5xx or auth',
+    about: 'Fails: `fail [kind]`, for example with rate_limit, provider_5xx or auth',
     play: async (turn, [kind = 'provider_error']) => {
       await turn.say('Let me see.');
       if (kind === 'auth') throw new RpcError(ACP_AUTH_ERROR_CODE, 'The sign-in has expired');

@@ -61,7 +61,7 @@ async function handOff(turn: Turn, end: string): Promise<() => Promise<void>> {
 
 export const work: Scenes = {
   steer: {
-    about: 'Works in short steps and picks up steers after each: `steer [steps]`',
+    about: 'Works in short steps, and picks up steers after each of them: `steer [steps]`',
     briefly: '1',
     play: async (turn, [steps]) => {
       for (let index = 1; index <= number(steps, 6); index += 1) {
@@ -72,7 +72,7 @@ export const work: Scenes = {
     },
   },
   'drop steers': {
-    about: 'Discards the steers that arrive within three seconds',
+    about: 'Discards all steers for three seconds',
     play: async (turn) => {
       await turn.say('I am busy for three seconds.');
       await turn.wait(3000);
@@ -83,15 +83,15 @@ export const work: Scenes = {
       });
     },
   },
-  subagent: { about: 'Two subagents side by side; one asks for permission', play: subagents },
+  subagent: { about: 'Starts two subagents, one of which asks for permission', play: subagents },
   'subagent flood': {
-    about: 'A subagent that streams thousands of small tokens: `subagent flood [tokens] [seconds]`',
+    about: 'Starts a subagent that streams thousands of small tokens: `subagent flood [tokens] [seconds]`',
     briefly: '200 0',
     play: (turn, [count, seconds]) => subagentFlood(turn, number(count, 20_000), number(seconds, 10)),
   },
   background: {
     about:
-      'Hands commands off to the background, ends the turn, and continues when each is done: `background [seconds or gate …]`',
+      'Runs commands in the background, ends the turn, and continues whenever one has finished: `background [seconds or gate …]`',
     briefly: '$GATE',
     play: async (turn, ends) => {
       const followUps = [];
@@ -101,7 +101,7 @@ export const work: Scenes = {
     },
   },
   'background wait': {
-    about: 'Waits for commands in the background',
+    about: 'Waits for background commands',
     play: async (turn) => {
       await turn.tool({ name: 'bash_control', kind: 'other', input: { action: 'wait' } }, async (call) => {
         call.progress({
@@ -114,7 +114,7 @@ export const work: Scenes = {
     },
   },
   wake: {
-    about: 'Ends the turn and begins to speak by itself later: `wake [seconds] [gate]`',
+    about: 'Ends the turn, and later continues by itself: `wake [seconds] [gate]`',
     briefly: '0 $GATE',
     play: async (turn, [seconds, gate]) => {
       await turn.say('I will be back.');
@@ -124,7 +124,7 @@ export const work: Scenes = {
     },
   },
   compact: {
-    about: 'Compacts the context in the middle of a turn',
+    about: 'Compacts the conversation in the middle of a turn',
     play: async (turn) => {
       await turn.say('This is getting long.\n\n');
       // A compaction happens between two replies.
@@ -134,7 +134,7 @@ export const work: Scenes = {
     },
   },
   retry: {
-    about: 'Tries a request to the model again',
+    about: 'Retries a request to the model',
     play: async (turn) => {
       turn.vendor(EXT_AGENT_ACTIVITY_NOTIFICATION, {
         kind: 'auto_retry_start',
@@ -149,7 +149,7 @@ export const work: Scenes = {
     },
   },
   'routed model': {
-    about: 'The router picks a model',
+    about: 'Replies with a model that the router has chosen',
     play: async (turn) => {
       const [requestedModelId, routedModelId] = [turn.session.model, 'vexel-dev/heron-3-large'];
       turn.vendor(EXT_ROUTED_MODEL_NOTIFICATION, { requestedModelId, routedModelId });
@@ -162,7 +162,7 @@ export const work: Scenes = {
     },
   },
   'choose model': {
-    about: 'The agent chooses another model for itself',
+    about: 'Switches to another model by itself',
     play: async (turn) => {
       const model = 'vexel-dev/heron-3-large';
       await turn.tool({ name: 'set_model', kind: 'other', input: { model } }, () => {
@@ -173,7 +173,7 @@ export const work: Scenes = {
     },
   },
   mode: {
-    about: 'The agent changes the permission mode itself: `mode <default|plan|auto|yolo>`',
+    about: 'Changes the permission mode by itself: `mode <default|plan|auto|yolo>`',
     play: async (turn, [mode = 'plan']) => {
       turn.session.setOption(PERMISSION_MODE_OPTION_ID, mode);
       turn.update({ sessionUpdate: SESSION_UPDATE.configOption, configOptions: turn.session.configOptions() });
@@ -188,7 +188,7 @@ export const work: Scenes = {
     },
   },
   state: {
-    about: "Says the session's settings, as JSON",
+    about: "Shows the session's settings as JSON",
     play: (turn) => {
       const { model, mode, cwd, setup } = turn.session;
       return turn.say(
@@ -198,7 +198,7 @@ export const work: Scenes = {
     },
   },
   env: {
-    about: 'Says the value of an environment variable: `env <name>`',
+    about: 'Shows the value of an environment variable: `env <name>`',
     play: (turn, [name = 'PATH']) => turn.say(`${name}=${process.env[name] ?? ''}`, 0),
   },
 };
