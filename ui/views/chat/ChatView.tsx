@@ -35,27 +35,25 @@ function OpenChat({ isSidebarHidden }: { isSidebarHidden: boolean }) {
   const isPanelFolded = useWorkPanelStore((state) => state.isCollapsed(sessionId));
   const agentTabs = useAgentTabStore((state) => state.getTabs(sessionId));
   const hasAgentTabs = agentTabs.instances.length > 0;
+  // Beside an open panel, or in a narrow window, the buttons in the corners need a row of their own.
+  const buttonRow = isPanelFolded ? '@max-[860px]:[--button-row:39px]' : isSidebarHidden && '[--button-row:39px]';
   return (
     <WorkPanelSplit session={session} storageKeyPrefix="vexel.chat" defaultWidth={480} conversationMinWidth={320}>
-      <div className="flex h-full flex-col">
+      <div className={cn('flex h-full flex-col pt-(--button-row)', !hasAgentTabs && buttonRow)}>
         {session && isPanelFolded && (
           <div className="absolute top-[5px] right-1.5 z-10 flex">
             <WorkPanelExpandButton sessionId={session.id} />
           </div>
         )}
-        {(hasAgentTabs || isSidebarHidden || isPanelFolded) && (
-          // A row for the buttons that float over the corners. A wide conversation has room for them at its sides.
-          <div className="@container shrink-0">
-            <div
-              className={cn(
-                'flex h-[39px] items-center px-2',
-                hasAgentTabs ? 'border-b' : '@min-[860px]:hidden',
-                isSidebarHidden && 'pl-12',
-                isPanelFolded && 'pr-12',
-              )}
-            >
-              {hasAgentTabs && <AgentTabs key={sessionId} tabKey={sessionId} tabs={agentTabs} />}
-            </div>
+        {hasAgentTabs && (
+          <div
+            className={cn(
+              'flex h-[39px] shrink-0 items-center border-b px-2',
+              isSidebarHidden && 'pl-12',
+              isPanelFolded && 'pr-12',
+            )}
+          >
+            <AgentTabs key={sessionId} tabKey={sessionId} tabs={agentTabs} />
           </div>
         )}
         <AgentPane sessionId={sessionId}>
@@ -81,7 +79,7 @@ export const ChatView = memo(function ChatView({ hasSidebar, isRestored }: ChatV
   return (
     <main className="flex h-full min-w-0 flex-col">
       <MissedRunsBanner />
-      <div className="relative flex min-h-0 flex-1 flex-col">
+      <div className="@container relative flex min-h-0 flex-1 flex-col">
         {isSidebarHidden && (
           <div className="absolute top-2 left-2 z-10 flex">
             <SidebarExpandButton />
