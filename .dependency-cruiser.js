@@ -53,7 +53,7 @@ const layerRules = (side, layers) => [
     `no-layer-${side}`,
     { path: `^${side}/`, pathNot: within(side, layers.flat()) },
     {},
-    'This file is in no layer. Move it into one, or add its folder to .dependency-cruiser.js and docs/architecture.md.',
+    "This file isn't in any layer. Move it into one, or add its folder to .dependency-cruiser.js and docs/architecture.md.",
   ),
 ];
 

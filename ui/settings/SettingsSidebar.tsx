@@ -6,7 +6,7 @@ import { Tooltip } from '@/ui/foundation/kit/Tooltip';
 import type { SettingsSection } from '@/ui/foundation/stores/settingsStore';
 import { type Section, SECTION_GROUPS } from './sections';
 
-/** From this width on, which is that of `sm:`, the sections have visible labels. */
+/** The sections have visible labels if the window is at least this wide. The width must match `sm:`. */
 const withLabels = matchMedia('(min-width: 40rem)');
 
 function subscribeToWidth(onChange: () => void) {

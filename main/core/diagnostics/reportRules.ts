@@ -26,7 +26,7 @@ export const blockEvent = ({ functionName, url, line, column }: CodePosition): E
     values: [
       {
         type: BLOCK_TYPE,
-        value: 'The page did not answer for more than a second',
+        value: 'The page did not respond for more than a second',
         mechanism: { type: 'ANR', handled: false },
         stacktrace: {
           frames: [{ function: functionName || '?', filename: url, lineno: line, colno: column, in_app: true }],

@@ -50,7 +50,7 @@ function blinkCursor(terminal: Terminal): void {
   terminal.loadAddon({ activate() {}, dispose: stop });
 }
 
-/** How long a program has to be silent until its last output is announced. */
+/** How long a program must be silent before its last output is announced. */
 const PAUSE_MS = 1000;
 
 /** The line with the cursor, which is usually the shell's prompt, and the one before it. */
