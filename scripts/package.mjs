@@ -17,11 +17,11 @@ const USAGE = `npm run package -- --harness <folder> --feed <address> --key <fil
   --feed <address>           where installed copies look for newer versions
   --key <file>               the publisher's private key (openssl genpkey -algorithm ed25519)
   --version <version>        instead of the one in package.json
-  --channel latest|canary    offers this version to everyone (the default), or only to early adopters
+  --channel latest|canary    offers this version to everyone (the default), or only to users who chose early versions
   --out <folder>             for the archive and its metadata, instead of release/
   --crash-dsn <address>      where crash reports are sent
-  --analytics-token <token>  the project that receives usage statistics; also needs --analytics-capture
-  --analytics-capture        turns on usage statistics; also needs --analytics-token`;
+  --analytics-token <token>  the project that receives usage counts; also needs --analytics-capture
+  --analytics-capture        turns on usage counts; also needs --analytics-token`;
 
 function stop(message) {
   console.error(`${message}\n\n${USAGE}`);

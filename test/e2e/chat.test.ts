@@ -226,7 +226,7 @@ it('scrolls to buttons, headings and footnotes below the pinned prompt, and stay
   await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
   expect((await link('1').boundingBox())!.y).toBe(y);
 
-  // In a small window, or at 200 % zoom, most of the reply remains visible.
+  // In a small window, or at 200% zoom, most of the reply remains visible.
   await promptField(page).fill('');
   await page.setViewportSize({ width: 700, height: 450 });
   const prompt = (await messages(page).first().boundingBox())!;

@@ -38,7 +38,7 @@ async function watchNotifications(page: Page) {
   };
 }
 
-it('shows a card for each of two requests about one tool call, with reachable buttons at 400 % zoom', async () => {
+it('shows a card for each of two requests about one tool call, with reachable buttons at 400% zoom', async () => {
   const asking = (command: string) => ({
     request: 'session/request_permission',
     params: {
@@ -65,7 +65,7 @@ it('shows a card for each of two requests about one tool call, with reachable bu
   await page.getByText(/"this".*"no"/).waitFor();
 });
 
-it('shows what a request is about in design mode at 200 % zoom', async () => {
+it('shows what a request is about in design mode at 200% zoom', async () => {
   const { page } = await startShared();
   await page.getByRole('tab', { name: 'Design', exact: true }).click();
   await send(page, '/script permission');

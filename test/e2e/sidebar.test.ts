@@ -86,7 +86,7 @@ it('keeps the open chat visible and the keyboard focus in place', async () => {
   expect(await focused.getAttribute('aria-label')).toBe('Collapse sidebar');
 });
 
-it('moves the work panel only if the user opens or closes it, and keeps its button beside the text', async () => {
+it('moves the work panel only if the user opens or closes it, and never covers the text with its button', async () => {
   const { page } = await startShared();
   await beginChats(page, 'One', 'Two');
   const slides = await page.evaluateHandle(`(() => {

@@ -2,7 +2,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { MAX_SCALE, MIN_SCALE } from './zoom';
 
-/** Each unit of wheel movement changes the scale by about 1 %. */
+/** Each unit of wheel movement changes the scale by about 1%. */
 const PINCH_SENSITIVITY = 0.01;
 
 /** A point of a page that keeps its place in the window while the page changes its size. */

@@ -100,7 +100,7 @@ export function themeConfig(
     themeVariables: {
       fontFamily: FONT_FAMILY,
       fontSize: '14px',
-      // The page shows a pie at about 70 % of its size, so these become 14 and 13 px.
+      // The page shows a pie at about 70% of its size, so these become 14 and 13 px.
       pieTitleTextSize: '20px',
       pieSectionTextSize: '18px',
       pieLegendTextSize: '18px',
