@@ -128,4 +128,6 @@ it('wakes up, and runs commands and terminals over SSH', async () => {
   expect(await run('kill -9 $$')).toEqual([null, '']);
   expect(await run('stty size', { cols: 90, rows: 20 })).toEqual([0, '20 90\r\n']);
   client.end();
+  // Its last message is sent in several parts. If the server were stopped before that, the client would report an error.
+  await once(client, 'close');
 });
