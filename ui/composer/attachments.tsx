@@ -128,7 +128,9 @@ export function FileAttachmentPill({ attachment, displayedAttachments, onRemove,
     >
       <FileText aria-hidden className="size-3.5 text-muted-foreground" />
       <span className="max-w-37.5 truncate">{name}</span>
-      {onRemove && <RemoveButton attachment={attachment} onRemove={onRemove} className="-mr-2 -ml-1 size-6" />}
+      {onRemove && (
+        <RemoveButton attachment={attachment} onRemove={onRemove} className="-mr-2 -ml-1 h-full w-6 shrink-0" />
+      )}
     </span>
   );
 }
