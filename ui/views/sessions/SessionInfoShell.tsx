@@ -30,7 +30,7 @@ export function SessionInfoShell({ title, sessionPath, children }: SessionInfoSh
           aria-label="Copy session path"
           title={sessionPath}
           onClick={() => void copyPath(sessionPath, 'Failed to copy path')}
-          className="flex max-w-80 min-w-0 rounded-sm px-1.5 py-0.5 font-mono text-xs text-muted-foreground transition-colors hover:bg-hover hover:text-foreground"
+          className="flex max-w-80 min-w-0 overflow-hidden rounded-sm px-1.5 py-0.5 font-mono text-xs text-muted-foreground transition-colors hover:bg-hover hover:text-foreground"
         >
           <MiddleEllipsisText text={sessionPath} />
         </button>
