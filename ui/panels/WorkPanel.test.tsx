@@ -175,11 +175,18 @@ it('lists the files that the agent has created, and opens any other file with a 
   screen.getByText('No files match');
 
   let choose = (_paths: string[]) => {};
-  pickFiles.mockReturnValue(new Promise<string[]>((resolve) => (choose = resolve)));
-  fireEvent.click(screen.getByText('Browse files…'));
-  await waitFor(() => expect(screen.queryByRole('menu')).toBeNull());
+  pickFiles.mockImplementation(() => {
+    // The dialog returns the focus to where it was, which must not be an entry of the closed menu.
+    expect(document.activeElement).toBe(button('Open new tab'));
+    return new Promise((resolve) => (choose = resolve));
+  });
+  const browse = async () => {
+    fireEvent.click(screen.getByText('Browse files…'));
+    await waitFor(() => expect(document.activeElement).toBe(button('Open new tab')));
+  };
+  await browse();
   openMenu();
-  fireEvent.click(screen.getByText('Browse files…'));
+  await browse();
   await act(async () => choose(['/work/a.txt', '/else/b.txt']));
   expect(pickFiles.mock.calls).toEqual([['/work']]);
   expect(strip()).toEqual(['a.txt', 'b.txt']);

@@ -21,6 +21,8 @@ export interface WorkPanelAddFileMenuProps {
   isRemote: boolean;
   /** Called with the id of the tab that the user has opened, except if the tab shows a file. */
   onOpen(tabId: string | undefined): void;
+  /** Called with the function that opens the file dialog. */
+  onBrowse(browse: () => void): void;
 }
 
 /** The sessions with an open file dialog. Each can only have one at a time. */
@@ -50,7 +52,7 @@ function useProducedFiles(tabKey: string, query: string) {
   }, [timeline, artifacts, query]);
 }
 
-function InstanceRows({ tabKey, isRemote, onOpen }: Omit<WorkPanelAddFileMenuProps, 'cwd'>) {
+function InstanceRows({ tabKey, isRemote, onOpen }: Omit<WorkPanelAddFileMenuProps, 'cwd' | 'onBrowse'>) {
   const { changesTab, availableInstanceKinds, openChangesTab, openTab } = useWorkPanelStore((state) => state);
   const kinds: WorkTabKind[] = availableInstanceKinds.filter((kind) => kind !== 'remote-terminal' || isRemote);
   if (changesTab && !isRemote) kinds.unshift('changes');
@@ -71,7 +73,7 @@ function InstanceRows({ tabKey, isRemote, onOpen }: Omit<WorkPanelAddFileMenuPro
 const firstMenuRow = (menu: Element): HTMLElement | null =>
   menu.querySelector('[role="menuitem"]:not([data-disabled])');
 
-export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen }: WorkPanelAddFileMenuProps) {
+export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen, onBrowse }: WorkPanelAddFileMenuProps) {
   const store = useWorkPanelStoreApi();
   const searchRef = useRef<HTMLInputElement>(null);
   const [text, setText] = useState('');
@@ -133,7 +135,7 @@ export function WorkPanelAddFileMenu({ tabKey, cwd, isRemote, onOpen }: WorkPane
         <DropdownMenuSeparator />
         <InstanceRows tabKey={tabKey} isRemote={false} onOpen={onOpen} />
         <DropdownMenuSeparator />
-        <DropdownMenuItem onSelect={() => store && void browseFiles(store, tabKey, cwd)}>
+        <DropdownMenuItem onSelect={() => store && onBrowse(() => void browseFiles(store, tabKey, cwd))}>
           <FolderOpen />
           Browse files…
         </DropdownMenuItem>

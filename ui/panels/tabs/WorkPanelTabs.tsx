@@ -37,7 +37,7 @@ async function closeTerminal(tabKey: string, { id, kind }: WorkTabInstance): Pro
   }
 }
 
-interface WorkPanelTabsProps extends Omit<WorkPanelAddFileMenuProps, 'onOpen'> {
+interface WorkPanelTabsProps extends Omit<WorkPanelAddFileMenuProps, 'onOpen' | 'onBrowse'> {
   tabs: WorkPanelSessionTabs;
   /** Called when the user has opened or selected the tab. */
   onPick(tabId: string): void;
@@ -70,16 +70,16 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
     stop?.focus({ preventScroll: true });
   };
 
-  /** The tab that the user has opened with the menu. It can only receive the focus once the menu has closed. */
-  const opened = useRef<string>(undefined);
+  /** What the user has chosen in the menu. It moves the focus, so it only runs once the menu has closed. */
+  const chosen = useRef<() => void>(undefined);
   const tabBefore = useRef<string>(undefined);
   const onMenuClosed = (event: Event) => {
     event.preventDefault();
     const isSameTab = last.current?.activeTabId === tabBefore.current;
     if (isSameTab && document.activeElement === document.body) addRef.current?.focus({ preventScroll: true });
     keepFocus();
-    if (opened.current) onPick(opened.current);
-    opened.current = undefined;
+    chosen.current?.();
+    chosen.current = undefined;
   };
 
   const last = useRef<{ count: number; activeTabId: string }>(null);
@@ -136,7 +136,11 @@ export function WorkPanelTabs({ tabs: { instances, activeTabId }, onPick, ...men
           onCloseAutoFocus={onMenuClosed}
           className="w-64 max-w-[min(24rem,100vw-2rem)]"
         >
-          <WorkPanelAddFileMenu {...menu} onOpen={(tabId) => (opened.current = tabId)} />
+          <WorkPanelAddFileMenu
+            {...menu}
+            onOpen={(tabId) => (chosen.current = () => tabId && onPick(tabId))}
+            onBrowse={(browse) => (chosen.current = browse)}
+          />
         </DropdownMenuContent>
       </DropdownMenu>
     </div>
