@@ -120,8 +120,8 @@ it('provides the text of diffs and terminals to a screen reader, even in high co
   await printed('harbour-42');
   await announced('harbour-42').waitFor({ state: 'attached' });
 
-  // After a lot of output, the user still hears how the command ends.
-  await page.keyboard.type('seq 100; echo quay-$((3+4))\n');
+  // After a lot of output, the user still hears how the command ends, even if its last line fills several rows.
+  await page.keyboard.type('seq 100; printf "quay-$((3+4))%0200d\\n"\n');
   await announced('quay-7').waitFor({ state: 'attached' });
 
   // A program that continues must not interrupt a user who is working elsewhere.

@@ -53,11 +53,18 @@ function blinkCursor(terminal: Terminal): void {
 /** How long a program must be silent before its last output is announced. */
 const PAUSE_MS = 1000;
 
-/** The line with the cursor, which is usually the shell's prompt, and the one before it. */
+/** The line with the cursor, which is usually the shell's prompt, and the one before it. Each may fill several rows. */
 function lastLines({ active }: IBufferNamespace): string {
-  const cursor = active.baseY + active.cursorY;
-  const lines = [cursor - 1, cursor].map((line) => active.getLine(line)?.translateToString(true));
-  return lines.join('\n').trim();
+  let text = '';
+  let lines = 0;
+  for (let row = active.baseY + active.cursorY; row >= 0 && lines < 2; row--) {
+    const line = active.getLine(row)!;
+    text = line.translateToString(true) + text;
+    if (line.isWrapped) continue;
+    text = `\n${text}`;
+    lines++;
+  }
+  return text.trim();
 }
 
 /**
