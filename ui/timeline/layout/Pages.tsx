@@ -98,9 +98,7 @@ export function Pages<T>({ items, size, keyOf, heightOf, render, gap }: PagesPro
   /** Page 0 begins here. Pages above it were added later and have negative numbers. */
   const origin = knownAt < 0 ? 0 : knownAt - known.index;
   const first = Math.floor(-origin / size);
-  const groups: ReactNode[] = [];
-  let pages: ReactNode[] = [];
-  let groupHeight = 0;
+  const groups: { number: number; height: number; pages: ReactNode[] }[] = [];
   let below = 0;
   // An item never moves to another page, so nothing is rebuilt when the list grows. Otherwise the browser could not
   // keep the user's scroll position.
@@ -108,28 +106,26 @@ export function Pages<T>({ items, size, keyOf, heightOf, render, gap }: PagesPro
     const start = origin + number * size;
     const page = items.slice(Math.max(0, start), start + size);
     const height = page.reduce((sum, item) => sum + heightOf(item), 0);
-    pages.unshift(
+    const groupNumber = Math.floor(number / PAGES_IN_GROUP);
+    if (groups[0]?.number !== groupNumber) groups.unshift({ number: groupNumber, height: 0, pages: [] });
+    groups[0]!.height += height;
+    groups[0]!.pages.unshift(
       <Page key={number} isNear={below < atOnce} isOnly={items.length <= size} height={height} gap={gap}>
         {(isPlain) => page.map((item) => render(item, isPlain))}
       </Page>,
     );
     below += height;
-    groupHeight += height;
-    if (number % PAGES_IN_GROUP !== 0 && number > first) continue;
-    groups.unshift(
-      <div
-        key={Math.floor(number / PAGES_IN_GROUP)}
-        // The last group can still grow, which the browser wouldn't notice if it skipped the group.
-        className={cn(gap, groups.length > 0 && SKIPPED_GROUP)}
-        style={{ containIntrinsicHeight: `auto ${groupHeight}px` }}
-      >
-        {pages}
-      </div>,
-    );
-    pages = [];
-    groupHeight = 0;
   }
-  return groups;
+  return groups.map(({ number, height, pages }, index) => (
+    <div
+      key={number}
+      // The last group can still grow, which the browser wouldn't notice if it skipped the group.
+      className={cn(gap, index < groups.length - 1 && SKIPPED_GROUP)}
+      style={{ containIntrinsicHeight: `auto ${height}px` }}
+    >
+      {pages}
+    </div>
+  ));
 }
 
 interface PageProps {
