@@ -1,6 +1,7 @@
 // The header of a column. A click sorts by the column, and dragging its right edge changes the width.
 import type { Header } from '@tanstack/react-table';
 import type { KeyboardEvent } from 'react';
+import { cn } from '@/ui/foundation/kit/cn';
 import { MIN_COLUMN_WIDTH } from './columnWidths';
 import type { GridFeatures, GridRow } from './gridColumns';
 
@@ -11,7 +12,13 @@ const MAX_ANNOUNCED_WIDTH = 2000;
 const ariaSortDirection = (direction: 'asc' | 'desc' | false) =>
   direction ? ({ asc: 'ascending', desc: 'descending' } as const)[direction] : undefined;
 
-export function ColumnHeader({ header }: { header: Header<GridFeatures, GridRow, unknown> }) {
+interface ColumnHeaderProps {
+  header: Header<GridFeatures, GridRow, unknown>;
+  /** Aligns the text to the right, like the numbers below it. */
+  isNumeric: boolean;
+}
+
+export function ColumnHeader({ header, isNumeric }: ColumnHeaderProps) {
   const { column } = header;
   const direction = column.getIsSorted();
   const width = column.getSize();
@@ -34,7 +41,10 @@ export function ColumnHeader({ header }: { header: Header<GridFeatures, GridRow,
       <button
         type="button"
         onClick={column.getToggleSortingHandler()}
-        className="flex size-full items-start gap-1.5 px-3 py-1.5 text-left -outline-offset-2 transition-colors hover:bg-hover"
+        className={cn(
+          'flex size-full items-start gap-1.5 px-3 py-1.5 -outline-offset-2 transition-colors hover:bg-hover',
+          isNumeric ? 'flex-row-reverse text-right' : 'text-left',
+        )}
       >
         <span className="min-w-0">{column.columnDef.header as string}</span>
         {direction && (

@@ -29,19 +29,6 @@ const ROW = 'table w-full table-fixed border-separate border-spacing-0';
 /** Inside a document, the grid has a frame that replaces its outermost lines. */
 const FRAMED = 'rounded-md border [&_tbody:last-of-type>tr:last-child>td]:border-b-0 [&_tr>:last-child]:border-r-0';
 
-/**
- * Aligns numbers to the right, so that they can be compared, but keeps them below the column's name: the right side of a
- * wide column may be far away or out of view.
- */
-function cellStyle(rows: TableModel['rows'], column: number): CSSProperties {
-  const width = `var(--column-${column})`;
-  if (!isNumericColumn(rows, column)) return { width };
-  // Separators are so narrow that one digit makes up for all of them.
-  const digits = (cell = '') => cell.replace(/[.,\s]/g, '').length + 1;
-  const longest = rows.reduce((length, cells) => Math.max(length, digits(cells[column])), 0);
-  return { width, textAlign: 'right', paddingRight: `max(0.75rem, ${width} - 0.75rem - ${longest}ch)` };
-}
-
 interface DataTableProps {
   model: TableModel;
   /** The grid grows with its rows up to this height in pixels. Without it, the grid fills its parent. */
@@ -52,7 +39,7 @@ export function DataTable({ model, maxHeight }: DataTableProps) {
   const [container, setContainer] = useState<HTMLElement | null>(null);
   const containerWidth = useContainerWidth(container);
   const columns = useMemo(() => gridColumns(model, containerWidth), [model, containerWidth]);
-  const styles = useMemo(() => model.headers.map((_, column) => cellStyle(model.rows, column)), [model]);
+  const areNumeric = useMemo(() => model.headers.map((_, column) => isNumericColumn(model.rows, column)), [model]);
   const table = useTable({
     features: gridFeatures,
     columns,
@@ -77,12 +64,12 @@ export function DataTable({ model, maxHeight }: DataTableProps) {
       >
         <thead className="sticky top-0 z-1 block bg-background">
           <tr className={ROW}>
-            {headers.map((header) => (
-              <ColumnHeader key={header.id} header={header} />
+            {headers.map((header, column) => (
+              <ColumnHeader key={header.id} header={header} isNumeric={areNumeric[column]!} />
             ))}
           </tr>
         </thead>
-        <TableRows rows={table.getRowModel().rows} styles={styles} />
+        <TableRows rows={table.getRowModel().rows} areNumeric={areNumeric} />
       </table>
     </div>
   );
@@ -134,17 +121,21 @@ function RowGroup({ rows, styles, late }: RowGroupProps) {
 interface TableRowsProps {
   /** All rows, in the order in which they are shown. */
   rows: readonly { original: GridRow }[];
-  /** The style of each column's cells. */
-  styles: readonly CSSProperties[];
+  /** Whether each column contains numbers, which are aligned to the right so that they can be compared. */
+  areNumeric: readonly boolean[];
 }
 
 /** Memoised, so that dragging a column doesn't render the rows again. */
-const TableRows = memo(function TableRows({ rows, styles }: TableRowsProps) {
+const TableRows = memo(function TableRows({ rows, areNumeric }: TableRowsProps) {
   const shown = rows.slice(0, ROW_RENDER_CAP);
-  const isLarge = shown.length * styles.length > MAX_EAGER_CELLS;
+  const isLarge = shown.length * areNumeric.length > MAX_EAGER_CELLS;
   const groups = Array.from({ length: Math.ceil(shown.length / GROUP_SIZE) }, (_, index) =>
     shown.slice(index * GROUP_SIZE, (index + 1) * GROUP_SIZE),
   );
+  const styles = areNumeric.map((isNumeric, column): CSSProperties => ({
+    width: `var(--column-${column})`,
+    textAlign: isNumeric ? 'right' : undefined,
+  }));
   return (
     <>
       {groups.map((group, index) => (
@@ -153,7 +144,7 @@ const TableRows = memo(function TableRows({ rows, styles }: TableRowsProps) {
       {rows.length > shown.length && (
         <tfoot className="block">
           <tr className="block">
-            <td colSpan={styles.length} className="block border-t-0 px-3 py-2 text-muted-foreground">
+            <td colSpan={areNumeric.length} className="block border-t-0 px-3 py-2 text-muted-foreground">
               {`Showing the first ${ROW_RENDER_CAP} of ${rows.length} rows.`}
             </td>
           </tr>
