@@ -44,8 +44,8 @@ export const MessageList = memo(function MessageList({ pinUserMessages }: Messag
     );
   if (state === 'empty') return <PaneNotice className="absolute inset-0">No messages yet.</PaneNotice>;
   return (
-    // A pinned prompt has 16 pixels of its own above it. A row with buttons takes its height from the same distance, except
-    // for the faded edge, so that the text hardly moves when the row appears.
+    // A pinned prompt already has 16 pixels above it. In a narrow chat, a row of buttons appears above the conversation. The
+    // distance shrinks then, so that the text hardly moves.
     <Column key={sessionId} className={pinUserMessages ? 'pt-6' : 'pt-[max(1rem,2.5rem-var(--button-row,0px))]'}>
       <AgentTimeline pinUserMessages={pinUserMessages} />
     </Column>
