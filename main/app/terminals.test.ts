@@ -72,6 +72,19 @@ it("a session can only access its own terminals, and cannot open one with its ag
   expect(await main.ask('ptyList')).toEqual([]);
 });
 
+it("a remote session's local terminal opens in its project, because the session's own folder is in the workspace", async () => {
+  const folderPath = path.join(dir(), 'project');
+  fs.mkdirSync(folderPath);
+  const { id: projectId } = await main.ask('createProject', { name: 'Project', folderPath });
+  const environment = { kind: 'remote', workspaceId: 'far' } as const;
+  await main.root.sessionStore.update(id, { environment, projectId, cwd: '/workspace/project' });
+  const tabs = { instances: [{ id: 'tab', kind: 'terminal' as const }], activeTabId: 'tab' };
+  await main.ask('setUiState', 'codeWorkPanelTabs', { [id]: tabs });
+  await main.ask('terminalOpen', id, key, 80, 24);
+  main.tell('terminalWrite', id, key, 'pwd\r');
+  await expect.poll(() => main.ask('ptyGetBuffer', key)).toContain(`${folderPath}\r\n`);
+});
+
 it('a remote workspace that does not answer has its own error code', async () => {
   vi.spyOn(main.root.terminalSessions, 'open').mockRejectedValue(new RemoteSessionUnreachableError('No answer.'));
   const failure = { code: 'REMOTE_WORKSPACE_UNREACHABLE', message: 'No answer.' };

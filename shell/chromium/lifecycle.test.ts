@@ -107,12 +107,15 @@ it('passes a second start on to the first, and starts again after one that was k
   await expect.poll(processesLeft).toEqual([]);
 });
 
-it('starts after a power failure, even if the computer has been renamed since', async () => {
+it('starts after a power failure, even if the computer has been renamed and the id of the browser reused', async () => {
+  const stranger = spawn('sleep', ['600'], { detached: true });
+  onTestFinished(() => void stranger.kill('SIGKILL'));
   mkdirSync(join(userDataDir, 'window'), { recursive: true });
-  symlinkSync('former-name-4242', join(userDataDir, 'window', 'SingletonLock'));
+  symlinkSync(`former-name-${stranger.pid}`, join(userDataDir, 'window', 'SingletonLock'));
   const run = await startRunning();
   run.child.kill('SIGTERM');
   await expect(run.exited).resolves.toBe(0);
+  expect(stranger.signalCode).toBeNull();
 });
 
 it('restarts with another program, which keeps running after this one has exited', async () => {

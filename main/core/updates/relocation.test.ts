@@ -2,7 +2,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync
 import path from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { useTempDir } from '@/test/support/tempDir';
-import { createRelocationService, type RelocationDeps } from './relocation';
+import { createRelocationService, type RelocationDeps, isBundleDirWritable } from './relocation';
 
 const tempDir = useTempDir();
 let dir: string;
@@ -65,5 +65,12 @@ test.each<Partial<RelocationDeps>>([{ isPackaged: false }, { platform: 'linux' }
   async (changes) => {
     expect(await move(changes)).toMatchObject({ ok: false, reason: 'notSupported' });
     expect(calls).toEqual([]);
+  },
+);
+
+test.runIf(process.platform !== 'darwin')(
+  'allows updates wherever the application is installed, except on macOS',
+  async () => {
+    expect(await isBundleDirWritable('/missing/folder/of/program')).toBe(true);
   },
 );

@@ -140,6 +140,9 @@ it('collapses files individually or all together, and treats later files like th
   const { update } = show({ diff: diffOf('a.ts', 'src/b.ts') });
   await expect.poll(files).toEqual({ 'a.ts': true, 'b.tssrc': true });
   const shown = await screen.findByText('text of a.ts');
+  // The other buttons of a file's row don't collapse it.
+  fireEvent.click(screen.getAllByRole('button', { name: 'Go to next change' })[0]!);
+  expect(files()).toEqual({ 'a.ts': true, 'b.tssrc': true });
   for (const name of ['a.ts', 'src']) fireEvent.click(screen.getAllByText(name)[0]!);
   expect(files()).toEqual({ 'a.ts': false, 'b.tssrc': false });
 

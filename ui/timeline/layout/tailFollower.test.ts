@@ -10,6 +10,12 @@ const onFarFromEnd = vi.fn();
 
 const distance = () => content - scroller.scrollTop - VIEW;
 const wheel = (deltaY: number) => scroller.dispatchEvent(new WheelEvent('wheel', { deltaY }));
+/** Moves a finger on the screen. */
+function swipe(from: number, to: number): void {
+  const touch = (type: string, clientY: number) => Object.assign(new Event(type), { touches: [{ clientY }] });
+  scroller.dispatchEvent(touch('touchstart', from));
+  scroller.dispatchEvent(touch('touchmove', to));
+}
 const key = (name: string) => scroller.dispatchEvent(new KeyboardEvent('keydown', { key: name }));
 function scrollTo(top: number): void {
   scroller.scrollTop = top;
@@ -88,6 +94,8 @@ it.each<[string, () => void, boolean]>([
     },
     true,
   ],
+  ['a finger moves the text down', () => swipe(100, 140), false],
+  ['a finger moves the text up', () => swipe(140, 100), true],
   ['the user presses Page Up', () => key('PageUp'), false],
   ['the prompt rail jumps', () => follower.leaveTail(), false],
 ])('knows whether to continue following when %s', (_case, gesture, follows) => {

@@ -57,7 +57,7 @@ export async function withClient<T>(
     return await work(client);
   } catch (error) {
     const signsIn = maySignIn && isUnauthorized(error) && usesOAuth(server) && !server.bearerToken;
-    if (signsIn && (await signIn(name, String(server.url)))) return withClient(name, server, false, work);
+    if (signsIn && (await signIn(name, String(server.url)))) return await withClient(name, server, false, work);
     throw error;
   } finally {
     // Don't wait for this: closing takes a third of a second.
