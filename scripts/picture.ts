@@ -36,7 +36,11 @@ const quit = () => launched.then((app) => app.quit()).catch(() => {});
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
   process.once(signal, () => void quit().then(() => process.exit(1)));
 try {
-  const app = await launched;
+  const app = await launched.catch((error: Error) => {
+    // The message contains what the application printed, and a stack trace would hide that.
+    console.error(error.message);
+    process.exit(1);
+  });
   const { page } = app;
   await page.getByRole('tab', { name: 'Code', exact: true }).click();
   await button(page, 'New session in Shop').click();

@@ -19,12 +19,12 @@ const GRACE_MS = 2000;
 /** How many lines of the browser's error output to keep. The last one alone rarely contains the cause. */
 const KEPT_LINES = 3;
 /** Longer lines are cut off, because a dialog can't show them. */
-const MAX_LINE_LENGTH = 300;
+const MAX_LINE_LENGTH = 500;
 /**
- * Lines that never contain the cause: Chromium works without the D-Bus services that it misses, and its child processes
- * lose their connection whenever it ends.
+ * Lines that never contain the cause: Chromium works without the D-Bus services and graphics cards that it misses. When
+ * it ends, its child processes lose their connection, and its crash reporter may miss some files.
  */
-const NOISE = /\bdbus\b|\bbus\.cc\b|Broken pipe/i;
+const NOISE = /\bdbus\b|\bbus\.cc\b|Broken pipe|drmGetDevices|crashpad/i;
 /** Chromium starts each line with its process, the time and the position in its code. */
 const LINE_PREFIX = /^\[[^\]]*\] /;
 

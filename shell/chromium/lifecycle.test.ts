@@ -189,8 +189,9 @@ it('says why there is no window, also when it is started again, and exits when t
     browser: `head -c 200000 /dev/zero | tr '\\0' o >&2
 printf '\\n\\033[31mRed\\033[0m\\0\\n' >&2
 cat >&2 <<'END'
-[1:1:1228/230519.739627:ERROR:chrome/browser/process_singleton_posix.cc:349] The disk is broken.
+[1:1:1228/230519.739627:FATAL:content/browser/zygote_host/zygote_host_impl_linux.cc:130] No usable sandbox!
 [1:2:1228/230519.739723:ERROR:dbus/bus.cc:405] Failed to connect to the bus
+[1228/230519.754713:ERROR:third_party/crashpad/crashpad/util/file/file_io_posix.cc:145] open: No such file or directory
 [3:3:0100/000000.780702:ERROR:content/zygote/zygote_linux.cc:662] write: Broken pipe (32)
 END`,
     zenity: `echo "$*" > '${shown}.new'; mv '${shown}.new' '${shown}'; until [ -e '${read}' ]; do sleep 0.1; done`,
@@ -199,11 +200,12 @@ END`,
   const env = { PACKAGED: '1', DISPLAY: ':none', PATH, VEXEL_BROWSER_PATH: browser };
   const message = () => existsSync(shown) && readFileSync(shown, 'utf8');
   const run = start(env);
-  await expect.poll(message).toContain('o\nRed\nThe disk is broken.\n\n');
+  await expect.poll(message).toContain('o\nRed\nNo usable sandbox!\n\n');
   expect(message()).toContain(`${browser}: ooo`);
+  expect(message()).toContain(`exec "${browser}" --no-sandbox "$@"`);
   rmSync(shown);
   await expect(start(env).exited).resolves.toBe(0);
-  await expect.poll(message).toContain('The disk is broken.');
+  await expect.poll(message).toContain('No usable sandbox!');
   writeFileSync(read, '');
   await expect(run.exited).resolves.toBe(1);
   expect(run.said.filter(([what]) => what !== 'second')).toEqual([]);

@@ -49,6 +49,14 @@ const APPEARANCE_KEY = 'shell.appearance';
 
 const ANOTHER_BROWSER =
   "If you can't fix this, install another browser (Chromium, Chrome or Edge), or choose one with VEXEL_BROWSER_PATH.";
+/** How Chromium says that the system doesn't allow its sandbox. */
+const SANDBOX_FAILURE = /No usable sandbox|SUID sandbox|new namespace/;
+const withoutSandbox = (program: string): string => `\
+In a container, none of this helps, because containers usually forbid the sandbox. Set VEXEL_BROWSER_PATH to an \
+executable file that starts the browser without it:
+
+#!/bin/sh
+exec "${program}" --no-sandbox "$@"`;
 
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const env = options.isPackaged ? {} : process.env;
@@ -159,8 +167,11 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
         displays = known;
         remember(DISPLAYS_KEY, known);
       },
-      onFailedStart: (reasons) =>
-        void fail([`${options.appName} could not open its window.`, ...reasons, ANOTHER_BROWSER].join('\n\n')),
+      onFailedStart: (reasons) => {
+        const message = [`${options.appName} could not open its window.`, ...reasons, ANOTHER_BROWSER];
+        if (SANDBOX_FAILURE.test(reasons.join())) message.push(withoutSandbox(findBrowser()!));
+        void fail(message.join('\n\n'));
+      },
     });
     window = created;
     menus.attach(created);
