@@ -1,7 +1,7 @@
 #!/usr/bin/env node
-// Makes sure that there is a program to draw the window with. Installs Chromium if this needs no password (as root on
-// Debian and its derivatives), and otherwise says what to install. With --display it also installs what the display
-// test needs. If that fails, the test is skipped and says why.
+// Makes sure that there is a program to draw the window with. Installs Chromium and git if this needs no password (as
+// root on Debian and its derivatives), and otherwise says what to install. With --display it also installs what the
+// display test needs. If that fails, the test is skipped and says why.
 import { spawnSync } from 'node:child_process';
 import { findBrowser, howToGetBrowser } from '../shell/chromium/findBrowser.mjs';
 
@@ -16,11 +16,20 @@ function install(packages) {
   run('install', '-y', '-qq', '--no-install-recommends', ...packages);
 }
 
-// Containers without a browser often have no git either, and projects need it.
-install(findBrowser() || process.env.VEXEL_BROWSER_PATH ? [] : ['chromium', 'git']);
+const isMissing = (program) => spawnSync(program, ['--version']).error !== undefined;
+
+/** Exits if there is no git. The application itself doesn't need it. */
+export function requireGit() {
+  if (!isMissing('git')) return;
+  console.error('Please install git (Debian: sudo apt-get install git). The scripted agent works in a git repository.');
+  process.exit(1);
+}
+
+const hasBrowser = findBrowser() || process.env.VEXEL_BROWSER_PATH;
+install([...(hasBrowser ? [] : ['chromium']), ...(isMissing('git') ? ['git'] : [])]);
 if (process.argv.includes('--display')) {
-  const isMissing = (program) => spawnSync('which', [program]).status !== 0;
   install(['Xvfb', 'openbox', 'xdotool'].filter(isMissing).map((program) => program.toLowerCase()));
+  requireGit();
 }
 if (!findBrowser()) {
   console.error(howToGetBrowser());

@@ -1,6 +1,7 @@
 // The script for `npm start`. Runs the application with the installed agent, or the demo if there is none. Without a
 // display, the scripted agent works in a hidden window, and the conversation is printed.
 import { fileURLToPath } from 'node:url';
+import { requireGit } from './ensure-browser.mjs';
 import { buildApplication, IS_RUNNING, run } from './freshBuild.mjs';
 
 const plan = (await run(['--import', 'tsx', 'scripts/startPlan.ts'], 'pipe')).trim().split('\n').at(-1);
@@ -20,6 +21,7 @@ It doesn't touch your own files. To use the real agent, install "vexel" or set V
   process.argv.push('--quiet');
   await import('./demo.mjs');
 } else {
+  requireGit();
   console.log('There is no display, so the window stays hidden while a scripted agent works in it.\n');
   await Promise.all([buildApplication(), run(['scripts/build.mjs', 'harness'])]);
   const picture = fileURLToPath(new URL('../.demo/window.png', import.meta.url));
