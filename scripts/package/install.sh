@@ -17,6 +17,8 @@ if printf '%s' "$launcher" | grep -q '[][:space:]"'\''\\<>~|&;$*?#()`]'; then
   launcher=\"$(printf '%s' "$launcher" | sed 's/[\\"$`]/\\&/g')\"
 fi
 
+# On Wayland, desktops find this entry by its StartupWMClass, which is the name that the browser derives from the
+# window's first page. On X, they find it by its file name, which is also the window's class.
 mkdir -p "$applications"
 cat > "$applications/vexel-tavrin.desktop" <<ENTRY
 [Desktop Entry]
@@ -26,7 +28,7 @@ Comment=Work with an AI coding agent
 Exec=$(value "$launcher") %u
 Icon=$(value "$here/current/resources/icon.png")
 Categories=Development;
-StartupWMClass=vexel-tavrin
+StartupWMClass=chrome-_Vexel_Tavrin,%20-Default
 MimeType=x-scheme-handler/vexel;
 ENTRY
 

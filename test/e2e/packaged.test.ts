@@ -3,6 +3,8 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { APP_NAME } from '@/shared/constants/app';
+import { startPage } from '@/shell/chromium/browserArguments';
 import { type FeedDouble, startFeed } from '../doubles/feed/start';
 import { installOlderVersion, NEWER_VERSION } from '../support/packagedApplication';
 import { useSharedTempDir, useTempDir } from '../support/tempDir';
@@ -84,6 +86,9 @@ test('reports a missing agent, and starts from a folder with any name', async ()
   // The entry contains the launcher's path in quotes, with doubled backslashes.
   const inEntry = folder.replace('%', '%%').replace(/["$]/g, String.raw`\\$&`);
   expect(entry).toContain(`\nExec="${inEntry}/vexel-tavrin" %u\n`);
+  // On Wayland, Chromium gives the window this name.
+  const firstPage = startPage(APP_NAME).replace('data:', '').replaceAll(' ', '_');
+  expect(entry).toContain(`\nStartupWMClass=chrome-_${firstPage}-Default\n`);
 });
 
 test('downloads the next version in the background, and starts it on request', { timeout: TIMEOUT_MS }, async () => {
