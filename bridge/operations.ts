@@ -142,6 +142,8 @@ export interface Operations {
   command(command: string, args?: string): void;
   /** Stores what the user has typed. A prompt without text, attachments and choices is forgotten. */
   keepUnsent(prompt: UnsentPrompt): void;
+  /** Adds a draft that an earlier version stored in the page to the text in its composer. */
+  addStoredDraft(draft: UnsentPrompt): void;
   /** Returns what is in the composers, after putting back the submitted prompts that have not arrived anywhere. */
   readUnsent(): UnsentPrompt[];
   requestTabState(scope: SessionScope): void;
@@ -376,6 +378,7 @@ export type OperationReply<O extends OperationName> = ReturnType<Operations[O]>;
 /** Operations that have no reply; not even a failure is reported. */
 export const ONE_WAY_OPERATIONS = [
   'keepUnsent',
+  'addStoredDraft',
   'terminalWrite',
   'terminalDrawn',
   'setSentryContext',
@@ -444,6 +447,7 @@ export const PAYLOADS: { [O in OperationName]: (...args: Arguments<O>) => Payloa
   openSession: named('sessionId', 'draft'),
   command: named('command', 'args'),
   keepUnsent: itself,
+  addStoredDraft: itself,
   readUnsent: nothing,
   requestTabState: named('scope'),
   readEarlierMessages: named('earlierId'),

@@ -38,6 +38,7 @@ export function registerUnsentHandlers(services: UnsentServices): OperationName[
   const { channels, unsentPrompts } = services;
   return [
     registerListener(channels, 'keepUnsent', unsentPromptSchema, (prompt) => unsentPrompts.keep(prompt)),
+    registerListener(channels, 'addStoredDraft', unsentPromptSchema, (draft) => unsentPrompts.addStoredDraft(draft)),
     registerHandler(channels, 'readUnsent', async () => {
       unsentPrompts.markRead();
       // After this reply, the page deletes the drafts that an earlier version stored there.

@@ -52,6 +52,26 @@ it('tells the user if the disk hangs', async () => {
   expect(new UnsentPrompts(file()).list()).toHaveLength(1);
 });
 
+it.each([
+  ['Look', 'Look\nMind the gap'],
+  ['', 'Mind the gap'],
+])('keeps its text and choices if the user has since left "%s" in an earlier version', (stored, text) => {
+  const prompts = new UnsentPrompts(file());
+  const choices = { branch: 'fix' };
+  prompts.keep({ ...prompt('Mind the gap'), choices });
+  // The page repeats this if it is closed before it has deleted its copy.
+  for (const id of ['first', 'second']) prompts.addStoredDraft({ ...prompt(stored), id, choices: {} });
+  expect(prompts.list()).toEqual([{ ...prompt(text), id: 'second', choices }]);
+});
+
+it.each(['', 'Look again'])('replaces a migrated first prompt with what the user has made of it: "%s"', (text) => {
+  const prompts = new UnsentPrompts(file());
+  const migrated = { ...prompt('Look'), id: 's', composer: 's' };
+  prompts.keep(migrated);
+  prompts.addStoredDraft({ ...migrated, id: 'stored', text });
+  expect(prompts.list().map((left) => left.text)).toEqual(text ? [text] : []);
+});
+
 it('keeps a damaged file under another name', () => {
   fs.writeFileSync(file(), '[{');
   expect(new UnsentPrompts(file()).list()).toEqual([]);

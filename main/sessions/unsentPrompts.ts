@@ -66,6 +66,17 @@ export class UnsentPrompts {
     if (prompt.isSubmitted || isPasted || isAttached) this.writeNow();
   }
 
+  /**
+   * Adds a draft that an earlier version stored in the page. If the user had gone back to that version, it didn't know
+   * the text that is already in the composer, so the draft doesn't replace it.
+   */
+  addStoredDraft(draft: UnsentPrompt): void {
+    // A first prompt that was migrated from the session's record has the session's id. The earlier version did know it.
+    const isKnown = this.find(draft.composer)?.id === draft.composer;
+    if (isKnown) this.keep(draft);
+    else this.putBack(draft);
+  }
+
   /** Chooses the id of a new session, and remembers it for the submitted prompt that the session begins with. */
   newSessionId(promptId = ''): string {
     const sessionId = randomUUID();

@@ -14,6 +14,8 @@ export const unsentOperations = {
     if (text !== '' || attachments.length > 0 || choices) unsentPrompts.set(id, prompt);
     else unsentPrompts.delete(id);
   },
+  // Only the real main process can have other text for the same composer.
+  addStoredDraft: (draft: UnsentPrompt): void => unsentOperations.keepUnsent(draft),
   // No session has a record here, so no submitted prompt has arrived.
   readUnsent: async () => ({ ok: true as const, data: [...unsentPrompts.values()] }),
 };

@@ -24,7 +24,10 @@ export async function moveStoredDrafts(): Promise<() => void> {
   );
   if (keys.length === 0) return () => {};
   const leftovers = await readLeftovers(keys.filter((key) => LEFTOVERS.test(key)));
-  for (const prompt of [...readFirstDrafts(), ...readDrafts(keys), ...leftovers]) ipc.keepUnsent(prompt);
+  for (const prompt of [...readFirstDrafts(), ...readDrafts(keys), ...leftovers]) {
+    if (prompt.isSubmitted) ipc.keepUnsent(prompt);
+    else ipc.addStoredDraft(prompt);
+  }
   return () => keys.forEach((key) => localStorage.removeItem(key));
 }
 
