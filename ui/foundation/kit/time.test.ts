@@ -1,5 +1,7 @@
-import { expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { elapsedSecondsFrom, formatDuration, fullTimestamp, relativeLabel } from './time';
+
+afterEach(() => vi.unstubAllEnvs());
 
 it.each([
   [0, '0s'],
@@ -33,4 +35,14 @@ it('counts whole seconds, and none if the start is in the future', () => {
     elapsedSecondsFrom(NOW - 1999, NOW),
   ]).toEqual([0, 0, 1]);
   expect(fullTimestamp(NOW, 'en-US').replaceAll('\u202f', ' ')).toBe('Jun 15, 2025, 12:00 PM');
+});
+
+it.each([
+  ['America/Denver', 'Jun 15, 2025, 12:00 PM'],
+  // In winter, it has the same time as Denver.
+  ['America/Phoenix', 'Jun 15, 2025, 11:00 AM'],
+  ['Asia/Kolkata', 'Jun 15, 2025, 11:30 PM'],
+])('follows the user to the time zone %s', (zone, label) => {
+  vi.stubEnv('TZ', zone);
+  expect(fullTimestamp(Date.UTC(2025, 5, 15, 18), 'en-US').replaceAll('\u202f', ' ')).toBe(label);
 });

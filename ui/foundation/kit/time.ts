@@ -19,21 +19,23 @@ export const elapsedSecondsFrom = (startedAt: number | undefined, now = Date.now
 /** Creating a formatter is much slower than using one, and conversations show many times. */
 const formatters = new Map<string, Intl.DateTimeFormat>();
 
-function dateTimeFormat(locale: string | undefined, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+/**
+ * Formats a time in the current time zone. A formatter would keep the time zone in which it was created, even after the
+ * user has travelled. So it formats UTC, and receives the time at which clocks in UTC show the local time.
+ */
+export function formatTime(time: number, options: Intl.DateTimeFormatOptions, locale?: string): string {
   const key = `${locale ?? ''} ${JSON.stringify(options)}`;
   let formatter = formatters.get(key);
   if (!formatter) {
-    formatter = new Intl.DateTimeFormat(locale, options);
+    formatter = new Intl.DateTimeFormat(locale, { ...options, timeZone: 'UTC' });
     formatters.set(key, formatter);
   }
-  return formatter;
+  return formatter.format(time - new Date(time).getTimezoneOffset() * MINUTE);
 }
 
 function shortDateLabel(time: number, now: number, locale?: string): string {
   const sameYear = new Date(time).getFullYear() === new Date(now).getFullYear();
-  return dateTimeFormat(locale, { month: 'short', day: 'numeric', ...(sameYear ? {} : { year: 'numeric' }) }).format(
-    time,
-  );
+  return formatTime(time, { month: 'short', day: 'numeric', ...(sameYear ? {} : { year: 'numeric' }) }, locale);
 }
 
 /** How long ago the time was or, after a week, its date. */
@@ -48,4 +50,4 @@ export function relativeLabel(time: number, now: number, locale?: string): strin
 }
 
 export const fullTimestamp = (time: number, locale?: string): string =>
-  dateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' }).format(time);
+  formatTime(time, { dateStyle: 'medium', timeStyle: 'short' }, locale);

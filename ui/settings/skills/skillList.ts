@@ -1,5 +1,6 @@
 // Filters the skills and formats their dates for the table.
 import type { SkillSummary } from '@/shared/types/skills';
+import { formatTime } from '@/ui/foundation/kit/time';
 
 /** Returns the skills that contain the text, in upper or lower case. */
 export function filterSkills(skills: readonly SkillSummary[], query: string): readonly SkillSummary[] {
@@ -10,6 +11,5 @@ export function filterSkills(skills: readonly SkillSummary[], query: string): re
   );
 }
 
-const dateFormat = new Intl.DateTimeFormat(undefined, { year: '2-digit', month: 'numeric', day: 'numeric' });
-
-export const formatUpdatedAt = (updatedAt: number): string => dateFormat.format(updatedAt);
+export const formatUpdatedAt = (updatedAt: number): string =>
+  formatTime(updatedAt, { year: '2-digit', month: 'numeric', day: 'numeric' });
