@@ -46,8 +46,13 @@ it('gives a snap a profile that it can use, and each browser the text that was t
   expect(readFileSync(text(join(own, hidden)), 'utf8')).toBe('first');
   expect(profileOf('chromium', '/srv/window')).toBe(join(own, '/srv/window'));
 
-  type(join(own, hidden), 'second', 2);
+  // The clock was a year ahead.
+  const now = Date.now() / 1000;
+  type(join(own, hidden), 'second', now + 365 * 24 * 60 * 60);
   profileOf('chromium', hidden);
   profileOf('google-chrome', hidden);
   expect(readFileSync(text(hidden), 'utf8')).toBe('second');
+  type(hidden, 'third', now + 60);
+  profileOf('google-chrome', hidden);
+  expect(readFileSync(text(hidden), 'utf8')).toBe('third');
 });

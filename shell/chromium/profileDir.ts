@@ -1,5 +1,5 @@
 // Chooses the folder for a browser's profile.
-import { cpSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { cpSync, mkdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs';
 import { userInfo } from 'node:os';
 import { join, relative } from 'node:path';
 import { snapName } from './findBrowser.mjs';
@@ -33,8 +33,11 @@ function takePageStorage(otherDir: string, dir: string): void {
   cpSync(join(otherDir, PAGE_STORAGE), `${storage}.new`, { recursive: true, preserveTimestamps: true });
   rmSync(storage, { recursive: true, force: true });
   renameSync(`${storage}.new`, storage);
+  // If the clock was ahead when the other profile was last used, it would still look newer at the next start.
+  utimesSync(usedFile(otherDir), new Date(), new Date());
 }
 
 /** Chromium creates this file again whenever it opens the storage. */
-const lastUse = (profileDir: string): number =>
-  statSync(join(profileDir, PAGE_STORAGE, 'leveldb/LOG'), { throwIfNoEntry: false })?.mtimeMs ?? 0;
+const usedFile = (profileDir: string): string => join(profileDir, PAGE_STORAGE, 'leveldb/LOG');
+
+const lastUse = (profileDir: string): number => statSync(usedFile(profileDir), { throwIfNoEntry: false })?.mtimeMs ?? 0;
