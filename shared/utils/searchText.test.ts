@@ -17,6 +17,18 @@ describe('a snippet', () => {
     expect(snippet(words(50))).toBe(`${words(20).trim()}…`);
   });
 
+  it.each([
+    ['Type **go on** or `npm test`.', 'Type go on or npm test.'],
+    ['## **Go** on\n\n*Now* or **`later`**!', 'Go on Now or later!'],
+    ['**Go on**: 这是**重点**内容', 'Go on: 这是重点内容'],
+    ['Go on with snake_case_names, __init__.py and ~/_a_/b', undefined],
+    ['Go on: 2 * 3 * 4, 2**3**4, f(*a, **b), SELECT * or count(*)', undefined],
+    ['Go on with **/dist/**, src/*/a/*.ts, *.md and lib/*', undefined],
+    ['Go on: ``` f(**a**) `b` # c ```', undefined],
+  ])('shows the text of "%s" without Markdown', (text, shown = text) => {
+    for (const terms of [[], ['go on'], ['on'], ['npm']]) expect(snippet(text, ...terms)).toBe(shown);
+  });
+
   it('contains the term, whichever characters come before it', () => {
     for (const before of ['e\u0301', 'İ', 'i\u0307', '\u0958', '😀', '京']) {
       const found = snippet(`${before.repeat(333)} (Harbour) ${before.repeat(333)}`, 'harbour');

@@ -85,6 +85,25 @@ function boundaryInPiece(piece: string, boundary: number): number {
   return low;
 }
 
+/** Marks both ends of the match in the text around it. Messages don't contain this character. */
+const EDGE = '\uFFFF';
+
+const CODE_BLOCK = /```[^]*?(?:```|$)/;
+const INLINE_CODE = /`([^`\n]+)`/;
+const HEADING_SIGN = /(?<=(?:^|\n)\uFFFF*)#{1,6} /;
+/** Bold or italic text, but not what is between the asterisks of formulas, file patterns or arguments. */
+const EMPHASIS = /(?<![\w*/])(?<sign>\*\*?)(?![\s/.,;:)])([^*]+)(?<![\s/(])\k<sign>(?![\w*/])/;
+const MARKDOWN = new RegExp(
+  [CODE_BLOCK, INLINE_CODE, HEADING_SIGN, EMPHASIS].map(({ source }) => source).join('|'),
+  'g',
+);
+
+/** Removes the signs that a rendered message doesn't show. Code blocks stay unchanged. */
+const withoutMarkdown = (text: string): string =>
+  text.replace(MARKDOWN, (found: string, code?: string, _sign?: string, emphasized = '') =>
+    found.startsWith('```') ? found : (code ?? withoutMarkdown(emphasized)),
+  );
+
 /**
  * Returns one line of text around the match of the first pattern that is found, or the start of the text. The patterns
  * apply to normalised text, and must not be global.
@@ -94,9 +113,12 @@ export function makeSnippet(text: string, patterns: readonly RegExp[]): string {
   const match = patterns.reduce<RegExpExecArray | null>((found, pattern) => found ?? pattern.exec(normalized), null);
   const from = match ? normalizedBoundaryToOriginal(text, match.index) : 0;
   const to = match ? normalizedBoundaryToOriginal(text, match.index + match[0].length) : 0;
-  const before = inOneLine(text.slice(Math.max(0, from - NEARBY_LENGTH), from)).trimStart();
-  const found = inOneLine(text.slice(from, to));
-  const after = inOneLine(text.slice(to, to + NEARBY_LENGTH));
+  const nearby = [
+    text.slice(Math.max(0, from - NEARBY_LENGTH), from),
+    text.slice(from, to),
+    text.slice(to, to + NEARBY_LENGTH),
+  ].join(EDGE);
+  const [before = '', found = '', after = ''] = inOneLine(withoutMarkdown(nearby)).trimStart().split(EDGE);
   const line = (before + found + after).trim();
   const start = before.length;
   const end = start + found.length;

@@ -27,7 +27,7 @@ const HIGHLIGHT_KEY = 'session-search-hit';
 const NEEDLE_CHARS = 40;
 const MIN_NEEDLE_CHARS = 8;
 
-/** Removes Markdown characters, because a snippet contains them and a rendered message doesn't. */
+/** Removes Markdown characters, because a snippet can contain some that a rendered message doesn't. */
 const lettersOf = (text: string): string => normalizeSearchText(text).replace(/[\s*_`~#>|\\-]/g, '');
 
 /**
