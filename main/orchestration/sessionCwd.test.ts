@@ -6,6 +6,7 @@ import { GitService } from '@/main/workspace/git/gitService';
 import { runGitStrict } from '@/main/workspace/git/runGit';
 import { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import type { Project } from '@/shared/types/project';
+import { BEFORE_FIRST_COMMIT } from '@/shared/utils/gitRefs';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { type SessionContext, SessionCwdResolver } from './sessionCwd';
 
@@ -45,30 +46,45 @@ beforeEach(async () => {
   });
 });
 
-it.each<[string, Partial<SessionContext>, predicted: string, resolved: string, isWorktree: boolean]>([
+it.each<[string, Partial<SessionContext>, predicted: string, resolved: string, isWorktree: boolean, baseRef?: string]>([
   ['stays the same if it is already chosen', { cwd: '/kept', isWorktree: true }, '/kept', '/kept', true],
   ['is the home folder for a chat', { scope: 'chat', isWorktree: true }, 'home', 'home', false],
   ['is the home folder in the default project', { projectId: 'own' }, 'home', 'home', false],
-  ['is private without a project', { projectId: 'gone' }, 'workdirs/s1', 'workdirs/s1', false],
-  ['is private in a project without a folder', { projectId: 'bare' }, 'workdirs/s1', 'workdirs/s1', false],
+  ['is private without a project', { projectId: 'gone' }, 'workdirs/s1', 'workdirs/s1', false, BEFORE_FIRST_COMMIT],
+  [
+    'is private in a project without a folder',
+    { projectId: 'bare' },
+    'workdirs/s1',
+    'workdirs/s1',
+    false,
+    BEFORE_FIRST_COMMIT,
+  ],
   [
     "is the project's folder if it has no repository",
     { projectId: 'plain', isWorktree: true },
     'plain',
     'plain',
     false,
+    BEFORE_FIRST_COMMIT,
   ],
-  ["is the project's folder if there are no commits yet", { projectId: 'new', baseRef: 'HEAD' }, 'new', 'new', false],
+  [
+    "is the project's folder if there are no commits yet",
+    { projectId: 'new', baseRef: 'HEAD' },
+    'new',
+    'new',
+    false,
+    BEFORE_FIRST_COMMIT,
+  ],
   ["is the user's checkout if the session uses no worktree", { isWorktree: false, baseRef: '' }, 'repo', 'repo', false],
   ['is a worktree otherwise', {}, 'repo', 'worktrees/repo/s1', true],
-])('the folder %s', async (_name, fields, predicted, resolved, isWorktree) => {
+])('the folder %s', async (_name, fields, predicted, resolved, isWorktree, baseRef) => {
   const before = fs.readdirSync(dir());
   expect(await resolver.predictCwd(session(fields))).toBe(path.resolve(dir(), predicted));
   expect(fs.readdirSync(dir())).toEqual(before);
   const { cwd, ...folder } = await resolver.resolve(session(fields));
   // The name of the folder that contains a repository's worktrees ends with a hash.
   expect(cwd.replace(/-[\da-f]{12}\//, '/')).toBe(path.resolve(dir(), resolved));
-  expect(folder).toEqual({ isWorktree });
+  expect(folder).toEqual({ isWorktree, baseRef });
 });
 
 it('reports why a folder cannot be used', async () => {

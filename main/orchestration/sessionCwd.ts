@@ -12,7 +12,13 @@ import type { GitService } from '@/main/workspace/git/gitService';
 import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { HOME_PROJECT_ID, type Project } from '@/shared/types/project';
 import type { Session } from '@/shared/types/session';
-import { CHECKED_OUT, isGitRef, localBranchesByUpstream, parseRemoteRef } from '@/shared/utils/gitRefs';
+import {
+  BEFORE_FIRST_COMMIT,
+  CHECKED_OUT,
+  isGitRef,
+  localBranchesByUpstream,
+  parseRemoteRef,
+} from '@/shared/utils/gitRefs';
 
 const log = createLogger('SessionCwdResolver');
 
@@ -87,14 +93,16 @@ export class SessionCwdResolver {
       case 'fallback': {
         const cwd = this.deps.scratchDir(session.id);
         await makePrivateDir(cwd);
-        return { cwd, isWorktree: false };
+        return { cwd, isWorktree: false, baseRef: BEFORE_FIRST_COMMIT };
       }
-      case 'folder':
+      case 'folder': {
         await requireFolder(choice.project);
+        const folder = { cwd: choice.project.folderPath, isWorktree: false };
+        if (!choice.problem) return { ...folder, baseRef: BEFORE_FIRST_COMMIT };
         // If the user expects a worktree or another branch, the agent must not change what is checked out here.
-        if (choice.problem && (session.isWorktree !== false || session.baseRef))
-          throw new GitWorktreeError(choice.problem);
-        return { cwd: choice.project.folderPath, isWorktree: false };
+        if (session.isWorktree !== false || session.baseRef) throw new GitWorktreeError(choice.problem);
+        return folder;
+      }
       case 'checkout':
         return this.resolveCheckoutCwd(session, choice.project);
       case 'worktree':

@@ -126,7 +126,7 @@ export const sessionSchema = z.object({
   files: z.number(),
   additions: z.number(),
   deletions: z.number(),
-  /** The git ref or commit that the session started from; empty if there is none. */
+  /** The git ref or commit that the session started from, or `BEFORE_FIRST_COMMIT`; empty if it isn't known. */
   baseRef: baseRefSchema,
   isWorktree: z.boolean(),
   modelHistory: z.array(modelHistoryEntrySchema),

@@ -8,6 +8,9 @@ export const ORIGIN_REF_PREFIX = 'refs/remotes/origin/';
 /** The ref for whatever is checked out, whether it is a branch or not. */
 export const CHECKED_OUT = 'HEAD';
 
+/** The base of a session whose folder had no commits when it began. No branch can have this name. */
+export const BEFORE_FIRST_COMMIT = 'before the first commit';
+
 const FORBIDDEN = /[\x00-\x20\x7f~^:?*[\\]|\.\.|@\{|\/\/|^[-/]|[/.]$|^@$/;
 
 /** Whether git accepts the name, and no command mistakes it for an option. */

@@ -4,6 +4,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { type LogRecord, registerLogSink } from '@/main/core/logging';
 import { useGitRepository } from '@/test/support/gitRepository';
 import { GIT_DIFF_SCOPES } from '@/shared/types/git';
+import { BEFORE_FIRST_COMMIT } from '@/shared/utils/gitRefs';
 import { GitService } from './gitService';
 import { runGitStrict } from './runGit';
 
@@ -377,6 +378,28 @@ it("finds where a branch began: at the remote's default branch, the session's ba
   await inClone('commit', '--quiet', '--allow-empty', '--message=more');
   expect(await bases()).toEqual(['HEAD~', main, pushed, 'HEAD~', 'HEAD~']);
 });
+
+it.each(['sha1', 'sha256'])(
+  'finds all commits of a session that began before the first one, except those of a clone (%s)',
+  async (format) => {
+    fs.rmSync(path.join(root(), '.git'), { recursive: true });
+    await git('init', '--quiet', `--object-format=${format}`);
+    const session = (cwd: string) =>
+      Promise.all([
+        service.commitsAhead(cwd, BEFORE_FIRST_COMMIT),
+        service.diff(cwd, 'branch', undefined, BEFORE_FIRST_COMMIT).then(filesOf),
+      ]);
+    expect(await session(root())).toEqual([0, []]);
+    for (const name of ['a.txt', 'b.txt']) {
+      write(name, 'one\n');
+      await commit(name);
+    }
+    expect(await session(root())).toEqual([2, ['a/a.txt b/a.txt', 'a/b.txt b/b.txt']]);
+    const clone = path.join(dir(), 'clone');
+    await git('clone', '--quiet', root(), clone);
+    expect(await session(clone)).toEqual([0, []]);
+  },
+);
 
 it('checks out a branch that has the same name as a tag, and keeps an unfinished merge', async () => {
   write('a.txt', 'one\n');

@@ -14,7 +14,7 @@ import {
   type RepoInfo,
   type UntrackedLineCounts,
 } from '@/shared/types/git';
-import { isGitRef, ORIGIN_REF_PREFIX } from '@/shared/utils/gitRefs';
+import { BEFORE_FIRST_COMMIT, isGitRef, ORIGIN_REF_PREFIX } from '@/shared/utils/gitRefs';
 import { ask, askLine, isInWorkingTree, QUERY, QUERY_OPTIONS } from './askGit';
 import { FileTexts } from './fileTexts';
 import {
@@ -138,8 +138,9 @@ export class GitService {
     // isn't meant for programs.
     if (scope === 'uncommitted') return '--ours';
     if (scope === 'staged') return '--cached';
-    const base = await askLine(cwd, 'rev-parse', '--verify', '--quiet', await this.resolveMergeBase(cwd, baseRef));
-    return base && scope === 'branch' ? `${base}...HEAD` : base;
+    const base = await this.resolveMergeBase(cwd, baseRef);
+    const target = scope === 'branch' ? `${base}..HEAD` : base;
+    return (await askLine(cwd, 'rev-parse', '--revs-only', target)) && target;
   }
 
   untrackedLineCounts(cwd: string, paths: readonly string[]): Promise<UntrackedLineCounts> {
@@ -158,20 +159,24 @@ export class GitService {
 
   /**
    * Returns the commit where the branch left the origin's default branch. If git doesn't know which branch that is, the
-   * session's base takes its place, or the upstream branch if the session works on its base itself.
+   * session's base takes its place, or the upstream branch if the session works on its base itself. The base of a
+   * session that began before the first commit is an empty tree.
    */
   async resolveMergeBase(cwd: string, baseRef = ''): Promise<string> {
     const find = (ref: string) => askLine(cwd, 'merge-base', 'HEAD', ref);
     const origin = await find('origin/HEAD');
     if (origin || isOption(baseRef)) return origin ?? FALLBACK_MERGE_BASE;
     const isCheckedOut = ['', 'HEAD', await this.currentBranch(cwd)].includes(baseRef);
-    return (await find(isCheckedOut ? '@{upstream}' : baseRef)) ?? FALLBACK_MERGE_BASE;
+    const base = baseRef === BEFORE_FIRST_COMMIT ? emptyTree(cwd) : find(isCheckedOut ? '@{upstream}' : baseRef);
+    return (await base) ?? FALLBACK_MERGE_BASE;
   }
 
   async commitsAhead(cwd: string, baseRef: string): Promise<number> {
     const base = baseRef.trim();
     if (!base || isOption(base)) return 0;
-    return Number(await askLine(cwd, 'rev-list', '--count', `${base}..HEAD`, '--')) || 0;
+    // If the agent has cloned a repository, the commits that came with it aren't the session's.
+    const start = base === BEFORE_FIRST_COMMIT ? await this.resolveMergeBase(cwd, base) : base;
+    return Number(await askLine(cwd, 'rev-list', '--count', `${start}..HEAD`, '--')) || 0;
   }
 
   async unpushedInfo(cwd: string): Promise<UnpushedInfo> {
@@ -210,9 +215,9 @@ export class GitService {
     return (await askLine(cwd, 'rev-parse', '--abbrev-ref', 'HEAD')) ?? '';
   }
 
-  /** Returns the id of the commit that is checked out, or an empty text if there is none. */
+  /** Returns the id of the commit that is checked out, or `BEFORE_FIRST_COMMIT` on a branch without commits. */
   async headCommit(cwd: string): Promise<string> {
-    return (await askLine(cwd, 'rev-parse', '--verify', '--quiet', 'HEAD')) ?? '';
+    return (await askLine(cwd, 'rev-parse', '--verify', '--quiet', 'HEAD')) ?? BEFORE_FIRST_COMMIT;
   }
 
   async isRemoteTrackingRef(cwd: string, ref: string): Promise<boolean> {
@@ -274,6 +279,9 @@ export class GitService {
     if (result.exitCode !== 0) throw new Error(gitFailure(result, `checkout ${branch}`));
   }
 }
+
+/** Returns the id of a tree without files, which depends on the repository's hash algorithm. */
+const emptyTree = (cwd: string): Promise<string | null> => askLine(cwd, 'hash-object', '-t', 'tree', '--stdin');
 
 /**
  * Finds a file whose name isn't valid UTF-8. Its path has already been decoded, so git wouldn't find it, but git's own
