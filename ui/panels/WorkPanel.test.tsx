@@ -5,6 +5,7 @@ import type { DirEntry } from '@/shared/types/files';
 import { browserViewId } from '@/shared/types/browserViews';
 import type { SessionMeta } from '@/shared/types/session';
 import { terminalPtyKey } from '@/shared/utils/ptyKeys';
+import { fsKeys } from '@/ui/components/workspace/queryKeys';
 import { useWorkPanelExplorerStore } from '@/ui/foundation/panel/explorerStore';
 import { openDirInWorkPanel, openUrlInWorkPanel } from '@/ui/foundation/panel/openInWorkPanel';
 import { createWorkPanelStore, type WorkPanelStore } from '@/ui/foundation/panel/workPanelStore';
@@ -37,6 +38,7 @@ const FOLDERS: Record<string, DirEntry[]> = {
 
 let test: ReturnType<typeof testSession>;
 let store: WorkPanelStore;
+let queries: QueryClient;
 let pickFiles: Mock<(defaultPath?: string) => Promise<string[]>>;
 let answerIsRepo: (isRepo: boolean) => void;
 let terminalClose: Mock<(sessionId: string, ptyKey: string) => void>;
@@ -45,6 +47,7 @@ beforeEach(() => {
   const isRepo = new Promise<boolean>((resolve) => {
     answerIsRepo = resolve;
   });
+  queries = new QueryClient();
   pickFiles = vi.fn(async () => []);
   terminalClose = vi.fn();
   browserClose = vi.fn();
@@ -71,7 +74,7 @@ afterEach(cleanup);
 function show(environment: 'local' | 'remote' = 'local') {
   const session = { id: test.id, projectId: 'p', cwd: '/work', environment: { kind: environment } } as SessionMeta;
   return render(
-    <QueryClientProvider client={new QueryClient()}>
+    <QueryClientProvider client={queries}>
       <ModeSessionProvider value={{ store: test.store, scope: 'code' }}>
         <WorkPanelStoreContext value={store}>
           <WorkPanel session={session} sessionId={test.id} storageKeyPrefix="test" />
@@ -157,6 +160,20 @@ it('lists the changed files beside the Changes tab, until a folder is shown', as
   act(() => openDirInWorkPanel(store.getState(), test.id, 'A'));
   await waitFor(() => expect(screen.getByRole('button', { name: 'A' }).getAttribute('aria-current')).toBe('true'));
   expect(useWorkPanelExplorerStore.getState().selectedFileKind[test.id]).toBe('dir');
+});
+
+it('scrolls the tree to the selected file, but not again when a new file appears above it', async () => {
+  store.getState().openFileTab(test.id, 'B.md', 'pinned');
+  show();
+  const scrolled = vi.spyOn(Element.prototype, 'scrollIntoView');
+  fireEvent.click(button('Files'));
+  const row = await screen.findByRole('button', { name: 'B.md' });
+  const place = row.style.top;
+  expect(scrolled.mock.contexts).toEqual([row]);
+  const listing = queries.getQueryData<DirEntry[]>(fsKeys.listDir('/work'))!;
+  act(() => void queries.setQueryData(fsKeys.listDir('/work'), [...listing, entry('a.md')]));
+  await waitFor(() => expect(row.style.top).not.toBe(place));
+  expect(scrolled.mock.contexts).toEqual([row]);
 });
 
 it('lists the files that the agent has created, and opens any other file with a single dialog', async () => {
