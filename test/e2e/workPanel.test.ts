@@ -109,7 +109,7 @@ it('provides the text of diffs and terminals to a screen reader, even in high co
   await pane(page).locator('.line-insert').first().waitFor();
   const newText = pane(page).getByRole('textbox', { name: 'New text' });
   await newText.focus();
-  await expect.poll(() => newText.textContent()).toBe('export const cents = 10;\n');
+  await expect.poll(() => newText.textContent()).toBe('export const cents = 10;');
 
   await openTerminal(page);
   const input = page.getByRole('textbox', { name: 'Terminal input', description: 'Shift+Escape to leave' });

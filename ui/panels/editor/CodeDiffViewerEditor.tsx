@@ -5,6 +5,7 @@ import { PaneNotice } from '@/ui/foundation/kit/PaneNotice';
 import { type FoldSettle, setupFoldSettle } from './foldSettle';
 import { buildInTurn } from './frameQueue';
 import { detectLanguage } from './languages';
+import { withoutLastBreak } from './lastBreak';
 import { editor } from './monaco';
 import { EDITOR_OPTIONS } from './options';
 import { replaceText } from './replaceText';
@@ -39,12 +40,14 @@ const LONG_LINE = 10_000;
  * All diffs are calculated one after another, so none may take long. For a changed line of 300 KB, the editor's better
  * algorithm needs two minutes, whatever its time limit is. The simpler one needs less than a second.
  */
-const comparisonOf = (...texts: string[]) =>
+const comparisonOf = (original: string, modified: string) =>
   ({
     maxComputationTime: 1000,
-    diffAlgorithm: texts.some((text) => text.split('\n').some(({ length }) => length > LONG_LINE))
+    diffAlgorithm: [original, modified].some((text) => text.split('\n').some(({ length }) => length > LONG_LINE))
       ? 'legacy'
       : 'advanced',
+    // Otherwise, the inline view of a new file would begin with an empty line, as if that had been deleted.
+    experimental: { useTrueInlineView: original === '' },
   }) satisfies editor.IDiffEditorOptions;
 
 /** Names for screen readers. Every change of the options has to repeat them, because it would remove them otherwise. */
@@ -184,6 +187,7 @@ function DiffEditor({
   useLayoutEffect(() => {
     const shown = surface.current;
     if (!shown) return;
+    const [original, modified] = withoutLastBreak(originalContent, modifiedContent);
     const last = shown.texts;
     // A saved scroll position only fits the first comparison.
     if (last) {
@@ -192,18 +196,15 @@ function DiffEditor({
     }
     if (last && shown.filePath === filePath) {
       // The same file has changed, so keep the scroll position and the regions that the user has expanded.
-      const changes = [
-        replaceText(last.model.original, originalContent),
-        replaceText(last.model.modified, modifiedContent),
-      ];
+      const changes = [replaceText(last.model.original, original), replaceText(last.model.modified, modified)];
       if (Math.min(...changes) < Infinity) shown.settle?.update();
       return;
     }
     const language = detectLanguage(filePath);
     shown.filePath = filePath;
     shown.texts = shown.editor.createViewModel({
-      original: editor.createModel(originalContent, language),
-      modified: editor.createModel(modifiedContent, language),
+      original: editor.createModel(original, language),
+      modified: editor.createModel(modified, language),
     });
     shown.editor.setModel(shown.texts);
     if (!last) return;

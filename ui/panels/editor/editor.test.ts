@@ -5,6 +5,7 @@ import { boundedLruInsert } from './boundedLru';
 import { type FoldingDiffEditor, setupFoldSettle } from './foldSettle';
 import { buildInTurn } from './frameQueue';
 import { detectLanguage } from './languages';
+import { withoutLastBreak } from './lastBreak';
 import { lineRangeFromSelection } from './lineRange';
 import { replaceText } from './replaceText';
 
@@ -68,6 +69,16 @@ it.each([
   expect(document.text()).toBe(after.replace(/[\uFEFF\r]/g, ''));
   expect(document.edits).toEqual(edits);
 });
+
+it.each([
+  ['in a new file', ['', 'a\nb\n'], ['', 'a\nb']],
+  ['in a deleted file with Windows line endings', ['a\r\n', ''], ['a', '']],
+  ['in both versions', ['a\n', 'a\n\n'], ['a', 'a\n']],
+  ['in only one version', ['a\nb', 'a\n'], ['a\nb', 'a\n']],
+  ['as the whole content of a new file', ['', '\n'], ['', '\n']],
+] as const)('draws an empty last line only if it is a change: a line break %s', (_case, [original, modified], drawn) =>
+  expect(withoutLastBreak(original, modified)).toEqual(drawn),
+);
 
 it('a bounded cache drops the entry that was written first, even if it was read recently', () => {
   const cache = new Map([
