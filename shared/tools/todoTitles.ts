@@ -1,4 +1,5 @@
 // Titles of the todo tools. They contain the number of tasks, or quote the task.
+import { counted } from '@/shared/utils/plural';
 import { isRecord } from '@/shared/utils/unknownValues';
 import { isTodoStatus, TOOL_LABELS, type TodoStatus, type TodoToolName } from './toolNames';
 
@@ -11,7 +12,6 @@ export const STATUS_VERB: Readonly<Record<TodoStatus, readonly [running: string,
 };
 
 const quoted = (content: string): string => `'${content.replaceAll("'", '’')}'`;
-const tasks = (count: number): string => `${count} ${count === 1 ? 'task' : 'tasks'}`;
 
 /** Returns the tool's plain label if the call failed or its arguments are incomplete. */
 export function todoToolTitle(
@@ -31,9 +31,9 @@ export function todoToolTitle(
     case 'create_todos':
       if (!Array.isArray(todos)) return label;
       if (todos.length === 0) return say('Creating tasks', 'Cleared tasks');
-      return `${say('Creating', 'Created')} ${tasks(todos.length)}`;
+      return `${say('Creating', 'Created')} ${counted(todos.length, 'task')}`;
     case 'update_todos':
-      return Array.isArray(todos) ? `${say('Updating', 'Updated')} ${tasks(todos.length)}` : label;
+      return Array.isArray(todos) ? `${say('Updating', 'Updated')} ${counted(todos.length, 'task')}` : label;
     case 'add_todo':
       return typeof content === 'string' ? `${say('Adding', 'Added')} ${quoted(content)} task` : label;
     case 'mark_todo':

@@ -1,5 +1,6 @@
 // The bar above the changed files: the scope, the number of changes, and the layout.
 import { ChevronsDownUp, ChevronsUpDown, Columns2, GitBranch, GitFork, Rows2 } from 'lucide-react';
+import { plural } from '@/shared/utils/plural';
 import type { LineStats } from '@/ui/components/diff/lineDiff';
 import { CHANGE_SCOPES, type ChangeScope } from '@/ui/foundation/panel/explorerStore';
 import { IconButton } from '@/ui/foundation/kit/IconButton';
@@ -69,10 +70,10 @@ export const ChangesHeaderMeta = ({
     </span>
     <span className="hidden shrink-0 gap-3 text-xs text-muted-foreground @min-[580px]:flex">
       <span>
-        <b className="font-semibold text-foreground">{commits}</b> commits
+        <b className="font-semibold text-foreground">{commits}</b> {plural(commits, 'commit')}
       </span>
       <span>
-        <b className="font-semibold text-foreground">{files}</b> files
+        <b className="font-semibold text-foreground">{files}</b> {plural(files, 'file')}
       </span>
     </span>
     <span className="hidden px-1 @min-[300px]:block">

@@ -2,6 +2,7 @@
 import { CircleAlert, CircleCheck, CircleDashed, KeyRound } from 'lucide-react';
 import { useState } from 'react';
 import type { ConnectorCatalogView } from '@/shared/mcp/connectors';
+import { counted } from '@/shared/utils/plural';
 import { Alert, AlertDescription } from '@/ui/foundation/kit/Alert';
 import { Badge } from '@/ui/foundation/kit/Badge';
 import { Button } from '@/ui/foundation/kit/Button';
@@ -39,9 +40,7 @@ function ToolList({ tools }: { tools: readonly { name: string }[] }) {
   const others = tools.length - SHOWN_TOOLS;
   return (
     <SettingsCard className="flex flex-col gap-2.5">
-      <h4 className="text-xs font-medium text-muted-foreground">
-        {tools.length} {tools.length === 1 ? 'tool' : 'tools'} available
-      </h4>
+      <h4 className="text-xs font-medium text-muted-foreground">{counted(tools.length, 'tool')} available</h4>
       <ul className="flex flex-wrap gap-1.5">
         {tools.slice(0, SHOWN_TOOLS).map(({ name }) => (
           <li key={name} className="flex max-w-full">

@@ -1,11 +1,10 @@
 // The result of an import: what was imported, what was already set up, and what failed.
 import type { ImportApplyResult } from '@/shared/acp/results';
+import { counted } from '@/shared/utils/plural';
 import { Button } from '@/ui/foundation/kit/Button';
 import { oncePerGesture } from '@/ui/foundation/kit/oncePerGesture';
 import { isImported, type ItemResult, wasSetUp } from './applyResult';
 import { Screen } from './screens';
-
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
 
 const failureLine = ({ name, path, sourceAppId, reason }: ItemResult): string =>
   [name || path || sourceAppId, reason].filter(Boolean).join(' — ');

@@ -2,6 +2,7 @@
 import { useMemo } from 'react';
 import { shallow } from 'zustand/shallow';
 import { showInvisibleCharacters } from '@/shared/utils/invisibleCharacters';
+import { counted } from '@/shared/utils/plural';
 import { elapsedSecondsFrom, formatDuration } from '@/ui/foundation/kit/time';
 import { useSessionStore } from '@/ui/foundation/session/modeSession';
 import { runningBackgroundTasks, type BackgroundTask } from '@/ui/foundation/session/toolCallEvents';
@@ -32,10 +33,7 @@ interface TasksProps {
 
 export const BackgroundTasksIndicator = ({ tasks }: TasksProps) =>
   tasks.length > 0 && (
-    <HeaderList
-      summary={`${tasks.length} background task${tasks.length > 1 ? 's' : ''} running`}
-      label="Background tasks"
-    >
+    <HeaderList summary={`${counted(tasks.length, 'background task')} running`} label="Background tasks">
       <TaskRows tasks={tasks} />
     </HeaderList>
   );

@@ -1,5 +1,6 @@
 // The line at the end of a conversation that says what the agent is doing, and for how long.
 import { useEffect, useMemo, useState } from 'react';
+import { counted } from '@/shared/utils/plural';
 import { cn } from '@/ui/foundation/kit/cn';
 import { useAnnouncement } from '@/ui/foundation/kit/StatusRegion';
 import { elapsedSecondsFrom, formatDuration } from '@/ui/foundation/kit/time';
@@ -29,7 +30,7 @@ export const stallClockSource = (
 
 export function formatCharCount(count: number | undefined): string {
   if (count === undefined) return '';
-  if (count < 1000) return `${count} characters`;
+  if (count < 1000) return counted(count, 'character');
   return count < 1_000_000
     ? `${(count / 1000).toFixed(1)}k characters`
     : `${(count / 1_000_000).toFixed(1)}M characters`;

@@ -1,6 +1,7 @@
 // Confirmation dialogs for deleting sessions for good. They warn of unsaved work in the sessions' worktrees.
 import { useState } from 'react';
 import type { SessionMeta } from '@/shared/types/session';
+import { counted } from '@/shared/utils/plural';
 import { Checkbox } from '@/ui/foundation/kit/Checkbox';
 import { ConfirmContent } from '@/ui/foundation/kit/ConfirmDialog';
 import { Dialog, DialogContent } from '@/ui/foundation/kit/Dialog';
@@ -108,7 +109,7 @@ function ArchiveDeletion(props: Omit<ClearArchiveDialogProps, 'open'>) {
   const { dirt, isChecking } = useWorktreeDirt(archived);
   const worktrees = archived.filter(({ isWorktree }) => isWorktree);
   const isDeleted = (sessionId: string) => choices[sessionId] !== false;
-  const what = `${archived.length} archived session${archived.length === 1 ? '' : 's'}${isGlobal ? '' : ' in this project'}`;
+  const what = `${counted(archived.length, 'archived session')}${isGlobal ? '' : ' in this project'}`;
   return (
     <ConfirmContent
       title="Clear archive"

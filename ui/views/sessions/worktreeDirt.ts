@@ -2,6 +2,7 @@
 import { useQuery } from '@tanstack/react-query';
 import type { WorktreeDirt } from '@/shared/types/git';
 import type { SessionMeta } from '@/shared/types/session';
+import { counted } from '@/shared/utils/plural';
 import { ipc } from '@/ui/foundation/ipc';
 
 /** The most sessions that one request may contain. */
@@ -38,8 +39,7 @@ export function useWorktreeDirt(sessions: readonly SessionMeta[]) {
   return { dirt: data, isChecking: isFetching };
 }
 
-const counted = (count: number, noun: string): string | false =>
-  count > 0 && `${count} ${noun}${count === 1 ? '' : 's'}`;
+const loss = (count: number, noun: string): string | false => count > 0 && counted(count, noun);
 
 function noUpstreamClause(dirt: readonly WorktreeDirt[]): string | false {
   const count = dirt.filter(({ hasUpstream }) => !hasUpstream).length;
@@ -52,8 +52,8 @@ export function worktreeWarning(dirt: readonly WorktreeDirt[]): string | undefin
   if (dirt.length === 0) return undefined;
   const sum = (field: 'dirtyFiles' | 'unpushedCommits') => dirt.reduce((total, each) => total + each[field], 0);
   const losses = [
-    counted(sum('dirtyFiles'), 'uncommitted file'),
-    counted(sum('unpushedCommits'), 'unpushed commit'),
+    loss(sum('dirtyFiles'), 'uncommitted file'),
+    loss(sum('unpushedCommits'), 'unpushed commit'),
     noUpstreamClause(dirt),
   ];
   const worktrees = dirt.length === 1 ? 'this worktree' : 'these worktrees';

@@ -1,5 +1,6 @@
 // Describes a server's status in words, and chooses the tone of its dot.
 import { MALFORMED_MCP_SERVER_PRESENTATION } from '@/shared/mcp/servers';
+import { counted } from '@/shared/utils/plural';
 import type { ServerStatus, ServerStatusResult } from './useServerStatus';
 
 export interface StatusPresentation {
@@ -39,7 +40,8 @@ function okPresentation(result: ServerStatusResult): StatusPresentation {
   const { toolCount } = result;
   if (toolCount === null) return STATIC.ok;
   const enabled = filteredEnabledTools(result);
-  const detail = enabled === null ? `${toolCount} tools available` : `${enabled} of ${toolCount} tools enabled`;
+  const tools = counted(toolCount, 'tool');
+  const detail = enabled === null ? `${tools} available` : `${enabled} of ${tools} enabled`;
   return { ...STATIC.ok, detail };
 }
 
@@ -56,5 +58,6 @@ export function statusPresentation(result: ServerStatusResult): StatusPresentati
 export function toolCountLabel(result: ServerStatusResult): string | undefined {
   if (result.status !== 'ok' || result.toolCount === null) return undefined;
   const enabled = filteredEnabledTools(result);
-  return enabled === null ? `${result.toolCount} tools` : `${enabled} of ${result.toolCount} tools`;
+  const tools = counted(result.toolCount, 'tool');
+  return enabled === null ? tools : `${enabled} of ${tools}`;
 }
