@@ -2,7 +2,6 @@
 // change made in the editor, but not of text that it has set itself. If the host only passes back the text that the
 // editor reported, nothing changes, because the caret would jump.
 import {
-  $addUpdateTag,
   $createRangeSelectionFromDom,
   $getRoot,
   $getSelection,
@@ -24,8 +23,6 @@ import {
 
 /** Marks updates that set the host's text. */
 export const CONTROLLED_VALUE_TAG = 'controlled-value';
-/** Also marks such an update if it only inserts something before the text that the user is writing. */
-export const KEEPS_CARET_TAG = 'keeps-caret';
 
 /** Adds a change to the last undo step, without moving the focus or the selection. */
 export function updateWithoutUndoStep(editor: LexicalEditor, change: () => void): void {
@@ -128,7 +125,6 @@ function $takeHostText(value: string): void {
   const trailingLineBreaks = $getRoot().getTextContent().slice(typed.length);
   $setRootText(value + trailingLineBreaks);
   $selectOffset(caret);
-  $addUpdateTag(KEEPS_CARET_TAG);
 }
 
 /**

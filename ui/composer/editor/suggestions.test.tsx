@@ -135,7 +135,7 @@ it("turns the host's text into chips without an edit, as commands are added and 
   expect([prompt.chips(), screen.getByRole('textbox').textContent]).toEqual([[], '/review this']);
   await prompt.set({ value: '/preview that' });
   await prompt.undo();
-  expect([prompt.chips(), prompt.caret()]).toEqual([['/preview'], '/preview '.length]);
+  expect([prompt.chips(), prompt.caret()]).toEqual([['/preview'], '/preview that'.length]);
   // A chip would show a command that isn't in the host's text.
   await prompt.set({ value: 'skill:pdf it' });
   expect([prompt.chips(), prompt.onChange.mock.calls]).toEqual([[], []]);

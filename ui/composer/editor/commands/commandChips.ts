@@ -18,7 +18,7 @@ import {
 } from 'lexical';
 import type { AvailableCommand } from '@/shared/types/capabilities';
 import { $createInlineObjectNode, $isCommandChip, InlineObjectNode } from '../chips/InlineObjectNode';
-import { CONTROLLED_VALUE_TAG, KEEPS_CARET_TAG, updateWithoutUndoStep } from '../hostText';
+import { CONTROLLED_VALUE_TAG, updateWithoutUndoStep } from '../hostText';
 import { getRootTextContent, getSelectionAnchorOffsetInRoot, insertSpaceAfterNodeAndSelect } from '../promptText';
 import { COMMAND_TOKEN_REGEX, findValidCommand, isSkillQuery, type Commands } from './commandTokens';
 
@@ -49,10 +49,9 @@ function $caretOffset(): number {
 }
 
 /**
- * Turns a known command at the start of the prompt into a chip, and moves the caret after it. Unless `takesCaret` is
- * set, a caret further back in the text stays there, because the user may be typing.
+ * Turns a known command at the start of the prompt into a chip. If the caret is in the command, it moves after the chip.
  */
-function $chipLeadingCommand(commands: Commands, takesCaret: boolean): void {
+function $chipLeadingCommand(commands: Commands): void {
   const text = $leadingText();
   if (!text || text.isComposing()) return;
   const token = COMMAND_TOKEN_REGEX.exec(text.getTextContent())?.[0];
@@ -60,7 +59,7 @@ function $chipLeadingCommand(commands: Commands, takesCaret: boolean): void {
   if (!command) return;
   // The host wouldn't notice the added slash, and would send plain text although a command is shown.
   if (!token.startsWith('/') && $hasUpdateTag(CONTROLLED_VALUE_TAG)) return;
-  const movesCaret = takesCaret || $caretOffset() <= token.length;
+  const movesCaret = $caretOffset() <= token.length;
   const chip = text.splitText(token.length)[0]!.replace(createCommandNode(command));
   if (movesCaret) insertSpaceAfterNodeAndSelect(chip);
 }
@@ -82,10 +81,8 @@ export function registerCommandChips(editor: LexicalEditor, commands: Commands):
   updateWithoutUndoStep(editor, () => {
     $addUpdateTag(CONTROLLED_VALUE_TAG);
     if (!editor.isComposing()) $unchipUnknownCommands(commands);
-    $chipLeadingCommand(commands, false);
-    unregister = editor.registerNodeTransform(RootNode, () =>
-      $chipLeadingCommand(commands, $hasUpdateTag(CONTROLLED_VALUE_TAG) && !$hasUpdateTag(KEEPS_CARET_TAG)),
-    );
+    $chipLeadingCommand(commands);
+    unregister = editor.registerNodeTransform(RootNode, () => $chipLeadingCommand(commands));
   });
   return () => unregister();
 }
