@@ -130,6 +130,7 @@ export function Composer(props: ComposerProps) {
   const editor = useRef<RichEditorHandle>(null);
   useImperativeHandle(editorRef, () => editor.current!);
   const { attachFiles, isAttaching, earlyEnterRef, pendingRefPaths, onRefsInserted } = useAttachFiles(
+    editor,
     draftKey,
     attachments,
     onAttachFile,
@@ -208,7 +209,7 @@ export function Composer(props: ComposerProps) {
     // The early Enter was meant for the previous draft.
     earlyEnterRef.current = undefined;
   }, [earlyEnterRef, draftKey]);
-  const isComplete = !isAttaching && pendingRefPaths.length === 0;
+  const isComplete = !isAttaching && pendingRefPaths.size === 0;
   useEffect(() => {
     if (isComplete) submitEarly();
   }, [isComplete]);

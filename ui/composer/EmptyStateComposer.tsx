@@ -32,6 +32,7 @@ import { TrustWarningBanner, usePathTrust } from './launch/folderTrust';
 import { isLaunchProject, useLaunchProject } from './launch/projectState';
 import type { NewSessionInput } from './newSession';
 import { stageAttachment } from './stageAttachments';
+import type { AttachFile } from './useAttachFiles';
 
 const MODE_COPY = {
   chat: { title: 'New chat prompt input', placeholder: 'Ask anything…' },
@@ -114,9 +115,9 @@ export function EmptyStateComposer({ mode, onSubmit }: EmptyStateComposerProps) 
       },
     };
   }, [store, draftId, isRemote]);
-  const attachFile = (file: File, name: string) =>
+  const attachFile: AttachFile = (file, name, place) =>
     // A remote agent can't read local files by their path.
-    isRemote ? stage(file, name) : makeInlineAttachHandler(editor, paths, stage)(file, name);
+    isRemote ? stage(file, name) : makeInlineAttachHandler(editor, paths, stage)(file, name, place);
 
   /** The names of the files that the agent would have to read on this computer. */
   const localFiles = (): string[] => [

@@ -4,6 +4,7 @@ import { isSupportedImagePath } from '@/shared/utils/attachments';
 import { relativizeToRoot } from '@/shared/utils/filePaths';
 import { ipc } from '@/ui/foundation/ipc';
 import { insertFileChipIntoEditor } from './editor/fileMentions';
+import type { Place } from './editor/place';
 import type { RichEditorHandle, SuggestionOptions } from './editor/RichEditor';
 import type { AttachFile } from './useAttachFiles';
 
@@ -13,17 +14,21 @@ async function insertChipIfInlineAttachable(
   file: File,
   editorRef: EditorRef,
   { fileSearchCwd, filePrefix }: SuggestionOptions,
+  place: Place,
 ): Promise<boolean> {
   if (isSupportedImagePath(file.name)) return false;
   const path = await ipc.getPathForFile(file);
   if (!path || !editorRef.current) return false;
   const relative = relativizeToRoot(path, fileSearchCwd);
-  insertFileChipIntoEditor(editorRef.current.getEditor(), relative === path ? path : `${filePrefix}${relative}`);
+  const mentioned = relative === path ? path : `${filePrefix}${relative}`;
+  insertFileChipIntoEditor(editorRef.current.getEditor(), mentioned, place);
   return true;
 }
 
 /** Images, and data that isn't on disk, are passed to `onFallback`. */
 export const makeInlineAttachHandler =
   (editorRef: EditorRef, options: SuggestionOptions, onFallback: AttachFile): AttachFile =>
-  async (file, suggestedName) =>
-    (await insertChipIfInlineAttachable(file, editorRef, options)) ? undefined : onFallback(file, suggestedName);
+  async (file, suggestedName, place) =>
+    (await insertChipIfInlineAttachable(file, editorRef, options, place))
+      ? undefined
+      : onFallback(file, suggestedName, place);

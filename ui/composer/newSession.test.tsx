@@ -1,6 +1,6 @@
 // What the composer of a new code session shows about its project's folder, and what it passes on with the prompt.
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { $getSelection, getNearestEditorFromDOMNode, KEY_ENTER_COMMAND } from 'lexical';
+import { $getRoot, $getSelection, getNearestEditorFromDOMNode, KEY_ENTER_COMMAND } from 'lexical';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import type { BranchesInfo } from '@/shared/types/git';
@@ -206,6 +206,20 @@ it('gives file paths relative to the folder in which the agent will work in a la
   expect(text()).toBe('packages/shop/notes.txt packages/shop/src/cart.ts ');
   await act(async () => void fireEvent.click(screen.getByLabelText('Use worktree')));
   expect(text()).toBe('notes.txt src/cart.ts ');
+});
+
+it('mentions a file where the user has dropped it, not inside a word that was typed since', async () => {
+  let findPath: ((path: string) => void) | undefined;
+  answers!.getPathForFile = () => new Promise((resolve) => (findPath = resolve));
+  await show();
+  const { write, read } = newSessionDraft(store, 'shop');
+  act(() => write('Look'));
+  const field = screen.getByRole('textbox');
+  const dataTransfer = { files: [new File(['Hi'], 'notes.txt')], types: ['Files'] };
+  await act(async () => void fireEvent.drop(field, { dataTransfer }));
+  await act(async () => getNearestEditorFromDOMNode(field)!.update(() => $getRoot().selectEnd().insertText(' at th')));
+  await act(async () => findPath!('/notes.txt'));
+  expect(read()).toBe('Look /notes.txt at th');
 });
 
 it('attaches images to the prompt they were dropped on, and sends no other prompt, if the project changes', async () => {

@@ -1,16 +1,28 @@
 // Attaches files that were chosen, dropped or pasted, one at a time and each under a unique name.
-import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { ComposerAction } from '@/shared/constants/preferences';
 import { DEFAULT_PASTED_FILE_NAME, type FileAttachment } from '@/shared/types/attachment';
 import { makeUniqueAttachmentPath } from '@/shared/utils/attachments';
+import { keepPlaces, type Place, placeOfCaret } from './editor/place';
+import type { RichEditorHandle } from './editor/RichEditor';
 
 /**
  * Attaches one file to the draft and resolves with the attachment's path. Data that isn't on disk gets the suggested
- * name as its path. If this rejects, the error's message is shown to the user.
+ * name as its path. `place` is where the user has attached it. If this rejects, the error's message is shown to the user.
  */
-export type AttachFile = (file: File, suggestedName: string) => Promise<string | undefined>;
+export type AttachFile = (file: File, suggestedName: string, place: Place) => Promise<string | undefined>;
+
+/** Files that are being attached, or one attached file that the prompt doesn't mention yet. */
+interface Arrival {
+  draftKey: string | undefined;
+  /** Where in the draft the user has attached them. */
+  place: Place;
+  /** Undefined while they are being attached. */
+  path?: string;
+}
 
 export function useAttachFiles(
+  editor: RefObject<RichEditorHandle | null>,
   draftKey: string | undefined,
   attachments: readonly FileAttachment[],
   onAttachFile: AttachFile | undefined,
@@ -25,45 +37,63 @@ export function useAttachFiles(
    */
   const earlyEnterRef = useRef<ComposerAction>(undefined);
   const before = useRef<Promise<unknown>>(Promise.resolve());
-  const [running, setRunning] = useState(0);
-  /** Files that have been attached but aren't mentioned in the prompt yet, by their draft. */
-  const [pendingRefs, setPendingRefs] = useState<readonly { draftKey: string | undefined; path: string }[]>([]);
+  /** Of all drafts. */
+  const [allArrivals, setArrivals] = useState<readonly Arrival[]>([]);
+  const isAttaching = allArrivals.some(({ path }) => path === undefined);
+  const arrivals = useMemo(
+    () => allArrivals.filter((arrival) => arrival.draftKey === draftKey),
+    [allArrivals, draftKey],
+  );
   const pendingRefPaths = useMemo(
-    () => pendingRefs.filter((ref) => ref.draftKey === draftKey).map(({ path }) => path),
-    [pendingRefs, draftKey],
+    () => new Map(arrivals.flatMap(({ path, place }) => (path === undefined ? [] : [[path, place]]))),
+    [arrivals],
   );
   const onRefsInserted = useCallback(
     (settled: readonly string[]) =>
-      setPendingRefs((refs) => refs.filter((ref) => ref.draftKey !== draftKey || !settled.includes(ref.path))),
+      setArrivals((all) =>
+        all.filter((arrival) => arrival.draftKey !== draftKey || !arrival.path || !settled.includes(arrival.path)),
+      ),
     [draftKey],
   );
+  // A layout effect ends before the editor receives the text of another draft.
+  useLayoutEffect(() => {
+    if (arrivals.length === 0) return;
+    const places = arrivals.map(({ place }) => place);
+    return keepPlaces(editor.current!.getEditor(), places);
+  }, [editor, arrivals]);
 
   /** Rejects at the first file that can't be attached. The files before it stay attached. */
-  const attachFiles = useCallback((files: readonly File[]): Promise<void> => {
-    // The composer may show another draft before all files are attached.
-    const { draftKey: draft, onAttachFile: attachFile } = latest.current;
-    const attachEach = async () => {
-      const given: FileAttachment[] = [];
-      for (const file of files) {
-        const name = makeUniqueAttachmentPath(file.name || DEFAULT_PASTED_FILE_NAME, [
-          ...latest.current.attachments,
-          ...given,
-        ]);
-        given.push({ path: name });
-        const path = await attachFile?.(file, name);
-        if (path !== undefined) setPendingRefs((refs) => [...refs, { draftKey: draft, path }]);
-      }
-    };
-    const attachAll = () =>
-      attachEach().catch((error: unknown) => {
-        earlyEnterRef.current = undefined;
-        throw error;
-      });
-    setRunning((count) => count + 1);
-    const run = before.current.then(attachAll).finally(() => setRunning((count) => count - 1));
-    before.current = run.catch(() => {});
-    return run;
-  }, []);
+  const attachFiles = useCallback(
+    (files: readonly File[]): Promise<void> => {
+      // The composer may show another draft before all files are attached.
+      const { draftKey: draft, onAttachFile: attachFile } = latest.current;
+      const batch: Arrival = { draftKey: draft, place: placeOfCaret(editor.current?.getEditor()) };
+      const attachEach = async () => {
+        const given: FileAttachment[] = [];
+        for (const file of files) {
+          const name = makeUniqueAttachmentPath(file.name || DEFAULT_PASTED_FILE_NAME, [
+            ...latest.current.attachments,
+            ...given,
+          ]);
+          given.push({ path: name });
+          const path = await attachFile?.(file, name, batch.place);
+          if (path !== undefined) setArrivals((all) => [...all, { ...batch, path }]);
+        }
+      };
+      const attachAll = () =>
+        attachEach().catch((error: unknown) => {
+          earlyEnterRef.current = undefined;
+          throw error;
+        });
+      setArrivals((all) => [...all, batch]);
+      const run = before.current
+        .then(attachAll)
+        .finally(() => setArrivals((all) => all.filter((arrival) => arrival !== batch)));
+      before.current = run.catch(() => {});
+      return run;
+    },
+    [editor],
+  );
 
-  return { attachFiles, isAttaching: running > 0, earlyEnterRef, pendingRefPaths, onRefsInserted };
+  return { attachFiles, isAttaching, earlyEnterRef, pendingRefPaths, onRefsInserted };
 }

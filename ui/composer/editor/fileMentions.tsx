@@ -1,6 +1,6 @@
 // Files that a prompt mentions by their path: "@" suggests them, and each is shown as a chip.
 import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext';
-import { $getRoot, $getSelection, $isRangeSelection, HISTORY_PUSH_TAG, type LexicalEditor } from 'lexical';
+import { HISTORY_PUSH_TAG, type LexicalEditor } from 'lexical';
 import { memo, useEffect, useRef, useState } from 'react';
 import { fileBaseName, isAbsolutePath } from '@/shared/utils/filePaths';
 import { loggableError } from '@/ui/foundation/errorMessage';
@@ -10,7 +10,7 @@ import { fileIconKey, renderFileIcon } from './chips/icons';
 import { $createInlineObjectNode, type InlineObjectNode } from './chips/InlineObjectNode';
 import { useChipActivation } from './chips/useChipActivation';
 import { updateWithoutUndoStep } from './hostText';
-import { $setApartFromWords } from './promptText';
+import { $insertAtPlace, type Place } from './place';
 import { InlineTextTrigger } from './typeahead/InlineTextTrigger';
 import type { Trigger, TriggerMatch } from './typeahead/triggerMatch';
 
@@ -59,17 +59,8 @@ export const $getOutsideFiles = (): string[] =>
     .filter((chip) => chip.getObjectType() === 'file' && isAbsolutePath(chip.getPayload()))
     .map((chip) => fileBaseName(chip.getPayload()));
 
-/** Inserts the chip at the caret or at the end, separated from adjacent words by spaces. */
-export function insertFileChipIntoEditor(editor: LexicalEditor, path: string): void {
-  editor.update(
-    () => {
-      const chip = createFileChipNode(path);
-      const selection = $getSelection();
-      ($isRangeSelection(selection) ? selection : $getRoot().selectEnd()).insertNodes([chip]);
-      $setApartFromWords(chip);
-    },
-    { tag: HISTORY_PUSH_TAG },
-  );
+export function insertFileChipIntoEditor(editor: LexicalEditor, path: string, place: Place): void {
+  editor.update(() => $insertAtPlace(createFileChipNode(path), place), { tag: HISTORY_PUSH_TAG });
   editor.focus();
 }
 

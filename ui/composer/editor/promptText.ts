@@ -137,15 +137,15 @@ export function createRangeSelectionAtOffsets(root: LexicalNode, start: number, 
 }
 
 /** Puts the caret exactly at the position, even between two line breaks. */
-export function $selectOffset(offset: number): void {
+export function $selectOffset(offset: number): RangeSelection {
   let left = offset;
   for (const node of $getParagraph().getChildren()) {
     const size = node.getTextContentSize();
-    if ($isTextNode(node) && left <= size) return void node.select(left, left);
-    if (left <= 0) return void node.selectPrevious();
+    if ($isTextNode(node) && left <= size) return node.select(left, left);
+    if (left <= 0) return node.selectPrevious();
     left -= size;
   }
-  $getRoot().selectEnd();
+  return $getRoot().selectEnd();
 }
 
 export const isEditorFocused = (editor: LexicalEditor): boolean =>

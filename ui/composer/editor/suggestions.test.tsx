@@ -14,6 +14,7 @@ import { create } from 'zustand';
 import { fileIconKey } from './chips/icons';
 import { InlineObjectNode } from './chips/InlineObjectNode';
 import { insertFileChipIntoEditor } from './fileMentions';
+import { placeOfCaret } from './place';
 import { RichEditor, type RichEditorHandle, type RichEditorProps } from './RichEditor';
 
 const searchFiles = vi.hoisted(() => vi.fn<(query: string, cwd?: string) => Promise<string[]>>());
@@ -154,7 +155,7 @@ it('keeps one paragraph when a chip is the first thing after a sent prompt', asy
   const prompt = await write();
   await prompt.type('sent');
   await prompt.set({ value: '' });
-  await act(async () => insertFileChipIntoEditor(prompt.editor, 'a.ts'));
+  await act(async () => insertFileChipIntoEditor(prompt.editor, 'a.ts', placeOfCaret(prompt.editor)));
   expect(prompt.editor.read(() => $getRoot().getTextContent())).toBe('a.ts ');
 });
 
@@ -191,7 +192,7 @@ it('filters the known files immediately, searches after a pause, and uses the la
 it('separates a file from the word before it, and opens it without sending', async () => {
   const onFileChipClick = vi.fn();
   const prompt = await write({ value: 'read', onFileChipClick });
-  await act(async () => insertFileChipIntoEditor(prompt.editor, 'docs/Notes.MD'));
+  await act(async () => insertFileChipIntoEditor(prompt.editor, 'docs/Notes.MD', placeOfCaret(prompt.editor)));
   expect(prompt.value()).toBe('read docs/Notes.MD ');
   expect(screen.getByRole('button', { name: 'Open file Notes.MD' }).title).toBe('docs/Notes.MD');
   await prompt.selectChip();

@@ -3,15 +3,14 @@
 import { isRemoteSession } from '@/shared/types/session';
 import { isSupportedImagePath } from '@/shared/utils/attachments';
 import { checkAttachmentSize, stageAttachment } from '@/ui/composer/stageAttachments';
-import type { AttachFile } from '@/ui/composer/useAttachFiles';
 import { errorMessage } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import type { ModeSessionStore } from '@/ui/foundation/session/sessionStore';
 import { findSessionByAnyId } from '@/ui/foundation/stores/sessionDataStore';
 
 export const makeAttachHandler =
-  (store: ModeSessionStore, sessionId: string): AttachFile =>
-  async (file, suggestedName) => {
+  (store: ModeSessionStore, sessionId: string) =>
+  async (file: File, suggestedName: string): Promise<string> => {
     const path = await ipc.getPathForFile(file);
     if (path) {
       await attachFromDisk(sessionId, path, file);

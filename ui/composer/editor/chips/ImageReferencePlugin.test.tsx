@@ -15,11 +15,12 @@ const image = (path: string): FileAttachment => ({ path, mimeType: 'image/png', 
 const [a, b, c] = [image('a.png'), image('b.png'), image('c.png')];
 const NOTES: FileAttachment = { path: 'notes.txt', content: '' };
 
-async function compose(value: string, attachments: readonly FileAttachment[] = []) {
-  const useDraft = create(() => ({ value, attachments }));
+async function compose(value: string, attachments: readonly FileAttachment[] = [], reading?: Promise<void>) {
+  const useDraft = create(() => ({ value, attachments, draftKey: '' }));
   const onChange = vi.fn((text: string) => useDraft.setState({ value: text }));
   const handle = createRef<RichEditorHandle>();
   async function onAttachFile(_file: File, path: string) {
+    await reading;
     const attachment = path.endsWith('.png') ? image(path) : { path, content: '' };
     useDraft.setState((draft) => ({ attachments: [...draft.attachments, attachment] }));
     return path;
@@ -36,6 +37,7 @@ async function compose(value: string, attachments: readonly FileAttachment[] = [
     set: (draft: Partial<ReturnType<typeof useDraft.getState>>) => act(async () => useDraft.setState(draft)),
     undo: () => act(async () => void editor.dispatchCommand(UNDO_COMMAND, undefined)),
     type: (text: string) => edit(() => $getRoot().selectEnd().insertText(text)),
+    insert: (text: string) => edit(() => void $getSelection()?.insertRawText(text)),
     /** The attachment that each chip belongs to. */
     chips: () =>
       editor.read(() =>
@@ -67,6 +69,28 @@ it('refers to new images at the caret, and renumbers the references when an imag
   expect([draft.value(), draft.chips()]).toEqual([`before ${tag(1)} after`, ['b.png']]);
   await draft.set({ attachments: [] });
   expect([draft.value(), draft.value().slice(draft.caret())]).toEqual(['before after', 'after']);
+});
+
+it('refers to images where the user has attached them, whatever is written before they arrive', async () => {
+  let finishReading = () => {};
+  const draft = await compose('Compare ', [], new Promise((resolve) => (finishReading = resolve)));
+  await draft.placeCaret(8);
+  await draft.drop('a.png', 'b.png');
+  await draft.type('with this');
+  await draft.edit(() => void $getRoot().getAllTextNodes()[0]!.select(17, 13));
+  await draft.drop('c.png', 'notes.txt');
+  await draft.insert('that one');
+  await draft.placeCaret(0);
+  await draft.insert('Please ');
+  const { value } = draft;
+  const written = value();
+  await draft.set({ value: 'Another', draftKey: 'another' });
+  await draft.type(' draft');
+  await draft.set({ value: written, draftKey: '' });
+  await draft.placeCaret(10);
+  await act(async () => finishReading());
+  expect(value()).toBe(`Please Compare ${tag(1)} ${tag(2)} with ${tag(3)} that one`);
+  expect(draft.caret()).toBe(10);
 });
 
 it('refers to an image at the end of the text if the focus is elsewhere, even after a file island', async () => {

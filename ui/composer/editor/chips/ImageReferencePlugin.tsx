@@ -4,6 +4,7 @@ import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext
 import {
   $addUpdateTag,
   $getRoot,
+  $getSelection,
   $hasUpdateTag,
   mergeRegister,
   PASTE_TAG,
@@ -16,7 +17,8 @@ import { useEffect, useLayoutEffect, useState } from 'react';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { partitionAttachments } from '@/shared/utils/attachments';
 import { CONTROLLED_VALUE_TAG, updateWithoutUndoStep } from '../hostText';
-import { getRootTextContent, isEditorFocused, selectAfterNode } from '../promptText';
+import type { Place } from '../place';
+import { getRootTextContent, getSelectionAnchorOffsetInRoot, isEditorFocused, selectAfterNode } from '../promptText';
 import {
   $continueTypedNumber,
   $decorateReferences,
@@ -67,17 +69,19 @@ class AttachmentChips {
     return () => unregister();
   }
 
-  /** Applies a change of the attachments. The images in `newPaths` get a reference. */
-  follow(newPaths: readonly string[]): void {
+  /** Applies a change of the attachments. The images at `newPaths` get a reference. */
+  follow(newPaths: ReadonlyMap<string, Place>): void {
     const isFocused = isEditorFocused(this.editor);
     updateWithoutUndoStep(this.editor, () => {
       const before = getRootTextContent();
       for (const node of $getRoot().getAllTextNodes()) this.#decorate(node);
       const chips = $getChips();
       $reconcileImageRefs(chips, this.#images, this.#typed);
-      $insertImageRefs(newPaths, this.#images, isFocused);
+      $insertImageRefs(newPaths, this.#images);
       const island = $reconcileFileIslands(chips, this.#files).at(-1);
-      if (island && isFocused) selectAfterNode(island);
+      // Elsewhere in the text, the user may be in the middle of a word.
+      const isCaretAtEnd = getSelectionAnchorOffsetInRoot($getSelection()) === $getRoot().getTextContentSize();
+      if (island && isFocused && isCaretAtEnd) selectAfterNode(island);
       if (getRootTextContent() === before) $addUpdateTag(CONTROLLED_VALUE_TAG);
     });
   }
@@ -99,8 +103,11 @@ function useIsComposing(editor: LexicalEditor): boolean {
 
 interface ImageReferencePluginProps {
   attachments: readonly FileAttachment[];
-  /** The paths of files that the user has just attached. Each of them waits for its attachment to arrive. */
-  pendingRefPaths: readonly string[];
+  /**
+   * The paths of files that the user has just attached, and the places for their references. Each of them waits for its
+   * attachment to arrive.
+   */
+  pendingRefPaths: ReadonlyMap<string, Place>;
   /** Called with the paths whose references have been inserted. */
   onRefsInserted(paths: readonly string[]): void;
 }
@@ -116,9 +123,11 @@ export function ImageReferencePlugin({ attachments, pendingRefPaths, onRefsInser
   useEffect(() => {
     // A change of the document would interrupt the composition of characters.
     if (isComposing) return;
-    const arrived = pendingRefPaths.filter((path) => attachments.some((attachment) => attachment.path === path));
+    const arrived = new Map(
+      [...pendingRefPaths].filter(([path]) => attachments.some((attachment) => attachment.path === path)),
+    );
     chips.follow(arrived);
-    if (arrived.length > 0) onRefsInserted(arrived);
+    if (arrived.size > 0) onRefsInserted([...arrived.keys()]);
   }, [chips, attachments, pendingRefPaths, onRefsInserted, isComposing]);
   return null;
 }

@@ -1,16 +1,10 @@
 // Edits that keep a prompt's chips in sync with its attachments. A document that is already in sync isn't changed.
-import {
-  $createTextNode,
-  $getSelection,
-  $isRangeSelection,
-  type LexicalNode,
-  type NodeKey,
-  type TextNode,
-} from 'lexical';
+import { $createTextNode, type LexicalNode, type NodeKey, type TextNode } from 'lexical';
 import type { FileAttachment } from '@/shared/types/attachment';
 import { imageReferenceTag, imageReferenceWireText, parseImageReferenceTags } from '@/shared/utils/imageReferences';
 import { parseImageReferenceTokens } from '@/ui/components/markdown/imageTokens';
-import { $getParagraph, $setApartFromWords, removeNodeAndOneTrailingSpace } from '../promptText';
+import { $insertAtPlace, type Place } from '../place';
+import { $getParagraph, removeNodeAndOneTrailingSpace } from '../promptText';
 import {
   $createInlineObjectNode,
   $isInlineObjectNode,
@@ -107,27 +101,11 @@ export function $reconcileFileIslands(chips: Chips, files: Attachments): InlineO
   return appended;
 }
 
-/** Inserts the chip at the caret or at the end, separated from adjacent words, and puts the caret after it. */
-function $insertReference(chip: InlineObjectNode, atCaret: boolean): void {
-  const selection = $getSelection();
-  if (atCaret && $isRangeSelection(selection)) {
-    // The reference arrives some time after the paste and isn't an undo step of its own, so it must not replace a
-    // selection.
-    const { key, offset, type } = selection.isBackward() ? selection.anchor : selection.focus;
-    selection.anchor.set(key, offset, type);
-    selection.focus.set(key, offset, type);
-    selection.insertNodes([chip]);
-  } else {
-    $getParagraph().append(chip);
-  }
-  $setApartFromWords(chip);
-}
-
-/** Adds a reference for each image in `paths` that doesn't have one. */
-export function $insertImageRefs(paths: readonly string[], images: Attachments, atCaret: boolean): void {
-  for (const path of paths) {
+/** Adds a reference for each image in `paths` that doesn't have one, at its place. */
+export function $insertImageRefs(paths: ReadonlyMap<string, Place>, images: Attachments): void {
+  for (const [path, place] of paths) {
     const number = images.findIndex((image) => image.path === path) + 1;
     if (number === 0 || $getChips().some((chip) => chip.getAttachmentId() === path)) continue;
-    $insertReference($createImageRefNode(path, imageReferenceTag(number)), atCaret);
+    $insertAtPlace($createImageRefNode(path, imageReferenceTag(number)), place);
   }
 }
