@@ -99,6 +99,13 @@ it('ends immediately after a refusal or cancellation, but keeps the stream for l
   await wait(0);
   expect(cancelled.events).toEqual([['done', 'end_turn']]);
   expect([refused.ownsStreamAgain(), cancelled.ownsStreamAgain()]).toEqual([false, false]);
+
+  // This agent streams other work.
+  const busy = sendPrompt();
+  busy.fail({ code: -32600, message: 'session s already has a prompt in progress' });
+  await wait(0);
+  expect(busy.ownsStreamAgain()).toBe(true);
+
   // Updates that arrive later mean that the agent is working by itself.
   await wait(LATE_UPDATES_MS);
   expect([refused.ownsStreamAgain(), cancelled.ownsStreamAgain()]).toEqual([true, true]);

@@ -4,7 +4,12 @@ import type { ContentBlock, PromptRequest, PromptResponse } from '@agentclientpr
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isConnectionClosedMessage } from '@/shared/acp/connectionClosed';
-import { extractPromptErrorDiagnostics, extractTurnErrorData, isAuthRequiredError } from '../turnErrors';
+import {
+  extractPromptErrorDiagnostics,
+  extractTurnErrorData,
+  isAgentBusyError,
+  isAuthRequiredError,
+} from '../turnErrors';
 import type { StreamCallbacks } from '../types';
 import { isStreaming, withActivity } from './streamActivity';
 import type { StreamCallbackRouter } from './streamRouter';
@@ -84,6 +89,8 @@ export async function runSendMessageFlow(
     const diagnostics = extractPromptErrorDiagnostics(error);
     log.error({ acpSessionId: sessionId, durationMs, ...diagnostics }, `sendMessage error (${durationMs}ms)`);
     forgetTracker();
+    // The agent is busy with other work, and what it streams belongs to that.
+    if (isAgentBusyError(error)) streamRouter.completePromptBag(sessionId);
     reportFailure(callbacks, error);
   } finally {
     // Later updates belong to the session: an agent may continue by itself, and not every agent announces that.
