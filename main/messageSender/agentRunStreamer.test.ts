@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import type { TurnStatus } from '@/main/orchestration/sessionStatusPolicy';
 import { PageMessenger } from '@/main/orchestration/pageMessenger';
@@ -7,8 +7,9 @@ import type { SteerEvent } from '@/main/sessionProvider/handler/handlerTypes';
 import type { RestartGate } from '@/main/sessionProvider/handler/restartGate';
 import { LATE_UPDATES_MS } from '@/main/sessionProvider/client/turnCompleteTracker';
 import { nextTurnSeq } from '@/main/sessionProvider/turnSequence';
+import type { StreamCallbacks } from '@/main/sessionProvider/types';
 import type { SessionStore } from '@/main/sessions/sessionStore';
-import { AgentRunStreamer } from './agentRunStreamer';
+import { AgentRunStreamer, UNANNOUNCED_RUN_IDLE_MS } from './agentRunStreamer';
 import { SteerEchoes } from './steerEchoes';
 
 let events: MainEvent[];
@@ -17,6 +18,7 @@ let closed: (sessionId: string, acpSessionId?: string) => void;
 let releaseRun: () => void;
 let isPromptAnnounced: boolean;
 let isRemote: boolean;
+let isWaitingForUser: boolean;
 let streamer: AgentRunStreamer;
 const status = {
   sendAccepted: vi.fn(async () => {}),
@@ -34,12 +36,14 @@ beforeEach(() => {
   events = [];
   isPromptAnnounced = false;
   isRemote = false;
+  isWaitingForUser = false;
   const pageMessenger = new PageMessenger();
   pageMessenger.setEmitter((event) => events.push(event));
   const acpHandler: Partial<AcpHandler> = {
     onSessionClosed: (listener) => (closed = listener),
     getSessionState: () => null,
     isRemoteSession: () => isRemote,
+    isWaitingForUser: () => isWaitingForUser,
     restartGate: {
       hold: () => () => new Promise<void>((resolve) => (releaseRun = resolve)),
     } as Partial<RestartGate> as RestartGate,
@@ -84,19 +88,83 @@ it('begins no new run for an update of an earlier call, whether that call ran in
   expect(types()).toEqual(['toolCallUpdate', 'streamStart', 'toolCall']);
 });
 
-it('begins no run for a call right after a stop, but does for a later one, even if unannounced', async () => {
+it('begins no run for a thought or call right after a stop, but does for a later one, even if unannounced', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
-  const { onToolCall } = streamer.buildSessionCallbacks('s', 'acp');
+  const { onToolCall, onThinkToken } = streamer.buildSessionCallbacks('s', 'acp');
   onToolCall?.('one', {});
   void streamer.cancel('s');
   await settled();
+  onThinkToken?.('late', 'm');
   onToolCall?.('late', {});
   expect(streamer.isStreaming('s')).toBe(false);
+  expect(types()).not.toContain('thinkToken');
   vi.setSystemTime(Date.now() + LATE_UPDATES_MS);
   onToolCall?.('two', {});
   expect(streamer.isStreaming('s')).toBe(true);
   expect(events.flatMap((event) => (event.type === 'toolCall' ? event.toolCallId : []))).toEqual(['one', 'two']);
+});
+
+describe('a run that the agent has not announced', () => {
+  let callbacks: StreamCallbacks;
+  const wait = (ms = UNANNOUNCED_RUN_IDLE_MS) => vi.advanceTimersByTime(ms);
+
+  beforeEach(() => {
+    vi.useFakeTimers();
+    callbacks = streamer.buildSessionCallbacks('s', 'acp');
+  });
+  afterEach(() => void vi.useRealTimers());
+
+  it('ends when the agent is quiet, and the next words begin another one', () => {
+    callbacks.onToken?.('Late', 'm');
+    wait(UNANNOUNCED_RUN_IDLE_MS - 1);
+    callbacks.onThinkToken?.('words', 'm');
+    wait(UNANNOUNCED_RUN_IDLE_MS - 1);
+    expect(streamer.isStreaming('s')).toBe(true);
+    wait(1);
+    expect(streamer.isStreaming('s')).toBe(false);
+    callbacks.onToken?.('More', 'm');
+    expect(types()).toEqual([
+      'streamStart',
+      'streamToken',
+      'thinkToken',
+      'thinkDone',
+      'streamEnd',
+      'streamStart',
+      'streamToken',
+    ]);
+  });
+
+  it.each<[string, () => void, () => void]>([
+    [
+      'a call is running',
+      () => callbacks.onToolCall?.('one', {}),
+      () => callbacks.onToolCallUpdate?.('one', { handoff: true }),
+    ],
+    ['a steer waits', () => streamer.trackSteer('s', 'Left', nextTurnSeq()), () => callbacks.onUserToken?.('Left')],
+    ['the user has to answer', () => (isWaitingForUser = true), () => (isWaitingForUser = false)],
+  ])('continues as long as %s', (_case, begin, end) => {
+    callbacks.onToken?.('Late', 'm');
+    begin();
+    wait(3 * UNANNOUNCED_RUN_IDLE_MS);
+    expect(streamer.isStreaming('s')).toBe(true);
+    end();
+    wait();
+    expect(streamer.isStreaming('s')).toBe(false);
+  });
+
+  it('does not end by itself if the agent announces it after all, or works in a remote workspace', () => {
+    callbacks.onToken?.('Late', 'm');
+    streamer.onRunStart('s', 'acp');
+    callbacks.onToken?.('words', 'm');
+    wait();
+    expect(streamer.isStreaming('s')).toBe(true);
+    streamer.onRunEnd('s');
+    isRemote = true;
+    callbacks.onToken?.('More', 'm');
+    wait();
+    expect(streamer.isStreaming('s')).toBe(true);
+  });
 });
 
 it('keeps a run when an earlier conversation of its session is closed', () => {

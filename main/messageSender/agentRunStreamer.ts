@@ -13,6 +13,12 @@ import { readStream, type StreamReader, type StreamReaderDeps } from './streamRe
 
 const log = createLogger('agentRun');
 
+/**
+ * If a local agent doesn't announce a run, it doesn't report its end either. Such a run ends when the agent has been
+ * quiet for this long. Otherwise, a few late words after a turn would keep the session busy forever.
+ */
+export const UNANNOUNCED_RUN_IDLE_MS = 10_000;
+
 interface AdoptedRun {
   sessionId: string;
   acpSessionId: string;
@@ -26,6 +32,8 @@ interface AdoptedRun {
   /** Steers with a smaller number were sent before the run began. */
   seq: TurnSeq;
   stopReason?: string;
+  /** Ends the run when the agent is quiet. Unset if the end will be reported. */
+  idleTimer?: NodeJS.Timeout;
 }
 
 type Deps = StreamReaderDeps & { pendingSends: Pick<PendingSends, 'isAnnounced'> };
@@ -66,7 +74,9 @@ export class AgentRunStreamer implements RunBoundary {
   // ---- Start and end
 
   onRunStart(sessionId: string, acpSessionId: string, reason?: string): void {
-    this.adopt(sessionId, acpSessionId);
+    const run = this.adopt(sessionId, acpSessionId);
+    clearTimeout(run.idleTimer);
+    run.idleTimer = undefined;
     if (reason) this.deps.pageMessenger.post({ type: 'backgroundRunStarted', sessionId, reason });
   }
 
@@ -118,11 +128,19 @@ export class AgentRunStreamer implements RunBoundary {
       pendingSteers: [],
       seq: nextTurnSeq(),
     };
+    if (run.allowRestarts) run.idleTimer = setTimeout(() => this.endIfIdle(run), UNANNOUNCED_RUN_IDLE_MS).unref();
     this.runs.set(sessionId, run);
     log.info({ sessionId, acpSessionId }, 'adopted agent-initiated run');
     pageMessenger.post({ type: 'streamStart', sessionId });
     void sessionStatusPolicy.sendAccepted(sessionId);
     return run;
+  }
+
+  private endIfIdle({ sessionId, stream, pendingSteers, idleTimer }: AdoptedRun): void {
+    const hasOpenCall = stream?.calls().some(({ success, handoff }) => success === undefined && !handoff);
+    if (hasOpenCall || pendingSteers.length > 0 || this.deps.acpHandler.isWaitingForUser(sessionId))
+      idleTimer?.refresh();
+    else this.onRunEnd(sessionId);
   }
 
   /** Stops the session's run. Resolves when the page has been notified. */
@@ -188,6 +206,7 @@ export class AgentRunStreamer implements RunBoundary {
       }
     }
     this.runs.delete(sessionId);
+    clearTimeout(run.idleTimer);
     run.stream?.end();
     if (pendingSteers.length > 0)
       pageMessenger.post({ type: 'steerQueueDropped', sessionId, steering: pendingSteers.map(({ text }) => text) });
@@ -213,7 +232,9 @@ export class AgentRunStreamer implements RunBoundary {
         beginRun: (isNew) => {
           const isLate = Date.now() - (this.stoppedAt.get(sessionId) ?? 0) < LATE_UPDATES_MS;
           if ((isLate || !isNew) && !this.isStreaming(sessionId)) return false;
-          this.adopt(sessionId, acpSessionId).stream = stream;
+          const run = this.adopt(sessionId, acpSessionId);
+          run.stream = stream;
+          run.idleTimer?.refresh();
           return true;
         },
       },

@@ -308,8 +308,7 @@ export class MessageSender {
   /** The session's status stays "waiting for the user" until the last request is answered. */
   private promptAnswered(sessionId: string): void {
     const { acpHandler, sessionStatusPolicy } = this.deps;
-    const questions = acpHandler.getPendingElicitations(sessionId).filter(({ stale }) => !stale);
-    if (this.getPendingApprovalMessages(sessionId).length + questions.length > 0) return;
+    if (acpHandler.isWaitingForUser(sessionId)) return;
     if (this.isStreaming(sessionId)) void sessionStatusPolicy.promptAnswered(sessionId);
     else void sessionStatusPolicy.promptAnsweredBetweenTurns(sessionId);
   }

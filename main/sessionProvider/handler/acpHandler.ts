@@ -359,6 +359,14 @@ export class AcpHandler {
       });
   }
 
+  /** Whether the agent waits for a permission or an answer. Questions from a turn that has ended don't count. */
+  isWaitingForUser(sessionId: string): boolean {
+    return (
+      this.getPendingApprovals().some((request) => request.sessionId === sessionId) ||
+      this.getPendingElicitations(sessionId).some(({ stale }) => !stale)
+    );
+  }
+
   getSubagentTitle(childSessionId: string): string | undefined {
     return this.bindings.findSubagentContext(childSessionId)?.title;
   }
