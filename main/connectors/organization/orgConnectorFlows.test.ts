@@ -146,6 +146,27 @@ it.each<[string, (given: Organization) => unknown, object, string[], number]>([
     10_000,
   ],
   [
+    'is polled during an outage',
+    (given) => {
+      given.start.mockRejectedValueOnce(failing('http', 500));
+      given.listApps.mockRejectedValueOnce(failing('unreachable'));
+      isPolled(given);
+    },
+    { status: 'ok' },
+    [CONSOLE],
+    15_000,
+  ],
+  [
+    'is polled until the user loses access',
+    (given) => {
+      given.start.mockRejectedValueOnce(failing('http', 500));
+      given.listApps.mockRejectedValueOnce(failing('auth', 403));
+    },
+    { kind: 'auth' },
+    [CONSOLE],
+    5000,
+  ],
+  [
     'is polled while the user signs out',
     (given) => {
       given.start.mockRejectedValueOnce(failing('http', 500));

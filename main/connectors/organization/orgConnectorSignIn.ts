@@ -7,7 +7,7 @@ import {
   parseFailedCallbackUrl,
   parseOrgConnectorCallbackUrl,
 } from '@/main/core/schemes/callbackUrls';
-import { isNorvexApiError, NorvexApiError } from '@/main/remote/api/norvexApiError';
+import { isNorvexApiError, isOutage, NorvexApiError } from '@/main/remote/api/norvexApiError';
 import { CONSOLE_OAUTH_REDIRECT_URI } from '@/shared/constants/build';
 import type { OrgConnectorActionResult, OrgConnectorSummary } from '@/shared/mcp/connectors';
 import type { OrgGatewayClient } from './orgGatewayClient';
@@ -116,7 +116,11 @@ export function createOrgConnectorSignIn({
     for (;;) {
       await sleep(POLL_INTERVAL_MS, signal).catch(() => {});
       signal.throwIfAborted();
-      const apps = await client.listOAuthApps(organizationId);
+      const apps = await client.listOAuthApps(organizationId).catch((error: unknown) => {
+        // The user may be signing in meanwhile, so ask again later.
+        if (isNorvexApiError(error) && isOutage(error)) return [];
+        throw error;
+      });
       signal.throwIfAborted();
       const app = apps.find(({ id }) => id === oauthAppId);
       if (app?.callerState === 'CONNECTION_STATE_CONNECTED') return { status: 'ok' };

@@ -3,7 +3,7 @@
 import { backoffLadder } from '@/main/core/backoffLadder';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
-import { isNorvexApiError, type NorvexApiError } from '@/main/remote/api/norvexApiError';
+import { isNorvexApiError, isOutage } from '@/main/remote/api/norvexApiError';
 import type { OrgConnectorFailure, OrgConnectorsResult, OrgConnectorSummary } from '@/shared/mcp/connectors';
 import type { Organization } from '@/shared/types/account';
 import type { OrgConnectorSurface } from './connectorSurface';
@@ -38,10 +38,6 @@ export const isConnected = ({ callerState }: Pick<OrgConnectorSummary, 'callerSt
 
 export const connectedConnectorIds = (connectors: readonly OrgConnectorSummary[]): string[] =>
   connectors.filter(isConnected).map(({ id }) => id);
-
-/** Whether the web API may answer differently later, although the user does nothing. */
-const isOutage = ({ kind, status = 0 }: NorvexApiError): boolean =>
-  kind !== 'missing-api-key' && (status < 400 || status >= 500 || status === 429);
 
 export class OrgConnectorsService {
   private lastRead = 0;

@@ -23,3 +23,7 @@ export class NorvexApiError extends Error {
 export const isNorvexApiError = (value: unknown): value is NorvexApiError => value instanceof NorvexApiError;
 
 export const isMissingApiKey = (value: unknown): boolean => isNorvexApiError(value) && value.kind === 'missing-api-key';
+
+/** Whether the web API may answer differently later, although the user does nothing. */
+export const isOutage = ({ kind, status = 0 }: NorvexApiError): boolean =>
+  kind !== 'missing-api-key' && (status < 400 || status >= 500 || status === 429);
