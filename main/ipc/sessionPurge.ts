@@ -55,7 +55,11 @@ interface PurgeStep {
 export const TERMINAL_STEPS: PurgeStep[] = [{ name: 'terminal purge', run: endTerminals }];
 
 /** These stop everything that works for the session. They run before its record is deleted, in this order. */
-export const STOP_STEPS: PurgeStep[] = [...TERMINAL_STEPS, { name: 'session ACP close', run: endAcpSession }];
+export const STOP_STEPS: PurgeStep[] = [
+  ...TERMINAL_STEPS,
+  { name: 'session ACP close', run: endAcpSession },
+  { name: 'tavrin MCP token drop', run: ({ tavrinMcp }, { id }) => tavrinMcp.dropSession(id) },
+];
 
 /** These delete what the page stores for the session. */
 export const PAGE_STEPS: PurgeStep[] = [
@@ -71,7 +75,6 @@ export const WORKTREE_STEPS: PurgeStep[] = [...TERMINAL_STEPS, { name: 'worktree
 
 /** These run after the record is deleted, in this order. */
 const CLEANUP_STEPS: PurgeStep[] = [
-  { name: 'tavrin MCP token drop', run: ({ tavrinMcp }, { id }) => tavrinMcp.dropSession(id) },
   { name: 'artifact purge', run: deleteSessionArtifacts },
   ...PAGE_STEPS,
   ...WORKTREE_STEPS,

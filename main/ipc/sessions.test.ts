@@ -40,6 +40,7 @@ describe('deleting', () => {
     const [first, second] = [await projectSession('One'), await projectSession('Two')];
     const panels = { instances: [], activeTabId: '' };
     await main.ask('setUiState', 'codeWorkPanelTabs', { [first]: panels, [second]: panels });
+    const dropToken = vi.spyOn(main.root.tavrinMcp, 'dropSession');
     const from = main.events.length;
     await main.ask('deleteSessionTab', second);
     // The page must be told about the next session before the deleted one disappears from the lists. Otherwise, it
@@ -60,6 +61,7 @@ describe('deleting', () => {
     await main.ask('deleteSession', 'parser', first);
     expect(await main.ask('listSessionsMeta')).toEqual([]);
     expect([await exists(artifacts), await exists(main.root.sessionStore.filePath(first))]).toEqual([false, false]);
+    expect(dropToken.mock.calls).toEqual([[second], [first]]);
   });
 
   it('empties the archive of one project and mode, and reports a failure', async () => {
