@@ -189,7 +189,7 @@ describe('subagents', () => {
     expect(deps.subagents.childSessionIds('parent')).toEqual(['child', 'grandchild']);
   });
 
-  it('leave no question open after they were cancelled', () => {
+  it('leave no question open after they were cancelled, except for those of other subagents', () => {
     const { deps, events, update } = connection();
     const cancelPermissionRequests = vi.fn(() => ({
       toolCallIds: ['t'],
@@ -198,16 +198,14 @@ describe('subagents', () => {
     deps.requestHandlersBySession.set('parent', { cancelPermissionRequests } as unknown as AcpRequestHandler);
     update('parent', announce('child'));
     const resolve = vi.fn();
-    deps.elicitationResolvers.set('q', {
-      resolve,
-      reject: vi.fn(),
-      acpSessionId: 'child',
-      params: { message: '', schema: {} },
-    });
+    const question = { resolve, reject: vi.fn(), params: { message: '', schema: {}, toolCallId: 't' } };
+    deps.elicitationResolvers.set('q', { ...question, acpSessionId: 'child' });
+    deps.elicitationResolvers.set('other', { ...question, acpSessionId: 'sibling' });
     update('parent', announce('child', { state: 'idle', stopReason: 'end_turn' }));
     expect(resolve).not.toHaveBeenCalled();
     update('parent', announce('child', { state: 'idle', stopReason: 'cancelled' }));
-    expect(resolve).toHaveBeenCalledWith({ cancelled: true });
+    expect(resolve).toHaveBeenCalledExactlyOnceWith({ cancelled: true });
+    expect([...deps.elicitationResolvers.keys()]).toEqual(['other']);
     expect(events.slice(-2)).toEqual([
       ['onPermissionRequestsCancelled', 'parent', ['t'], 'child'],
       ['onElicitationCancelled', 'parent', 'q', 'child'],

@@ -83,7 +83,7 @@ describe('permission requests', () => {
 
   it("shows each request with the agent's own labels, and keeps the sessions apart", async () => {
     const first = ask('acp-1', 't1', ['allow_once', 'reject_once']);
-    const second = ask('acp-2', 't1', ['allow_once']);
+    const second = ask('acp-2', 't1', ['allow_once', 'reject_once']);
     expect(prompts).toEqual([
       {
         type: 'requestApproval',

@@ -1,5 +1,4 @@
 import { beforeEach, expect, it } from 'vitest';
-import type { MainEventOf } from '@/bridge/events';
 import { isSubagentWorking, readSubagentResumeInvocations } from './subagentProjection';
 import { useSubagentStore } from './subagentStore';
 
@@ -78,35 +77,39 @@ it('takes the history from a replay, but not the current state', () => {
 });
 
 it('lists each request once, until it is answered or its parent is removed', () => {
-  const approval = (sessionId: string, toolCallId: string): MainEventOf<'requestApproval'> => ({
-    type: 'requestApproval',
-    sessionId,
-    subagentSessionId: 'c',
-    toolCallId,
-    options: [],
-  });
-  for (const [parent, id] of [
-    ['p', 't1'],
-    ['p', 't2'],
-    ['p', 't1'],
-    ['q', 't1'],
-    ['', 't9'],
+  // Call ids are unique only within a subagent.
+  for (const [sessionId, subagentSessionId, toolCallId] of [
+    ['p', 'c', 't1'],
+    ['p', 'c', 't2'],
+    ['p', 'c', 't1'],
+    ['p', 'd', 't1'],
+    ['q', 'c', 't1'],
+    ['', 'c', 't9'],
   ] as const) {
-    actions.requestApproval(approval(parent, id));
+    actions.requestApproval({ type: 'requestApproval', sessionId, subagentSessionId, toolCallId, options: [] });
   }
-  actions.requestElicitation({
-    type: 'elicitationRequest',
-    id: 'e',
-    sessionId: 'p',
-    subagentSessionId: 'c',
-    kind: 'confirm',
-    title: '',
-  });
+  for (const subagentSessionId of ['c', 'd']) {
+    actions.requestElicitation({
+      type: 'elicitationRequest',
+      id: 'e',
+      sessionId: 'p',
+      subagentSessionId,
+      kind: 'confirm',
+      title: '',
+    });
+  }
   const pending = () =>
-    store.getState().pendingApprovals.map(({ sessionId, toolCallId }) => `${sessionId} ${toolCallId}`);
-  expect(pending()).toEqual(['p t2', 'p t1', 'q t1']);
-  actions.clearApproval('p', 'c', 't2');
-  expect(pending()).toEqual(['p t1', 'q t1']);
+    store
+      .getState()
+      .pendingApprovals.map((request) => `${request.sessionId} ${request.subagentSessionId} ${request.toolCallId}`);
+  const asking = () => store.getState().pendingElicitations.map(({ subagentSessionId }) => subagentSessionId);
+  expect([pending(), asking()]).toEqual([
+    ['p c t2', 'p c t1', 'p d t1', 'q c t1'],
+    ['c', 'd'],
+  ]);
+  actions.clearApproval('p', 'c', 't1');
+  actions.cancelElicitations('p', 'e', 'c');
+  expect([pending(), asking()]).toEqual([['p c t2', 'p d t1', 'q c t1'], ['d']]);
   actions.clearParent('p');
-  expect([pending(), store.getState().pendingElicitations]).toEqual([['q t1'], []]);
+  expect([pending(), asking()]).toEqual([['q c t1'], []]);
 });
