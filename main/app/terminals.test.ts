@@ -96,6 +96,6 @@ it("the exit of the agent's terminal is reported again to a view that opens late
   await main.root.terminalSessions.open(cliPtyKey(id), { kind: 'local', cwd: dir(), cols: 80, rows: 24, command });
   const exit = { type: 'ptyExit', ptyKey: cliPtyKey(id), exitCode: 4 };
   expect(await main.next('ptyExit')).toEqual(exit);
-  expect(await main.ask('ptyGetBuffer', cliPtyKey(id))).toBe('bye\r\n');
+  expect(await main.ask('ptyGetBuffer', cliPtyKey(id))).toMatch(/bye\r\n$/);
   expect(await main.next('ptyExit')).toEqual(exit);
 });

@@ -1,5 +1,6 @@
 import { Terminal } from '@xterm/headless';
 import { expect, it } from 'vitest';
+import { followSizeMarks, sizeMark } from '@/shared/utils/sizeMarks';
 import { EMULATOR_OPTIONS } from '@/shared/utils/terminalEmulator';
 import { ReplayBuffer } from './replayBuffer';
 
@@ -7,8 +8,11 @@ const SIZE = { cols: 80, rows: 24 };
 const MODES = [1, 12, 25, 1002, 1006, 2004];
 const ASK_FOR_MODES = MODES.map((mode) => `\x1b[?${mode}$p`).join('');
 
-/** Returns what a terminal shows after it has printed the text, and its answers about its modes. */
-async function stateAfter(text: string) {
+/** What a program prints, or a new size of its terminal. */
+type Step = string | [cols: number, rows: number];
+
+/** Returns what a terminal shows after these steps, or after it has replayed a buffer, and its answers about its modes. */
+async function stateAfter(...steps: (Step | ReplayBuffer)[]) {
   const terminal = new Terminal({ ...EMULATOR_OPTIONS, ...SIZE });
   const answers: string[] = [];
   const print = (output: string) => new Promise<void>((resolve) => terminal.write(output, resolve));
@@ -16,7 +20,15 @@ async function stateAfter(text: string) {
     const { active } = terminal.buffer;
     return Array.from({ length: SIZE.rows }, (_, row) => active.getLine(active.baseY + row)!.translateToString(true));
   };
-  await print(text);
+  for (const step of steps) {
+    if (typeof step === 'string') await print(step);
+    else if (Array.isArray(step)) terminal.resize(...step);
+    else {
+      const restoreSize = followSizeMarks(terminal);
+      await print(step.read());
+      restoreSize();
+    }
+  }
   terminal.onData((answer) => answers.push(answer));
   // What follows depends on the cursor and on the region that scrolls.
   await print(`${ASK_FOR_MODES}, next\n\n`);
@@ -25,7 +37,7 @@ async function stateAfter(text: string) {
   return { answers, shown, left: lines() };
 }
 
-const repeat = (count: number, print: (index: number) => string) => Array.from({ length: count }, (_, i) => print(i));
+const repeat = <T>(count: number, print: (index: number) => T) => Array.from({ length: count }, (_, i) => print(i));
 
 it.each([
   [
@@ -49,16 +61,34 @@ it.each([
     const start = end;
     end += 90_007;
     buffer.add(text.slice(start, end));
-    expect(await stateAfter(buffer.read())).toEqual(await stateAfter(text.slice(0, end)));
+    expect(await stateAfter(buffer)).toEqual(await stateAfter(text.slice(0, end)));
   }
   await expect.poll(() => buffer.read().length).toBeLessThan(400_000);
 });
 
-it('ends the scrolling region when the size changes, as a terminal does', async () => {
-  const [before, after] = ['\x1b[HTitle\x1b[', '24;1HStatus\n\n'];
-  const buffer = new ReplayBuffer(SIZE.cols, 10);
-  buffer.add(`\x1b[?1049h\x1b[2;9r${before}`);
-  buffer.resize(SIZE.cols, SIZE.rows);
-  buffer.add(after);
-  expect(await stateAfter(buffer.read())).toEqual(await stateAfter(`\x1b[?1049h${before}${after}`));
+/** A prompt that fills three lines in a terminal with 40 columns. */
+const PROMPT = 'prompt '.repeat(15);
+
+it.each<[string, Step[]]>([
+  [
+    'a shell that draws its prompt again for each size',
+    [
+      `one\r\ntwo\r\n${PROMPT}`,
+      ...repeat(500, (index): Step[] => [[40 + (index % 2), 24], `\x1b[2A\r\x1b[J${PROMPT}`]).flat(),
+      [80, 24],
+    ],
+  ],
+  [
+    'a program that scrolls a part of the screen and is interrupted within escape sequences',
+    ['\x1b[?1049h\x1b[2;9r\x1b[HTitle\x1b[', [80, 10], '9;1HStatus\n\n\x1b]0;A ti', [80, 24], 'tle\x07'],
+  ],
+  ['a program that prints marks itself', [PROMPT, [40, 24], sizeMark('', 9, 9), PROMPT, [80, 24]]],
+])('looks the same in another view after changes of the size: %s', async (_name, steps) => {
+  const buffer = new ReplayBuffer(SIZE.cols, SIZE.rows);
+  for (const step of steps) {
+    if (typeof step === 'string') buffer.add(step);
+    else buffer.resize(...step);
+  }
+  await expect.poll(() => buffer.read().split(PROMPT).length).toBeLessThan(200);
+  expect(await stateAfter(buffer)).toEqual(await stateAfter(...steps));
 });

@@ -1,19 +1,27 @@
 // Remembers what a terminal shows, for a view that shows it again.
+import { randomUUID } from 'node:crypto';
+import { sizeMark } from '@/shared/utils/sizeMarks';
 import type { ScreenCopy } from './screenCopy';
 
 const PIECE_LENGTH = 64 * 1024;
 const KEPT_LENGTH = 256 * 1024;
-/** If the copy is further behind than this, it skips the text. Interpreting it would block all other work for 100 ms. */
+/** A view can interpret about this many characters in the time in which it changes its size once. */
+const RESIZE_LENGTH = 2048;
+/** If the copy is further behind than this, it skips the text: the program prints faster than it can follow. */
 const MAX_COPIED_LENGTH = 2 * 1024 * 1024;
 
 /** Finds what could switch on a mode or draw over earlier text. Lines of text and their colours can't. */
 const OTHER_THAN_LINES = /[^\P{Control}\t\r\n\x1b]|\r(?![\r\n])|\x1b(?!\[[\d;:]*m)/u;
-/** Ends the scrolling region. That moves the cursor, so it has to be put back. */
-const END_REGION = '\x1b7\x1b[r\x1b8';
+/** Matches an escape sequence whose end is still missing, or the end of the text. */
+const CUT_SEQUENCE = /(?:\x1b(?:\[[^@-~]*|\][^\x07\x1b]*)?)?$/u;
 const ERASE_TEXT = '\x1b[m\x1b[H\x1b[2J\x1b[3J';
 
 interface Piece {
   text: string;
+  /** The size that the terminal had when it printed the text. */
+  cols: number;
+  rows: number;
+  /** The text consists of many lines and nothing else. */
   isLines: boolean;
 }
 
@@ -29,6 +37,7 @@ export class ReplayBuffer {
   /** The beginning of the next piece. */
   private incomplete = '';
   private isShortening = false;
+  private readonly secret = randomUUID();
 
   constructor(
     private cols: number,
@@ -37,36 +46,53 @@ export class ReplayBuffer {
 
   add(data: string): void {
     this.incomplete += data;
-    if (this.incomplete.length < PIECE_LENGTH) return;
-    const end = lastBoundary(this.incomplete);
-    const text = this.incomplete.slice(0, end);
-    this.incomplete = this.incomplete.slice(end);
-    this.pieces.push({ text, isLines: !OTHER_THAN_LINES.test(text) });
-    if (!this.isShortening) void this.shorten();
+    if (this.incomplete.length >= PIECE_LENGTH) this.endPiece(lastBoundary(this.incomplete));
   }
 
   resize(cols: number, rows: number): void {
     if (cols === this.cols && rows === this.rows) return;
+    this.endPiece(this.incomplete.search(CUT_SEQUENCE));
     this.cols = cols;
     this.rows = rows;
-    this.copy?.resize(cols, rows);
-    // A terminal does the same when its size changes. The output may end within an escape sequence.
-    this.incomplete = this.incomplete.replace(/(?:\x1b(?:\[[^@-~]*)?)?$/u, `${END_REGION}$&`);
   }
 
-  /** Returns text that reproduces the terminal. */
+  /** Returns text that reproduces the terminal in a view that follows the size marks. */
   read(): string {
-    return (this.copy?.read() ?? '') + textOf(this.pieces) + this.incomplete;
+    const { copy, pieces, incomplete, cols, rows } = this;
+    let text = '';
+    let lastMark = '';
+    for (const piece of [...(copy ? [copy.read()] : []), ...pieces, { text: incomplete, cols, rows }]) {
+      if (!piece.text) continue;
+      const mark = sizeMark(this.secret, piece.cols, piece.rows);
+      text += mark === lastMark ? piece.text : mark + piece.text;
+      lastMark = mark;
+    }
+    return text;
+  }
+
+  private endPiece(end: number): void {
+    const { cols, rows } = this;
+    const text = this.incomplete.slice(0, end);
+    this.incomplete = this.incomplete.slice(end);
+    if (!text) return;
+    this.pieces.push({ text, cols, rows, isLines: text.length > RESIZE_LENGTH && !OTHER_THAN_LINES.test(text) });
+    if (!this.isShortening) void this.shorten();
   }
 
   private async shorten(): Promise<void> {
     this.isShortening = true;
     for (let old = this.oldPieces(); old.length > 0; old = this.oldPieces()) {
-      const text = textOf(old);
-      const isNeeded = text.length <= MAX_COPIED_LENGTH && !this.pieces.every(({ isLines }) => isLines);
-      if (isNeeded) this.copy ??= new (await import('./screenCopy')).ScreenCopy(this.cols, this.rows);
-      await this.copy?.write(isNeeded ? text : ERASE_TEXT);
-      this.pieces.splice(0, old.length);
+      const { text, cols, rows } = old[0]!;
+      const isBehind = old.reduce((length, piece) => length + piece.text.length, 0) > MAX_COPIED_LENGTH;
+      if (isBehind || this.pieces.every(({ isLines }) => isLines)) {
+        await this.copy?.write(ERASE_TEXT);
+        this.pieces.splice(0, old.length);
+      } else {
+        this.copy ??= new (await import('./screenCopy')).ScreenCopy(cols, rows);
+        this.copy.resize(cols, rows);
+        await this.copy.write(text);
+        this.pieces.shift();
+      }
     }
     this.isShortening = false;
   }
@@ -74,12 +100,12 @@ export class ReplayBuffer {
   /** Returns the pieces before those that are kept. */
   private oldPieces(): Piece[] {
     let length = 0;
-    const firstKept = this.pieces.findLastIndex(({ text }) => (length += text.length) >= KEPT_LENGTH);
+    const firstKept = this.pieces.findLastIndex(
+      ({ text }) => (length += Math.max(text.length, RESIZE_LENGTH)) >= KEPT_LENGTH,
+    );
     return this.pieces.slice(0, Math.max(0, firstKept));
   }
 }
-
-const textOf = (pieces: Piece[]): string => pieces.map(({ text }) => text).join('');
 
 /**
  * Returns the last position at which no escape sequence is cut in half. If the program saves the cursor and returns to

@@ -5,7 +5,7 @@ import { Terminal } from '@xterm/headless';
 import { EMULATOR_OPTIONS, widenEmoji } from '@/shared/utils/terminalEmulator';
 
 /** Writing down as many lines as a view keeps would block all other work for more than 100 ms. */
-const SCROLLBACK = 200;
+const SCROLLBACK = 1000;
 /** The serializer leaves these out: a blinking cursor, a visible cursor, and two formats of mouse reports. */
 const OTHER_MODES = [12, 25, 1006, 1016];
 /** Set and reset the colours of the palette, the text, the background and the cursor. */
@@ -35,11 +35,12 @@ export class ScreenCopy {
     this.terminal.resize(cols, rows);
   }
 
-  /** Returns text that reproduces the terminal. */
-  read(): string {
+  /** Returns text that reproduces the terminal, if it is printed in this size. */
+  read(): { text: string; cols: number; rows: number } {
+    const { cols, rows } = this.terminal;
     // The serializer would draw the alternate screen in the colours of the cursor.
     const screen = this.serializer.serialize().replace('\x1b[?1049h', '\x1b[m$&');
-    return screen + [...this.settings.values()].join('');
+    return { text: screen + [...this.settings.values()].join(''), cols, rows };
   }
 
   private followSettings(): void {

@@ -193,7 +193,7 @@ it('ends all terminals of a session, even those that ignore SIGHUP, and no other
       expect
         .poll(() => ptys.getBuffer(key))
         .toMatch(/\d+\r\n/)
-        .then(() => parseInt(ptys.getBuffer(key))),
+        .then(() => Number(/(\d+)\r\n/.exec(ptys.getBuffer(key))![1])),
     ),
   );
   await open('exit', terminalPtyKey('mine', 'ended'));
@@ -257,7 +257,7 @@ describe('a terminal in a remote workspace', () => {
     expect(remoteShell).toEqual(['100x30', 'ls\r']);
     await openRemote();
     // The changes of the size are part of the replay.
-    const data = expect.stringMatching(/^early \x1b\S+late\x1b\S+$/) as string;
+    const data = expect.stringMatching(/^\x1b\S+80;24\x07early \x1b\S+100;30\x07late$/) as string;
     expect(events.at(-1)).toEqual({ type: 'terminalData', ptyKey: shellKey, data, replay: true });
     remote?.options.onClose();
     expect(exits()).toEqual([{ type: 'ptyExit', ptyKey: shellKey }]);

@@ -2,6 +2,7 @@
 // because a program can print faster than React could render.
 import type { Terminal } from '@xterm/xterm';
 import type { PermissionMode } from '@/shared/types/session';
+import { followSizeMarks } from '@/shared/utils/sizeMarks';
 import { errorMessage, loggableError } from '@/ui/foundation/errorMessage';
 import { ipc } from '@/ui/foundation/ipc';
 import { usePtyStore } from '@/ui/foundation/stores/ptyStore';
@@ -107,15 +108,18 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
    * of programs again, and the answers would be typed at the prompt.
    */
   const replay = (text: string): void => {
+    let restoreSize = () => {};
     terminal.write('', () => {
       // The widget draws the text in one step. Input is disabled only within this step, so that nothing typed is lost.
       const reset = terminal.parser.registerEscHandler({ final: 'c' }, () => {
         reset.dispose();
         terminal.options.disableStdin = true;
+        restoreSize = followSizeMarks(terminal);
         return false;
       });
     });
     terminal.write(RESET + text, () => {
+      restoreSize();
       terminal.options.disableStdin = false;
       if (hasEnded()) terminal.write(MOUSE_AND_FOCUS_REPORTS_OFF);
     });
@@ -178,7 +182,10 @@ function connectTerminal(terminal: Terminal, view: TerminalView, signal: AbortSi
   const keyHandlers = [altArrowKeyHandler(writeToPty), copyKeyHandler(copySelection), leaveKeyHandler(view.onLeave)];
   terminal.attachCustomKeyEventHandler((event) => keyHandlers.every((handle) => handle(event)));
   terminal.onData(writeToPty);
-  terminal.onResize((size) => lifecycle.resize(size));
+  terminal.onResize((size) => {
+    // A replay changes the size only for a moment.
+    if (!terminal.options.disableStdin) lifecycle.resize(size);
+  });
   registerTerminalForE2e(ptyKey, terminal, signal);
 
   ipc.terminalDrawn(sessionId, ptyKey, 0);

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { MainEvent } from '@/bridge/events';
 import { cliPtyKey, terminalPtyKey } from '@/shared/utils/ptyKeys';
+import { sizeMark } from '@/shared/utils/sizeMarks';
 import { stubBridge } from '@/ui/foundation/session/testing/testSession';
 import { TerminalTab, type TerminalTabProps } from './TerminalTab';
 import { altArrowKeyHandler } from './terminalKeys';
@@ -111,16 +112,19 @@ it('replaces its content with a replay without answering queries, and reports on
   await waitFor(() => expect(drawnText()).toBe('one'));
   // After user input, the emulator handles the next output at once and the rest later.
   act(() => terminal.input('a'));
-  emit({ type: 'terminalData', ptyKey: SHELL, data: `one two${question}`, replay: true });
+  // In a terminal with four columns, the second word replaces only the end of the first line.
+  const data = `${sizeMark('key', 4, 24)}one 1/2\rtwo\r\n${question}`;
+  emit({ type: 'terminalData', ptyKey: SHELL, data, replay: true });
   act(() => terminal.input('b'));
-  emit({ type: 'terminalData', ptyKey: SHELL, data: ' three' });
+  emit({ type: 'terminalData', ptyKey: SHELL, data: 'three' });
   emit({ type: 'terminalData', ptyKey: terminalPtyKey(SESSION, 'terminal-2'), data: 'another' });
-  await waitFor(() => expect(drawnText()).toBe('one two three'));
+  await waitFor(() => expect(drawnText()).toBe('one two\nthree'));
+  expect(called('terminalResize')).toEqual([[SESSION, SHELL, SIZE.cols, SIZE.rows]]);
   expect(typed()).toEqual(['\x1b[?1;2c', 'a', 'b']);
   unmount();
   const reports = called('terminalDrawn').map(([, , count]) => count as number | null);
   expect([reports[0], reports.at(-1)]).toEqual([0, null]);
-  expect(reports.reduce<number>((sum, count) => sum + (count ?? 0), 0)).toBe(`one${question} three`.length);
+  expect(reports.reduce<number>((sum, count) => sum + (count ?? 0), 0)).toBe(`one${question}three`.length);
 });
 
 it('says that the program has ended, after its last output, and starts a new one on the next key press', async () => {
