@@ -87,6 +87,13 @@ it.each<[string, Partial<SessionContext>, predicted: string, resolved: string, i
   expect(folder).toEqual({ isWorktree, baseRef });
 });
 
+it('counts no earlier commits if the private folder is inside a repository', async () => {
+  await runGitStrict(dir(), ['init', '--quiet']);
+  await runGitStrict(dir(), ['commit', '--quiet', '--allow-empty', '--message', 'Settings']);
+  const head = (await runGitStrict(dir(), ['rev-parse', 'HEAD'])).trim();
+  expect(await resolver.resolve(session({ projectId: 'gone' }))).toMatchObject({ baseRef: head });
+});
+
 it('reports why a folder cannot be used', async () => {
   const outcome = (fields: Partial<SessionContext>) => resolver.resolve(session(fields));
   await expect(outcome({ projectId: 'away' })).rejects.toThrow(`missing: ${inDir('away')}`);

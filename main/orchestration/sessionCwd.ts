@@ -93,7 +93,8 @@ export class SessionCwdResolver {
       case 'fallback': {
         const cwd = this.deps.scratchDir(session.id);
         await makePrivateDir(cwd);
-        return { cwd, isWorktree: false, baseRef: BEFORE_FIRST_COMMIT };
+        // The user's home folder, which contains this one, may be a repository.
+        return { cwd, isWorktree: false, baseRef: await this.deps.gitService.headCommit(cwd) };
       }
       case 'folder': {
         await requireFolder(choice.project);
