@@ -92,7 +92,7 @@ export function* findBrowsers(env = process.env, platform = process.platform) {
 export const findBrowser = (env, platform) => findBrowsers(env, platform).next().value;
 
 export function howToGetBrowser(env = process.env, platform = process.platform) {
-  if (env.VEXEL_BROWSER_PATH) return `VEXEL_BROWSER_PATH: there is no program at ${env.VEXEL_BROWSER_PATH}`;
+  if (env.VEXEL_BROWSER_PATH) return `VEXEL_BROWSER_PATH: there is no executable file at ${env.VEXEL_BROWSER_PATH}`;
   const how = ' (Debian: sudo apt-get install chromium; Ubuntu: https://www.google.com/chrome)';
   const problem = 'Vexel Tavrin needs Chromium, Chrome or Edge to open its window, but none of them was found.';
   return `${problem} Install one${platform === 'linux' ? how : ''}, or set VEXEL_BROWSER_PATH to the path of your browser.`;
