@@ -8,15 +8,15 @@ import { findBrowser, howToGetBrowser } from '../shell/chromium/findBrowser.mjs'
 const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
 const run = (...args) => spawnSync('apt-get', args, { stdio: ['ignore', 'inherit', 'inherit'], env }).status === 0;
 
+const isMissing = (program) => spawnSync(program, ['--version']).error !== undefined;
+
 function install(packages) {
-  if (packages.length === 0 || process.platform !== 'linux' || process.getuid?.() !== 0) return;
+  if (packages.length === 0 || process.getuid?.() !== 0 || isMissing('apt-get')) return;
   console.log(`Installing missing packages: ${packages.join(', ')}`);
   // Old package lists may still work, so continue if the update fails.
   run('update', '-qq');
   run('install', '-y', '-qq', '--no-install-recommends', ...packages);
 }
-
-const isMissing = (program) => spawnSync(program, ['--version']).error !== undefined;
 
 /** Exits if there is no git. The application itself doesn't need it. */
 export function requireGit() {
