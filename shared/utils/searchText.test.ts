@@ -25,6 +25,7 @@ describe('a snippet', () => {
     ['Go on: 2 * 3 * 4, 2**3**4, f(*a, **b), SELECT * or count(*)', undefined],
     ['Go on with **/dist/**, src/*/a/*.ts, *.md and lib/*', undefined],
     ['Go on: ``` f(**a**) `b` # c ```', undefined],
+    ['\uFFFF Go on \uFFFF and on', 'Go on and on'],
   ])('shows the text of "%s" without Markdown', (text, shown = text) => {
     for (const terms of [[], ['go on'], ['on'], ['npm']]) expect(snippet(text, ...terms)).toBe(shown);
   });

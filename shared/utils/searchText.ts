@@ -85,7 +85,7 @@ function boundaryInPiece(piece: string, boundary: number): number {
   return low;
 }
 
-/** Marks both ends of the match in the text around it. Messages don't contain this character. */
+/** Marks both ends of the match in the text around it. This character is never text, so it is removed from messages. */
 const EDGE = '\uFFFF';
 
 const CODE_BLOCK = /```[^]*?(?:```|$)/;
@@ -117,7 +117,9 @@ export function makeSnippet(text: string, patterns: readonly RegExp[]): string {
     text.slice(Math.max(0, from - NEARBY_LENGTH), from),
     text.slice(from, to),
     text.slice(to, to + NEARBY_LENGTH),
-  ].join(EDGE);
+  ]
+    .map((part) => part.replaceAll(EDGE, ''))
+    .join(EDGE);
   const [before = '', found = '', after = ''] = inOneLine(withoutMarkdown(nearby)).trimStart().split(EDGE);
   const line = (before + found + after).trim();
   const start = before.length;
