@@ -1,13 +1,22 @@
 // Remembers where in the prompt the user has attached a file. Until the file has arrived, the user goes on writing.
 import {
+  $addUpdateTag,
+  $createTextNode,
   $getRoot,
   $getSelection,
   $isRangeSelection,
-  HISTORY_MERGE_TAG,
+  $isTextNode,
   type LexicalEditor,
   type LexicalNode,
 } from 'lexical';
-import { $selectOffset, $setApartFromWords, getSelectionAnchorOffsetInRoot, isEditorFocused } from './promptText';
+import { COMMAND_TOKEN_REGEX } from './commands/commandTokens';
+import {
+  $getParagraph,
+  $getSpacedTextAfter,
+  getSelectionAnchorOffsetInRoot,
+  isEditorFocused,
+  needsSeparatingSpace,
+} from './promptText';
 
 /** A position in the text that moves with the words around it. */
 export class Place {
@@ -31,6 +40,14 @@ export class Place {
   }
 }
 
+/** Returns where the selected text begins, or the position of the caret. */
+function $getSelectionStart(): number | undefined {
+  const selection = $getSelection();
+  if (!$isRangeSelection(selection)) return undefined;
+  const anchor = getSelectionAnchorOffsetInRoot(selection);
+  return selection.isBackward() ? anchor - selection.getTextContent().length : anchor;
+}
+
 /**
  * Returns the place of the caret, or the end of the text if the focus is elsewhere. The editor may be gone, because a
  * new session has replaced it while the user was still choosing a file.
@@ -39,30 +56,61 @@ export function placeOfCaret(editor: LexicalEditor | undefined): Place {
   if (!editor) return new Place('', 0);
   return editor.getEditorState().read(() => {
     const text = $getRoot().getTextContent();
-    const selection = $getSelection();
-    if (!isEditorFocused(editor) || !$isRangeSelection(selection)) return new Place(text, text.length);
-    const anchor = getSelectionAnchorOffsetInRoot(selection);
-    return new Place(text, selection.isBackward() ? anchor - selection.getTextContent().length : anchor);
+    return new Place(text, (isEditorFocused(editor) ? $getSelectionStart() : undefined) ?? text.length);
   });
 }
 
+function $getTextWithoutSelection(): string {
+  const text = $getRoot().getTextContent();
+  const start = $getSelectionStart() ?? 0;
+  return text.slice(0, start) + text.slice(start + ($getSelection()?.getTextContent().length ?? 0));
+}
+
+/** Marks updates that insert an attached file. */
+const ATTACHED_TAG = 'attached';
+
 /** Lets the places follow each change of the text, until the returned function is called. */
 export const keepPlaces = (editor: LexicalEditor, places: readonly Place[]): (() => void) =>
-  editor.registerUpdateListener(({ editorState, tags }) => {
+  editor.registerUpdateListener(({ editorState, prevEditorState, tags }) => {
     const text = editorState.read(() => $getRoot().getTextContent());
-    for (const place of places) place.follow(text, !tags.has(HISTORY_MERGE_TAG));
+    if (text === prevEditorState.read(() => $getRoot().getTextContent())) return;
+    const isTyped = !tags.has(ATTACHED_TAG);
+    for (const place of places) {
+      // Typing over a selection deletes it first. Otherwise, a place in it would end up after the first new letter.
+      if (isTyped) place.follow(prevEditorState.read($getTextWithoutSelection), true);
+      place.follow(text, isTyped);
+    }
   });
 
-/** Inserts the chip, separated from adjacent words. The caret moves after it only if it was at the same place. */
+/** Returns the node that begins at the position. If the position is in the middle of a text node, this splits it. */
+function $getNodeAt(offset: number): LexicalNode | undefined {
+  let left = offset;
+  for (const node of $getParagraph().getChildren()) {
+    const size = node.getTextContentSize();
+    if (left <= 0) return node;
+    if ($isTextNode(node) && left < size) return node.splitText(left)[1];
+    left -= size;
+  }
+  return undefined;
+}
+
+/**
+ * Inserts the chip, separated from adjacent words. The selection stays as it is, but a caret at the same place moves
+ * after the chip.
+ */
 export function $insertAtPlace(chip: LexicalNode, place: Place): void {
+  $addUpdateTag(ATTACHED_TAG);
   const text = $getRoot().getTextContent();
-  const caret = new Place(text, getSelectionAnchorOffsetInRoot($getSelection()));
   place.follow(text);
-  const isAtCaret = place.offset === caret.offset;
-  // `$selectOffset` would put the caret before the file islands at the end, because they have no text.
-  const selection = place.offset === text.length ? $getRoot().selectEnd() : $selectOffset(place.offset);
-  selection.insertNodes([chip]);
-  $setApartFromWords(chip);
-  for (const moved of [place, caret]) moved.follow($getRoot().getTextContent());
-  if (!isAtCaret) $selectOffset(caret.offset);
+  const isAtCaret = $getSelectionStart() === place.offset;
+  // The agent recognises a command only at the start of the prompt.
+  place.offset = Math.max(place.offset, COMMAND_TOKEN_REGEX.exec(text)?.[0].length ?? 0);
+  // At the end, the chip comes after the file islands, which have no text.
+  const next = place.offset < text.length ? $getNodeAt(place.offset) : undefined;
+  if (next) next.insertBefore(chip);
+  else $getParagraph().append(chip);
+  if (needsSeparatingSpace(text.slice(0, place.offset))) chip.insertBefore($createTextNode(' '));
+  const rest = $getSpacedTextAfter(chip);
+  if (isAtCaret) rest.select(1, 1);
+  place.follow($getRoot().getTextContent());
 }

@@ -137,15 +137,15 @@ export function createRangeSelectionAtOffsets(root: LexicalNode, start: number, 
 }
 
 /** Puts the caret exactly at the position, even between two line breaks. */
-export function $selectOffset(offset: number): RangeSelection {
+export function $selectOffset(offset: number): void {
   let left = offset;
   for (const node of $getParagraph().getChildren()) {
     const size = node.getTextContentSize();
-    if ($isTextNode(node) && left <= size) return node.select(left, left);
-    if (left <= 0) return node.selectPrevious();
+    if ($isTextNode(node) && left <= size) return void node.select(left, left);
+    if (left <= 0) return void node.selectPrevious();
     left -= size;
   }
-  return $getRoot().selectEnd();
+  $getRoot().selectEnd();
 }
 
 export const isEditorFocused = (editor: LexicalEditor): boolean =>
@@ -160,17 +160,16 @@ export function focusEditor(editor: LexicalEditor): void {
 
 export const needsSeparatingSpace = (before: string): boolean => /\S$/.test(before);
 
-/** Puts the caret after the space that follows the object. If there is no space, this inserts one. */
-export function insertSpaceAfterNodeAndSelect(node: LexicalNode): void {
+/** Returns the text after the object, which begins with a space. If there is no space, this inserts one. */
+export function $getSpacedTextAfter(node: LexicalNode): TextNode {
   const next = node.getNextSibling();
-  if ($isTextNode(next) && next.getTextContent().startsWith(' ')) {
-    next.select(1, 1);
-    return;
-  }
+  if ($isTextNode(next) && next.getTextContent().startsWith(' ')) return next;
   const space = $createTextNode(' ');
   node.insertAfter(space);
-  space.selectEnd();
+  return space;
 }
+
+export const insertSpaceAfterNodeAndSelect = (node: LexicalNode): void => void $getSpacedTextAfter(node).select(1, 1);
 
 export function selectAfterNode(node: LexicalNode): void {
   const index = node.getIndexWithinParent() + 1;
@@ -182,11 +181,4 @@ export function removeNodeAndOneTrailingSpace(node: LexicalNode): void {
   node.remove();
   // Splitting the space off, instead of cutting it out, keeps the caret's place in the text.
   if ($isTextNode(next) && next.getTextContent().startsWith(' ')) next.splitText(1)[0]?.remove();
-}
-
-/** Separates the object from adjacent words with spaces, and puts the caret after it. */
-export function $setApartFromWords(node: LexicalNode): void {
-  const before = $getRoot().getTextContent().slice(0, getNodeOffsetInRoot(node));
-  if (needsSeparatingSpace(before)) node.insertBefore($createTextNode(' '));
-  insertSpaceAfterNodeAndSelect(node);
 }

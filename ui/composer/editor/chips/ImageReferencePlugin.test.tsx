@@ -93,6 +93,22 @@ it('refers to images where the user has attached them, whatever is written befor
   expect(draft.caret()).toBe(10);
 });
 
+it.each([
+  ['Look ', 5, 4, 4, `Lookno ${tag(1)} `],
+  ['See this', 8, 4, 8, `See ${tag(1)} no`],
+  ['/review it', 0, 8, 10, `/review ${tag(1)} no`],
+])('keeps words and commands whole if an image arrives meanwhile: "%s"', async (text, place, start, end, result) => {
+  let finishReading = () => {};
+  const draft = await compose(text, [], new Promise((resolve) => (finishReading = resolve)));
+  await draft.placeCaret(place);
+  await draft.drop('a.png');
+  await draft.edit(() => void $getRoot().getAllTextNodes()[0]!.select(start, end));
+  await draft.insert('n');
+  await act(async () => finishReading());
+  await draft.insert('o');
+  expect(draft.value()).toBe(result);
+});
+
 it('refers to an image at the end of the text if the focus is elsewhere, even after a file island', async () => {
   const draft = await compose('look');
   await draft.drop('notes.txt', 'a.png');
