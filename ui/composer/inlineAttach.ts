@@ -14,9 +14,9 @@ async function insertChipIfInlineAttachable(
   file: File,
   editorRef: EditorRef,
   { fileSearchCwd, filePrefix }: SuggestionOptions,
-  place: Place,
+  place: Place | undefined,
 ): Promise<boolean> {
-  if (isSupportedImagePath(file.name)) return false;
+  if (!place || isSupportedImagePath(file.name)) return false;
   const path = await ipc.getPathForFile(file);
   if (!path || !editorRef.current) return false;
   const relative = relativizeToRoot(path, fileSearchCwd);
@@ -25,7 +25,7 @@ async function insertChipIfInlineAttachable(
   return true;
 }
 
-/** Images, and data that isn't on disk, are passed to `onFallback`. */
+/** Images, data that isn't on disk, and files for a draft that is no longer shown are passed to `onFallback`. */
 export const makeInlineAttachHandler =
   (editorRef: EditorRef, options: SuggestionOptions, onFallback: AttachFile): AttachFile =>
   async (file, suggestedName, place) =>

@@ -222,7 +222,7 @@ it('mentions a file where the user has dropped it, not inside a word that was ty
   expect(read()).toBe('Look /notes.txt at th');
 });
 
-it('attaches images to the prompt they were dropped on, and sends no other prompt, if the project changes', async () => {
+it('attaches files to the prompt they were dropped on, and sends no other prompt, if the project changes', async () => {
   const finish: (() => void)[] = [];
   answers!.stageImageAttachment = () =>
     new Promise((resolve) => finish.push(() => resolve({ blobId: 'a', mimeType: 'image/png' })));
@@ -240,11 +240,14 @@ it('attaches images to the prompt they were dropped on, and sends no other promp
     await expect.poll(() => finish.length).toBe(1);
     await act(async () => finish.pop()!());
   };
-  await dropAndPressEnter('a.png', 'b.png');
+  answers!.getPathForFile = () => '/shop/notes.txt';
+  answers!.stageFileAttachment = () => ({ path: 'notes.txt', content: '' });
+  await dropAndPressEnter('a.png', 'notes.txt', 'b.png');
   await pick(/^Project/, 'tools');
   await finishNext();
   await finishNext();
-  await expect.poll(() => drafts.map(({ id }) => store.getState().sessions[id]!.attachments.length)).toEqual([2, 0]);
+  await expect.poll(() => drafts.map(({ id }) => store.getState().sessions[id]!.attachments.length)).toEqual([3, 0]);
+  expect(drafts.map(({ read }) => read())).toEqual(drafts.map(({ id }) => `For ${id}`));
   expect(submitted).toEqual([]);
 
   await dropAndPressEnter('c.png');

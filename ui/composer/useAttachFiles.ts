@@ -8,9 +8,10 @@ import type { RichEditorHandle } from './editor/RichEditor';
 
 /**
  * Attaches one file to the draft and resolves with the attachment's path. Data that isn't on disk gets the suggested
- * name as its path. `place` is where the user has attached it. If this rejects, the error's message is shown to the user.
+ * name as its path. `place` is where the user has attached it, unless the composer now shows another draft. If this
+ * rejects, the error's message is shown to the user.
  */
-export type AttachFile = (file: File, suggestedName: string, place: Place) => Promise<string | undefined>;
+export type AttachFile = (file: File, suggestedName: string, place?: Place) => Promise<string | undefined>;
 
 /** Files that are being attached, or one attached file that the prompt doesn't mention yet. */
 interface Arrival {
@@ -76,7 +77,7 @@ export function useAttachFiles(
             ...given,
           ]);
           given.push({ path: name });
-          const path = await attachFile?.(file, name, batch.place);
+          const path = await attachFile?.(file, name, latest.current.draftKey === draft ? batch.place : undefined);
           if (path !== undefined) setArrivals((all) => [...all, { ...batch, path }]);
         }
       };
