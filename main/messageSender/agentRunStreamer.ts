@@ -115,7 +115,8 @@ export class AgentRunStreamer implements RunBoundary {
     this.onRunEnd(sessionId, 'end_turn');
   }
 
-  private adopt(sessionId: string, acpSessionId: string): AdoptedRun {
+  /** Shows that the agent is working, unless the page already does. */
+  adopt(sessionId: string, acpSessionId: string): AdoptedRun {
     const known = this.runs.get(sessionId);
     if (known) return known;
     this.lostTurns.delete(sessionId);

@@ -44,6 +44,7 @@ export interface SendFlowHost {
   steerEchoes: SteerEchoes;
   agentRuns: {
     isStreaming(sessionId: string): boolean;
+    adopt(sessionId: string, acpSessionId: string): void;
     forgetStopped(sessionId: string): void;
     turnLost(sessionId: string, acpSessionId: string): void;
     forgetLostTurn(sessionId: string): void;

@@ -251,6 +251,19 @@ describe('a prompt', () => {
     expect(storedTexts()).toEqual([]);
   });
 
+  it('is taken back when the agent is busy, whose other work the user can then stop', async () => {
+    const { session, sender } = fixture;
+    const refusal = { fail: 'session s already has a prompt in progress' };
+    expect(await send(`/script ${JSON.stringify([{ say: 'Other work.' }, refusal])}`)).toBe('refused');
+    expect(storedTexts()).toEqual([]);
+    // This event would make the page send the next queued prompt before this one has returned to the queue.
+    expect(eventsOf('agentDone')).toEqual([]);
+    expect(sender.streamingSessionIds).toEqual([session.id]);
+    await sender.abortSession(session.id);
+    expect(received('session/cancel')).toHaveLength(1);
+    expect(eventsOf('agentDone')).toMatchObject([{ aborted: true }]);
+  });
+
   it('is taken back when the agent cannot start', async () => {
     script({ exitAtStart: 3 });
     const before = (await fixture.store.update(fixture.session.id, { lastUserPromptAt: '2020-01-01T00:00:00.000Z' }))!;

@@ -121,10 +121,13 @@ async function finishTurn(
   // There must be no `await` from here until the send returns, because the page answers `agentDone` with the next
   // queued prompt. During exit the page must not do so (`aborted`): that prompt would leave the queue and never run.
   const aborted = signal.aborted || wasInterrupted || isAppQuitting();
-  pageMessenger.post({ type: 'agentDone', sessionId: id, aborted, stopReason });
+  const isWorking = agentRuns.isStreaming(id);
+  // After a failure, the page already shows the end of the turn. If it shows a run of the agent by now, this event would
+  // make it send the next queued prompt before the failed one has returned to the queue.
+  if (!pending.hasFailed || !isWorking) pageMessenger.post({ type: 'agentDone', sessionId: id, aborted, stopReason });
   // If the agent has already begun a run of its own, the page must know that the session is still working. That run
   // ends with its own `agentDone`.
-  if (agentRuns.isStreaming(id)) {
+  if (isWorking) {
     pageMessenger.post({ type: 'streamStart', sessionId: id });
     // This has removed the error that said why the prompt is back in the composer.
     if (context.undelivered) pageMessenger.post({ type: 'notify', level: 'info', message: STILL_WORKING });
@@ -190,11 +193,15 @@ function buildStreamCallbacks(
       const isLinkLost = turnError.kind === 'transport_failure' || turnError.kind === 'remote_taken_over';
       const continuesRemotely = isLinkLost && isRemoteSession(context.snap);
       if (continuesRemotely && !pending.abort.signal.aborted) agentRuns.turnLost(sessionId, context.acpSessionId);
-      if (!hasOutput(context) && !continuesRemotely) context.undelivered = true;
+      // What a busy agent has streamed since belongs to its other work.
+      const isBusy = turnError.text === STILL_WORKING;
+      if ((isBusy || !hasOutput(context)) && !continuesRemotely) context.undelivered = true;
       if (!context.authRequired && !continuesRemotely) recordFailure(context, turnError);
       stream.end();
       log.error({ sessionId, turnErrorKind: turnError.kind }, 'send: agent error');
       pageMessenger.error(sessionId, turnError);
+      // The user must be able to see that other work, and to stop it. Queued prompts wait for its end.
+      if (isBusy && !pending.abort.signal.aborted) agentRuns.adopt(sessionId, context.acpSessionId);
     },
     onAuthRequired() {
       log.warn({ sessionId }, 'send: authRequired');

@@ -5,6 +5,7 @@ import { design } from './scenes/design';
 import { diagrams } from './scenes/diagrams';
 import { canChangeFiles, files } from './scenes/files';
 import { mcp } from './scenes/mcp';
+import { RpcError } from './rpc';
 import type { Scenes } from './scenes/scene';
 import { runChild } from './scenes/subagents';
 import { talk } from './scenes/talk';
@@ -125,6 +126,7 @@ async function playStep(turn: Turn, step: Step): Promise<void> {
     await turn.say(`\`${JSON.stringify(await turn.request(step.request, step.params).catch(String))}\``);
   else if ('line' in step) turn.agent.peer.writeLine(step.line.replaceAll('$SESSION', turn.session.id));
   else if ('stop' in step) throw new TurnEnd(step.stop);
+  else if ('fail' in step) throw new RpcError(-32600, step.fail);
   else if ('exit' in step) {
     await turn.agent.peer.flushed();
     process.exit(step.exit);

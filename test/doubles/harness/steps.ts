@@ -30,6 +30,8 @@ export type Step =
   /** Sent to the client unchanged, except that `$SESSION` is replaced by the session's id. No response is expected. */
   | { line: string }
   | { stop: 'end_turn' | 'max_tokens' | 'max_turn_requests' | 'refusal' }
+  /** Responds to the prompt with this error. */
+  | { fail: string }
   | { exit: number };
 
 export interface Diff {
