@@ -159,7 +159,7 @@ it.each(['', ', even a browser that no longer responds'])(
 
 it.each([
   ['no display', { VEXEL_HEADLESS: undefined, DISPLAY: undefined, WAYLAND_DISPLAY: undefined }, /needs a display/],
-  ['no browser', { VEXEL_BROWSER_PATH: '/nowhere/chromium' }, /VEXEL_BROWSER_PATH: there is no program/],
+  ['no browser', { VEXEL_BROWSER_PATH: '/nowhere/chromium' }, /VEXEL_BROWSER_PATH: there is no executable file/],
 ])('reports in one line that there is %s', async (_what, env, message) => {
   const run = start(env);
   await expect(run.exited).resolves.toBe(1);
