@@ -82,6 +82,7 @@ it.each<[string, Step[]]>([
     'a program that scrolls a part of the screen and is interrupted within escape sequences',
     ['\x1b[?1049h\x1b[2;9r\x1b[HTitle\x1b[', [80, 10], '9;1HStatus\n\n\x1b]0;A ti', [80, 24], 'tle\x07'],
   ],
+  ['a program that asks for settings', ['\x1bP+q54', [80, 10], '4e\x1b\\Name\x1b(', [80, 24], 'BEnd']],
   ['a program that prints marks itself', [PROMPT, [40, 24], sizeMark('', 9, 9), PROMPT, [80, 24]]],
 ])('looks the same in another view after changes of the size: %s', async (_name, steps) => {
   const buffer = new ReplayBuffer(SIZE.cols, SIZE.rows);

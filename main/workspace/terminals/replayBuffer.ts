@@ -13,7 +13,7 @@ const MAX_COPIED_LENGTH = 2 * 1024 * 1024;
 /** Finds what could switch on a mode or draw over earlier text. Lines of text and their colours can't. */
 const OTHER_THAN_LINES = /[^\P{Control}\t\r\n\x1b]|\r(?![\r\n])|\x1b(?!\[[\d;:]*m)/u;
 /** Matches an escape sequence whose end is still missing, or the end of the text. */
-const CUT_SEQUENCE = /(?:\x1b(?:\[[^@-~]*|\][^\x07\x1b]*)?)?$/u;
+const CUT_SEQUENCE = /(?:\x1b(?:\[[^@-~]*|[PX\]^_][^\x07\x1b]*|[ -/]*))?$/u;
 const ERASE_TEXT = '\x1b[m\x1b[H\x1b[2J\x1b[3J';
 
 interface Piece {
