@@ -22,6 +22,12 @@ const RESET = '\x1bc';
 /** Turns off reports that a killed program has left on. Otherwise the widget would send every movement of the mouse. */
 const MOUSE_AND_FOCUS_REPORTS_OFF = '\x1b[?1003;1004l';
 
+/**
+ * How long the size must stay the same before the program is told. A shell draws its prompt again for each size, and
+ * erases other output if the next size arrives before it has finished.
+ */
+const RESIZE_PAUSE_MS = 100;
+
 export interface TerminalView {
   container: HTMLElement;
   sessionId: string;
@@ -38,16 +44,6 @@ export interface TerminalView {
   onLeave(): void;
 }
 
-/** Calls back whenever the element's size has changed, except while the element is hidden. */
-function onVisibleSize(element: HTMLElement, signal: AbortSignal, callback: () => void): void {
-  const observer = new ResizeObserver(([entry]) => {
-    const { width, height } = entry!.contentRect;
-    if (width > 0 && height > 0) callback();
-  });
-  observer.observe(element);
-  signal.addEventListener('abort', () => observer.disconnect());
-}
-
 /**
  * Shows the terminal until the signal is aborted. The terminal itself continues to run, and its next view shows what it
  * has printed.
@@ -55,13 +51,22 @@ function onVisibleSize(element: HTMLElement, signal: AbortSignal, callback: () =
 export async function showTerminal(view: TerminalView, signal: AbortSignal): Promise<void> {
   const { container } = view;
   let fit: (() => void) | undefined;
+  let pause: ReturnType<typeof setTimeout>;
   // Wait until the terminal is visible. Otherwise its program would start with a wrong size.
-  await new Promise<void>((resolve) =>
-    onVisibleSize(container, signal, () => {
+  await new Promise<void>((resolve) => {
+    const observer = new ResizeObserver(([entry]) => {
+      clearTimeout(pause);
+      const { width, height } = entry!.contentRect;
+      if (width === 0 || height === 0) return;
       resolve();
-      fit?.();
-    }),
-  );
+      pause = setTimeout(() => fit?.(), RESIZE_PAUSE_MS);
+    });
+    observer.observe(container);
+    signal.addEventListener('abort', () => {
+      clearTimeout(pause);
+      observer.disconnect();
+    });
+  });
   try {
     // The widget measures characters only once. If the font is loaded later, all characters would be in the wrong
     // place.

@@ -16,16 +16,18 @@ const SIZE = { cols: 80, rows: 24 };
 
 // The real emulator. It needs no screen to store text and to answer queries.
 let terminal: Terminal;
+const fit = vi.hoisted(() => vi.fn());
 vi.mock('./terminalWidget', () => ({
   createTerminalWidget: () => {
     terminal = new Terminal(SIZE);
-    return { terminal, fit: () => {} };
+    return { terminal, fit };
   },
 }));
 
 let calls: ReturnType<typeof stubBridge>;
 let answers: Record<string, (...args: never[]) => unknown>;
 let emit: (event: MainEvent) => void;
+let setWidth: (width: number) => void;
 beforeEach(() => {
   answers = { ptyList: () => [], ptyGetBuffer: () => '' };
   calls = stubBridge(answers);
@@ -44,8 +46,10 @@ beforeEach(() => {
   vi.stubGlobal(
     'ResizeObserver',
     class {
-      constructor(private readonly callback: (entries: { contentRect: object }[]) => void) {}
-      observe = () => this.callback([{ contentRect: { width: 640, height: 480 } }]);
+      constructor(callback: (entries: { contentRect: object }[]) => void) {
+        setWidth = (width) => callback([{ contentRect: { width, height: 480 } }]);
+      }
+      observe = () => setWidth(640);
       disconnect() {}
     },
   );
@@ -53,6 +57,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   cleanup();
+  vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
@@ -125,6 +130,18 @@ it('replaces its content with a replay without answering queries, and reports on
   const reports = called('terminalDrawn').map(([, , count]) => count as number | null);
   expect([reports[0], reports.at(-1)]).toEqual([0, null]);
   expect(reports.reduce<number>((sum, count) => sum + (count ?? 0), 0)).toBe(`one${question}three`.length);
+});
+
+it('changes its size once after a drag, and not while it is hidden', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout'] });
+  await show();
+  const fitsAfter = (...widths: number[]) => {
+    fit.mockClear();
+    widths.forEach(setWidth);
+    vi.runAllTimers();
+    return fit.mock.calls.length;
+  };
+  expect([fitsAfter(600, 500, 550), fitsAfter(20, 0)]).toEqual([1, 0]);
 });
 
 it('says that the program has ended, after its last output, and starts a new one on the next key press', async () => {
