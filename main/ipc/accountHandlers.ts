@@ -1,11 +1,15 @@
 // The signed-in user and their organization; undefined if they can't be read.
-import { registerPlainHandler } from './registerHandler';
+import type { Handlers } from './registerHandler';
 import type { IpcServices } from './services';
 
-export function registerAnalyticsHandlers({ channels, account }: IpcServices): string[] {
-  return [registerPlainHandler(channels, 'getUserProfile', () => account.getProfile())];
+export function analyticsHandlers({ account }: IpcServices): Handlers {
+  return {
+    getUserProfile: () => account.getProfile(),
+  };
 }
 
-export function registerOrganizationHandlers({ channels, account }: IpcServices): string[] {
-  return [registerPlainHandler(channels, 'getCurrentOrganization', () => account.getCurrentOrganization())];
+export function organizationHandlers({ account }: IpcServices): Handlers {
+  return {
+    getCurrentOrganization: () => account.getCurrentOrganization(),
+  };
 }

@@ -1,17 +1,10 @@
 // Lets the user trust a project's folder, and releases a session from the agent so that it can continue in a terminal.
 import { z } from 'zod';
-import type { OperationName } from '@/bridge/operations';
 import { requireResponsive } from '@/main/core/responsiveFolder';
 import type { PathTrustInfo } from '@/shared/acp/results';
 import { projectFolder } from './projectFolder';
-import { registerHandler, validate } from './registerHandler';
+import { type Handlers, on } from './registerHandler';
 import type { IpcServices } from './services';
-
-type AcpServices = Pick<
-  IpcServices,
-  'acpHandler' | 'channels' | 'messageSender' | 'sessionStore' | 'sessionStatusPolicy'
->;
-type TrustServices = Pick<IpcServices, 'acpHandler' | 'channels' | 'gitService' | 'projectStore' | 'worktreeService'>;
 
 const sessionTargetSchema = z.object({ sessionId: z.string().min(1) });
 const projectSchema = z.strictObject({
@@ -19,16 +12,9 @@ const projectSchema = z.strictObject({
 });
 
 /** The page calls these two in this order before a session continues in a terminal. */
-export function registerAcpHandlers({
-  acpHandler,
-  channels,
-  messageSender,
-  sessionStore,
-  sessionStatusPolicy,
-}: AcpServices): OperationName[] {
-  return [
-    registerHandler(channels, 'cancelAcpSession', async (payload) => {
-      const { sessionId } = validate('cancelAcpSession', sessionTargetSchema, payload);
+export function acpHandlers({ acpHandler, messageSender, sessionStore, sessionStatusPolicy }: IpcServices): Handlers {
+  return {
+    cancelAcpSession: on(sessionTargetSchema, async ({ sessionId }) => {
       await messageSender.saveStreamContexts();
       // Also stops a send that is still starting, and returns the steers that the running turn has not picked up.
       if (messageSender.isBusy(sessionId)) await messageSender.abortSession(sessionId);
@@ -37,26 +23,23 @@ export function registerAcpHandlers({
       if (sessionStatusPolicy.compactions.has(sessionId)) await acpHandler.abortCompaction(sessionId).catch(() => {});
       await acpHandler.cancelSession(sessionId);
     }),
-    registerHandler(channels, 'invalidateAcpSession', async (payload) => {
-      const { sessionId } = validate('invalidateAcpSession', sessionTargetSchema, payload);
+    invalidateAcpSession: on(sessionTargetSchema, async ({ sessionId }) => {
       const session = await sessionStore.get(sessionId);
       await acpHandler.closeSession(sessionId, session?.acpSessionId);
     }),
-  ];
+  };
 }
 
-export function registerTrustHandlers(services: TrustServices): OperationName[] {
-  const { acpHandler, channels } = services;
-  return [
-    registerHandler(channels, 'checkProjectTrust', async (payload) => {
-      const { projectId } = validate('checkProjectTrust', projectSchema, payload);
-      return combinedTrust(services, projectId, (folder) => acpHandler.getPathTrust(folder));
-    }),
-    registerHandler(channels, 'trustProject', async (payload) => {
-      const { projectId } = validate('trustProject', projectSchema, payload);
-      return combinedTrust(services, projectId, (folder) => acpHandler.setPathTrust(folder, 'trust'));
-    }),
-  ];
+export function trustHandlers(services: IpcServices): Handlers {
+  const { acpHandler } = services;
+  return {
+    checkProjectTrust: on(projectSchema, async ({ projectId }) =>
+      combinedTrust(services, projectId, (folder) => acpHandler.getPathTrust(folder)),
+    ),
+    trustProject: on(projectSchema, async ({ projectId }) =>
+      combinedTrust(services, projectId, (folder) => acpHandler.setPathTrust(folder, 'trust')),
+    ),
+  };
 }
 
 /**
@@ -64,7 +47,7 @@ export function registerTrustHandlers(services: TrustServices): OperationName[] 
  * because sessions work there too.
  */
 async function trustPaths(
-  { gitService, projectStore, worktreeService }: TrustServices,
+  { gitService, projectStore, worktreeService }: IpcServices,
   projectId: string,
 ): Promise<string[]> {
   const folder = await projectFolder(projectStore, projectId);
@@ -75,7 +58,7 @@ async function trustPaths(
 }
 
 async function combinedTrust(
-  services: TrustServices,
+  services: IpcServices,
   projectId: string,
   ask: (folder: string) => Promise<PathTrustInfo>,
 ): Promise<PathTrustInfo> {

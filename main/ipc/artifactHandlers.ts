@@ -1,8 +1,7 @@
 // The files that a design session creates: watched while the page shows them, and read on request.
 import { z } from 'zod';
-import type { OperationName } from '@/bridge/operations';
 import { sessionArtifactDir } from '@/shared/constants/paths';
-import { registerHandler, validate } from './registerHandler';
+import { type Handlers, on } from './registerHandler';
 import type { IpcServices } from './services';
 
 const targetSchema = z.object({
@@ -13,39 +12,28 @@ const targetSchema = z.object({
 const watchSchema = targetSchema.refine(({ cwd, sessionId }) => cwd || sessionId, 'cwd or sessionId is required');
 const readSchema = z.object({ path: z.string().min(1) });
 
-type ArtifactServices = Pick<
-  IpcServices,
-  'artifactService' | 'artifactWatches' | 'channels' | 'emit' | 'host' | 'sessionManager' | 'sessionStore'
->;
-
-export function registerArtifactHandlers(services: ArtifactServices): OperationName[] {
-  const { artifactService, artifactWatches, channels, emit } = services;
-  return [
+export function artifactHandlers(services: IpcServices): Handlers {
+  const { artifactService, artifactWatches, emit } = services;
+  return {
     // These two handlers must not wait for anything before they act, so that they take effect in the order of the
     // requests.
-    registerHandler(channels, 'watchArtifact', (payload) => {
-      const { sessionId } = validate('watchArtifact', watchSchema, payload);
+    watchArtifact: on(watchSchema, ({ sessionId }) => {
       const { root, id } = findArtifactDir(services, sessionId);
       return artifactWatches.watch(root, id);
     }),
-    registerHandler(channels, 'stopWatchArtifact', (payload) => {
-      const { cwd, sessionId } = validate('stopWatchArtifact', targetSchema, payload ?? {});
+    stopWatchArtifact: on(targetSchema, ({ cwd, sessionId }) => {
       if (cwd === '' && !sessionId) return;
       artifactWatches.stop({ root: cwd || undefined, sessionId });
       const cleared = sessionId ?? (cwd ? null : undefined);
       emit({ type: 'artifactChanged', artifacts: [], preview: null, sessionId: cleared });
     }),
-    registerHandler(channels, 'readArtifact', (payload) =>
-      artifactService.readArtifact(validate('readArtifact', readSchema, payload).path),
-    ),
-    registerHandler(channels, 'readArtifactBinary', (payload) =>
-      artifactService.readArtifactBinary(validate('readArtifactBinary', readSchema, payload).path),
-    ),
-  ];
+    readArtifact: on(readSchema, ({ path }) => artifactService.readArtifact(path)),
+    readArtifactBinary: on(readSchema, ({ path }) => artifactService.readArtifactBinary(path)),
+  };
 }
 
 /** The folder depends only on the session. Without a session id, the active session is used. */
-function findArtifactDir(services: ArtifactServices, sessionId = services.sessionManager.activeSessionId) {
+function findArtifactDir(services: IpcServices, sessionId = services.sessionManager.activeSessionId) {
   const { host, sessionStore } = services;
   if (!sessionId) throw new Error('sessionId is required to resolve design artifacts');
   const session = sessionStore.findMetaSync(sessionId);

@@ -2,34 +2,21 @@
 // message, a file in the session's own folder is referenced, and everything else is copied into the blob store.
 import fs from 'node:fs/promises';
 import { z } from 'zod';
-import type { OperationName } from '@/bridge/operations';
 import { requireResponsive } from '@/main/core/responsiveFolder';
-import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { isEnoent } from '@/main/core/errors';
 import { readLineRange } from '@/main/core/lineRange';
-import type { PlatformHost } from '@/main/core/platformHost';
-import type { SessionStore } from '@/main/sessions/sessionStore';
 import { FALLBACK_BINARY_MIME_TYPE, isBinaryFile, sniffBinaryMimeType, SNIFF_BYTES } from '@/main/workspace/mimeTypes';
-import type { SearchService } from '@/main/workspace/searchService';
 import { type FileAttachment, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import { isRemoteSession, type Session } from '@/shared/types/session';
 import { basenamePath, getImageMimeType, REMOTE_FILE_REFUSAL, SUPPORTED_IMAGE_TYPES } from '@/shared/utils/attachments';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
-import type { Channels } from '@/shell/contract';
-import { registerHandler, validate } from './registerHandler';
-import { resolveAndPersistSessionCwd, resolveDesignRoot, type WorkspaceServices } from './sessionWorkspace';
+import { type Handlers, on } from './registerHandler';
+import { resolveAndPersistSessionCwd, resolveDesignRoot } from './sessionWorkspace';
+import type { IpcServices } from './services';
 
 /** Text with more bytes than this is too long for a message, whatever its characters. */
 const INLINE_BYTES = 3 * MAX_ATTACHMENT_CONTENT_CHARS;
-
-export interface AttachmentHandlerServices extends WorkspaceServices {
-  channels: Channels;
-  host: WorkspaceServices['host'] & Pick<PlatformHost, 'fs'>;
-  sessionStore: WorkspaceServices['sessionStore'] & Pick<SessionStore, 'get'>;
-  attachmentBlobStore: AttachmentBlobStore;
-  searchService: SearchService;
-}
 
 const lineNumber = z.number().int().positive().optional();
 const text = z.string().min(1);
@@ -46,24 +33,19 @@ const stageFileSchema = z.object({ bytes: bytesSchema('file'), name: text });
 
 type FileRequest = z.output<typeof readFileSchema>;
 
-export function registerFileSearchHandlers(services: AttachmentHandlerServices): OperationName[] {
-  const { channels, emit, host, attachmentBlobStore, searchService } = services;
-  return [
-    registerHandler(channels, 'searchFiles', (payload) => {
-      const { query, cwd } = validate('searchFiles', searchSchema, payload);
-      return searchService.searchFiles(query, cwd);
-    }),
+export function fileSearchHandlers(services: IpcServices): Handlers {
+  const { emit, host, attachmentBlobStore, searchService } = services;
+  return {
+    searchFiles: on(searchSchema, ({ query, cwd }) => searchService.searchFiles(query, cwd)),
     // These two reply with an event, so that the attachment also reaches a composer that was replaced in the meantime.
-    registerHandler(channels, 'readFileForAttachment', async (payload) => {
-      const request = validate('readFileForAttachment', readFileSchema, payload);
+    readFileForAttachment: on(readFileSchema, async (request) => {
       emit({
         type: 'addAttachment',
         sessionId: request.sessionId,
         attachment: await readFileAttachment(services, request),
       });
     }),
-    registerHandler(channels, 'readImageForAttachment', async (payload) => {
-      const { sessionId, path } = validate('readImageForAttachment', readImageSchema, payload);
+    readImageForAttachment: on(readImageSchema, async ({ sessionId, path }) => {
       await requireResponsive(path);
       const bytes = await host.fs.readFile(path);
       addAllocBytes('image_attachment', bytes.length);
@@ -72,20 +54,17 @@ export function registerFileSearchHandlers(services: AttachmentHandlerServices):
       const blobId = await attachmentBlobStore.put(bytes, { mimeType, name: path });
       emit({ type: 'addAttachment', sessionId, attachment: { path, mimeType, blobId } });
     }),
-    registerHandler(channels, 'stageImageAttachment', async (payload) => {
-      const { bytes, name, mimeType: given } = validate('stageImageAttachment', stageImageSchema, payload);
+    stageImageAttachment: on(stageImageSchema, async ({ bytes, name, mimeType: given }) => {
       addAllocBytes('image_attachment', bytes.length);
       const isShowable = given !== undefined && Object.values(SUPPORTED_IMAGE_TYPES).includes(given);
       const mimeType = isShowable ? given : (getImageMimeType(name) ?? 'image/png');
       return { blobId: await attachmentBlobStore.put(bytes, { mimeType, name }), mimeType };
     }),
-    registerHandler(channels, 'stageFileAttachment', (payload) =>
-      stageFile(services, validate('stageFileAttachment', stageFileSchema, payload)),
-    ),
-  ];
+    stageFileAttachment: on(stageFileSchema, (request) => stageFile(services, request)),
+  };
 }
 
-async function readFileAttachment(services: AttachmentHandlerServices, request: FileRequest): Promise<FileAttachment> {
+async function readFileAttachment(services: IpcServices, request: FileRequest): Promise<FileAttachment> {
   const { path, startLine, endLine } = request;
   const { readFile, stat } = services.host.fs;
   await requireResponsive(path);
@@ -113,7 +92,7 @@ const lines = ({ startLine, endLine }: FileRequest) => ({
 
 /** The agent can read files in its own folder itself. Any other file is copied. */
 async function routeReferenceAttachment(
-  services: AttachmentHandlerServices,
+  services: IpcServices,
   request: FileRequest,
   mimeType: string,
 ): Promise<FileAttachment> {
@@ -142,7 +121,7 @@ async function isInside(folder: string, file: string): Promise<boolean> {
   }
 }
 
-async function sessionWorkspaceCwd(services: AttachmentHandlerServices, session: Session): Promise<string> {
+async function sessionWorkspaceCwd(services: IpcServices, session: Session): Promise<string> {
   const stored = session.cwd?.trim();
   if (stored) return stored;
   if (session.scope === 'design') {
@@ -155,7 +134,7 @@ async function sessionWorkspaceCwd(services: AttachmentHandlerServices, session:
 }
 
 async function stageFile(
-  { attachmentBlobStore }: AttachmentHandlerServices,
+  { attachmentBlobStore }: IpcServices,
   { bytes, name }: z.output<typeof stageFileSchema>,
 ): Promise<FileAttachment> {
   const isBinary = await isBinaryFile(bytes);

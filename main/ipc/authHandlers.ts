@@ -5,7 +5,7 @@ import { z } from 'zod';
 import { setCrashContext } from '@/main/core/diagnostics/crashReports';
 import { createLogger } from '@/main/core/logging';
 import type { Organization } from '@/shared/types/account';
-import { registerHandler, registerPlainHandler, validate } from './registerHandler';
+import { type Handlers, on } from './registerHandler';
 import type { IpcServices } from './services';
 
 const log = createLogger('auth');
@@ -16,7 +16,7 @@ const ssoBeginSchema = z.object({ region: id.optional() });
 const ssoRequestSchema = z.object({ requestId: id });
 const ssoSelectOrgSchema = z.object({ requestId: id, orgId: id });
 
-export function registerAuthHandlers({ channels, emit, acpHandler, account }: IpcServices): string[] {
+export function authHandlers({ emit, acpHandler, account }: IpcServices): Handlers {
   /** Incremented by each sign-in and sign-out, so that the result of a slow lookup isn't used for a later identity. */
   let loginGeneration = 0;
 
@@ -40,37 +40,32 @@ export function registerAuthHandlers({ channels, emit, acpHandler, account }: Ip
     emit({ type: 'authStatusChanged', status: 'authenticated' });
   }
 
-  return [
-    registerPlainHandler(channels, 'getAuthStatus', () => acpHandler.signIn.getAuthStatus()),
-    registerHandler(channels, 'authenticate', async (payload) => {
-      await acpHandler.signIn.authenticate(validate('authenticate', authenticateSchema, payload ?? {}).methodId);
+  return {
+    getAuthStatus: () => acpHandler.signIn.getAuthStatus(),
+    authenticate: on(authenticateSchema, async ({ methodId }) => {
+      await acpHandler.signIn.authenticate(methodId);
       signedIn();
     }),
-    registerPlainHandler(channels, 'cancelAuthenticate', () => acpHandler.signIn.cancelAuthenticate()),
-    registerPlainHandler(channels, 'logout', async () => {
+    cancelAuthenticate: () => acpHandler.signIn.cancelAuthenticate(),
+    logout: async () => {
       await acpHandler.signIn.logout();
       loginGeneration += 1;
       setCrashContext('organization', null);
       emit({ type: 'authStatusChanged', status: 'unauthenticated' });
-    }),
-    registerHandler(channels, 'ssoBegin', (payload) =>
-      acpHandler.signIn.ssoBegin(validate('ssoBegin', ssoBeginSchema, payload ?? {}).region),
-    ),
-    registerHandler(channels, 'ssoAwait', async (payload) => {
-      const result = await acpHandler.signIn.ssoAwait(validate('ssoAwait', ssoRequestSchema, payload).requestId);
+    },
+    ssoBegin: on(ssoBeginSchema, ({ region }) => acpHandler.signIn.ssoBegin(region)),
+    ssoAwait: on(ssoRequestSchema, async ({ requestId }) => {
+      const result = await acpHandler.signIn.ssoAwait(requestId);
       if (result.status === 'authenticated') signedIn(result.org);
       return result;
     }),
-    registerHandler(channels, 'ssoSelectOrg', async (payload) => {
-      const { requestId, orgId } = validate('ssoSelectOrg', ssoSelectOrgSchema, payload);
+    ssoSelectOrg: on(ssoSelectOrgSchema, async ({ requestId, orgId }) => {
       const result = await acpHandler.signIn.ssoSelectOrg(requestId, orgId);
       signedIn(result.org);
       return result;
     }),
-    registerHandler(channels, 'ssoCancel', (payload) =>
-      acpHandler.signIn.ssoCancel(validate('ssoCancel', ssoRequestSchema, payload).requestId),
-    ),
-  ];
+    ssoCancel: on(ssoRequestSchema, ({ requestId }) => acpHandler.signIn.ssoCancel(requestId)),
+  };
 }
 
 const onboardedSchema = z.object({ onboarding: z.object({ tavrinOnboardingSeenAt: z.string().min(1) }) });
@@ -85,11 +80,11 @@ async function readOnboardingFlag(file: string): Promise<string | null> {
   }
 }
 
-export function registerOnboardingHandlers({ channels, host, acpHandler }: IpcServices): string[] {
-  return [
-    registerPlainHandler(channels, 'getOnboardingFlag', async () => ({
+export function onboardingHandlers({ host, acpHandler }: IpcServices): Handlers {
+  return {
+    getOnboardingFlag: async () => ({
       seenAt: await readOnboardingFlag(host.paths.cliConfigFile()),
-    })),
-    registerPlainHandler(channels, 'setOnboardingFlag', () => acpHandler.setOnboardingFlag(new Date().toISOString())),
-  ];
+    }),
+    setOnboardingFlag: () => acpHandler.setOnboardingFlag(new Date().toISOString()),
+  };
 }

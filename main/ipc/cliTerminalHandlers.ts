@@ -1,6 +1,6 @@
 // Opens the agent's own interface in the session's terminal, where it continues the session's conversation.
 import { z } from 'zod';
-import type { CliTerminalOptions, OperationName } from '@/bridge/operations';
+import type { CliTerminalOptions } from '@/bridge/operations';
 import { createLogger } from '@/main/core/logging';
 import { provideSystemPrompt } from '@/main/orchestration/systemPrompt';
 import {
@@ -15,15 +15,9 @@ import { permissionModeSchema, type Session } from '@/shared/types/session';
 import { imageReferenceWireText } from '@/shared/utils/imageReferences';
 import { cliPtyKey } from '@/shared/utils/ptyKeys';
 import { isInTerminal } from '@/shared/utils/sessions';
-import { registerHandler, validate } from './registerHandler';
+import { type Handlers, on } from './registerHandler';
 import type { IpcServices } from './services';
-import { resolveLocalTerminalCwd, resolveSendCwd, type WorkspaceServices } from './sessionWorkspace';
-
-type CliTerminalServices = WorkspaceServices &
-  Pick<
-    IpcServices,
-    'acpHandler' | 'channels' | 'configManager' | 'ptyManager' | 'sessionManager' | 'sessionStore' | 'terminalSessions'
-  >;
+import { resolveLocalTerminalCwd, resolveSendCwd } from './sessionWorkspace';
 
 /** Linux doesn't start programs with a longer argument. */
 const MAX_PROMPT_BYTES = 128 * 1024 - 2;
@@ -46,13 +40,12 @@ const createCliSchema = z.object({
   permissionMode: permissionModeSchema.optional(),
 });
 
-export function registerCliTerminalHandlers(services: CliTerminalServices): OperationName[] {
-  const { channels, configManager, sessionStore, terminalSessions } = services;
+export function cliTerminalHandlers(services: IpcServices): Handlers {
+  const { configManager, sessionStore, terminalSessions } = services;
   /** Keyed by session id. Each timer belongs to the agent that was started last in that session. */
   const promptTimers = new Map<string, NodeJS.Timeout>();
-  return [
-    registerHandler(channels, 'ptyCreateCli', async (payload) => {
-      const { sessionId, cols, rows, ...beginning } = validate('ptyCreateCli', createCliSchema, payload);
+  return {
+    ptyCreateCli: on(createCliSchema, async ({ sessionId, cols, rows, ...beginning }) => {
       const { cwd, ...conversation } = await takeConversation(services, sessionId);
       const file = configManager.executablePath;
       const args = await getCliArgs(file, { ...beginning, ...conversation });
@@ -72,7 +65,7 @@ export function registerCliTerminalHandlers(services: CliTerminalServices): Oper
       if (conversation.prompt)
         promptTimers.set(sessionId, setTimeout(() => markPromptTaken(services, sessionId), PROMPT_KEPT_MS).unref());
     }),
-  ];
+  };
 }
 
 /**
@@ -80,7 +73,7 @@ export function registerCliTerminalHandlers(services: CliTerminalServices): Oper
  * would receive the prompt again on every start. The chat still offers the prompt in its composer while the
  * conversation is empty.
  */
-function markPromptTaken({ ptyManager, sessionStore }: CliTerminalServices, sessionId: string): void {
+function markPromptTaken({ ptyManager, sessionStore }: IpcServices, sessionId: string): void {
   if (!ptyManager.has(cliPtyKey(sessionId)) || sessionStore.findMetaSync(sessionId)?.acpSessionId) return;
   void sessionStore
     .update(sessionId, { lastUserPromptAt: new Date().toISOString() })
@@ -98,10 +91,7 @@ interface Conversation {
  * Prepares the session's conversation for the agent in the terminal. First closes it in the application's own agent,
  * because two agents would write to the same log.
  */
-async function takeConversation(
-  services: CliTerminalServices,
-  sessionId: string,
-): Promise<Conversation & { cwd: string }> {
+async function takeConversation(services: IpcServices, sessionId: string): Promise<Conversation & { cwd: string }> {
   const { acpHandler, sessionManager, sessionStore } = services;
   const live = acpHandler.getLocalSessionState(sessionId);
   if (live) await acpHandler.closeSession(sessionId, live.acpSessionId);
@@ -126,7 +116,7 @@ const hasBegun = async (session: Session | null, cwd: string, acpSessionId: stri
  * Chooses the session's folder if it has none yet, because the user can open a session while its folder is still being
  * created.
  */
-async function terminalCwd(services: CliTerminalServices, session: Session | null): Promise<string> {
+async function terminalCwd(services: IpcServices, session: Session | null): Promise<string> {
   if (!session || session.cwd || !session.projectId || session.environment.kind !== 'local')
     return resolveLocalTerminalCwd(services, session);
   return resolveSendCwd(services, session);

@@ -11,7 +11,7 @@ import {
 } from '@/main/connectors/signIn/dispatch';
 import { SharedRuns } from '@/main/core/sharedRuns';
 import type { ConnectorCatalogView, ConnectorOperationResult } from '@/shared/mcp/connectors';
-import { InvalidIpcPayloadError, registerHandler, registerPlainHandler, validate } from './registerHandler';
+import { type Handlers, InvalidIpcPayloadError, on } from './registerHandler';
 import type { IpcServices } from './services';
 
 const connectorSchema = z.object({ id: z.string().min(1).max(256) });
@@ -23,15 +23,14 @@ function toConnectorView(entry: ConnectorCatalogEntry): ConnectorCatalogView {
   return { id, name, tagline, description, setupNote, brandColor, serverId, authMode, hasAuthCommand };
 }
 
-function requestedEntry(operation: OperationName, payload: unknown): ConnectorCatalogEntry {
-  const { id } = validate(operation, connectorSchema, payload);
+function requestedEntry(operation: OperationName, id: string): ConnectorCatalogEntry {
   const entry = getConnectorCatalog().find((one) => one.id === id);
   if (!entry) throw new InvalidIpcPayloadError(operation, [`unknown connector id: ${id}`]);
   return entry;
 }
 
-export function registerConnectorHandlers(services: IpcServices): OperationName[] {
-  const { channels, connectorAuth } = services;
+export function connectorHandlers(services: IpcServices): Handlers {
+  const { connectorAuth } = services;
   /** The first connection takes minutes. If the page is reloaded and requests it again, it joins the running one. */
   const connecting = new SharedRuns<ConnectorOperationResult>();
   async function connect(entry: ConnectorCatalogEntry): Promise<ConnectorOperationResult> {
@@ -40,14 +39,14 @@ export function registerConnectorHandlers(services: IpcServices): OperationName[
     if (result.status === 'applied') void dispatchAuthOnConnect(entry, services);
     return result;
   }
-  return [
-    registerPlainHandler(channels, 'getConnectorCatalog', () => getConnectorCatalog().map(toConnectorView)),
-    registerHandler(channels, 'connectConnector', (payload) => {
-      const entry = requestedEntry('connectConnector', payload);
+  return {
+    getConnectorCatalog: () => getConnectorCatalog().map(toConnectorView),
+    connectConnector: on(connectorSchema, ({ id }) => {
+      const entry = requestedEntry('connectConnector', id);
       return connecting.join(entry.id, () => connect(entry));
     }),
-    registerHandler(channels, 'disconnectConnector', async (payload) => {
-      const entry = requestedEntry('disconnectConnector', payload);
+    disconnectConnector: on(connectorSchema, async ({ id }) => {
+      const entry = requestedEntry('disconnectConnector', id);
       const result = await disconnectConnector(entry, services);
       if (result.status === 'applied') {
         connectorAuth.cancel(entry.id);
@@ -56,15 +55,15 @@ export function registerConnectorHandlers(services: IpcServices): OperationName[
       }
       return result;
     }),
-    registerHandler(channels, 'retryConnectorForget', (payload) => {
-      const entry = requestedEntry('retryConnectorForget', payload);
+    retryConnectorForget: on(connectorSchema, ({ id }) => {
+      const entry = requestedEntry('retryConnectorForget', id);
       if (dispatchForgetForConnector(entry, services)) return { status: 'dispatched' as const };
       throw new InvalidIpcPayloadError('retryConnectorForget', [`connector "${entry.id}" has no forget command`]);
     }),
-    registerHandler(channels, 'runConnectorAuth', (payload) => {
-      const entry = requestedEntry('runConnectorAuth', payload);
+    runConnectorAuth: on(connectorSchema, ({ id }) => {
+      const entry = requestedEntry('runConnectorAuth', id);
       if (dispatchAuthForConnector(entry, services)) return { status: 'dispatched' as const };
       throw new InvalidIpcPayloadError('runConnectorAuth', [`connector "${entry.id}" has no auth command`]);
     }),
-  ];
+  };
 }

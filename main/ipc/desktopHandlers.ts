@@ -1,14 +1,14 @@
 // Opens, shows and picks files, folders and links with the operating system.
 import os from 'node:os';
 import { z } from 'zod';
-import type { OperationName, PathProbe } from '@/bridge/operations';
+import type { PathProbe } from '@/bridge/operations';
 import { requireResponsiveFile } from '@/main/core/responsiveFolder';
 import type { PlatformHost } from '@/main/core/platformHost';
 import { readFileMimeType } from '@/main/workspace/mimeTypes';
 import { isSafeExternalUrl } from '@/shared/utils/externalUrl';
 import { expandHomeAnchor, isAbsolutePath, relativeToCwd } from '@/shared/utils/filePaths';
 import type { IpcServices } from './services';
-import { registerHandler, registerPlainHandler, validate } from './registerHandler';
+import { type Handlers, on } from './registerHandler';
 
 const absolutePath = z.string().min(1).refine(isAbsolutePath, { message: 'path must be absolute' });
 const pathSchema = z.object({ path: z.string().min(1) });
@@ -18,36 +18,23 @@ const pickFilesSchema = z.looseObject({ defaultPath: z.string().min(1).optional(
 
 const inHome = (path: string) => expandHomeAnchor(path, os.homedir());
 
-export function registerDesktopHandlers({ channels, host }: Pick<IpcServices, 'channels' | 'host'>): OperationName[] {
+export function desktopHandlers({ host }: IpcServices): Handlers {
   const { editor } = host;
-  return [
-    registerHandler(channels, 'openFile', (payload) =>
-      editor.openFile(inHome(validate('openFile', pathSchema, payload).path)),
-    ),
-    registerHandler(channels, 'showItemInFolder', (payload) =>
-      editor.showItemInFolder(inHome(validate('showItemInFolder', pathSchema, payload).path)),
-    ),
-    registerHandler(channels, 'probePath', (payload) => {
-      const { path, cwd } = validate('probePath', probePathSchema, payload);
-      return probePath(host, path, cwd);
-    }),
-    registerHandler(channels, 'openUrl', async (payload) => {
-      const { url } = validate('openUrl', openUrlSchema, payload);
+  return {
+    openFile: on(pathSchema, ({ path }) => editor.openFile(inHome(path))),
+    showItemInFolder: on(pathSchema, ({ path }) => editor.showItemInFolder(inHome(path))),
+    probePath: on(probePathSchema, ({ path, cwd }) => probePath(host, path, cwd)),
+    openUrl: on(openUrlSchema, async ({ url }) => {
       if (isSafeExternalUrl(url)) await editor.openExternal(url);
     }),
-  ];
+  };
 }
 
-export function registerFilePickerHandlers({
-  channels,
-  host,
-}: Pick<IpcServices, 'channels' | 'host'>): OperationName[] {
-  return [
-    registerPlainHandler(channels, 'pickDirectory', () => host.editor.pickDirectory()),
-    registerHandler(channels, 'pickFiles', (payload) =>
-      host.editor.pickFiles(validate('pickFiles', pickFilesSchema, payload ?? {}).defaultPath),
-    ),
-  ];
+export function filePickerHandlers({ host }: IpcServices): Handlers {
+  return {
+    pickDirectory: () => host.editor.pickDirectory(),
+    pickFiles: on(pickFilesSchema, ({ defaultPath }) => host.editor.pickFiles(defaultPath)),
+  };
 }
 
 /** Returns the type of the file at a path that a text mentions, and the path relative to the session's folder. */

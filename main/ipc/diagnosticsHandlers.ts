@@ -4,7 +4,7 @@ import { relayPageReport, setCrashContext } from '@/main/core/diagnostics/crashR
 import { telemetrySettings } from '@/main/core/diagnostics/telemetrySettings';
 import { createLogger, readLogDirFiles } from '@/main/core/logging';
 import { flushAcpTrace } from '@/main/sessionProvider/process/acpTrace';
-import { registerHandler, registerListener, registerPlainHandler, validate } from './registerHandler';
+import { type Handlers, on } from './registerHandler';
 import type { IpcServices } from './services';
 
 const log = createLogger('ipc');
@@ -15,19 +15,17 @@ const contextSchema = z.object({
   context: z.record(z.string(), z.unknown()).nullable(),
 });
 
-export function registerDiagnosticsHandlers({ channels, host }: IpcServices): string[] {
-  return [
-    registerPlainHandler(channels, 'getTelemetrySettings', telemetrySettings),
-    registerHandler(channels, 'sendCrashEnvelope', (payload) =>
-      relayPageReport(validate('sendCrashEnvelope', envelopeSchema, payload).envelope),
-    ),
-    registerListener(channels, 'setSentryContext', contextSchema, ({ key, context }) => {
+export function diagnosticsHandlers({ host }: IpcServices): Handlers {
+  return {
+    getTelemetrySettings: telemetrySettings,
+    sendCrashEnvelope: on(envelopeSchema, ({ envelope }) => relayPageReport(envelope)),
+    readLogDirFiles: () => {
+      flushAcpTrace();
+      return readLogDirFiles(host.paths.logsDir());
+    },
+    setSentryContext: on(contextSchema, ({ key, context }) => {
       log.debug({ dir: 'send', channel: 'setSentryContext', key });
       setCrashContext(key, context);
     }),
-    registerPlainHandler(channels, 'readLogDirFiles', () => {
-      flushAcpTrace();
-      return readLogDirFiles(host.paths.logsDir());
-    }),
-  ];
+  };
 }

@@ -1,8 +1,7 @@
 // Git queries about a folder, and the watch that reports when their results change.
 import { z } from 'zod';
-import type { OperationName } from '@/bridge/operations';
 import { GIT_DIFF_SCOPES, MAX_UNTRACKED_PATHS } from '@/shared/types/git';
-import { registerHandler, validate } from './registerHandler';
+import { type Handlers, on } from './registerHandler';
 import type { IpcServices } from './services';
 
 const cwd = z.string().optional();
@@ -16,62 +15,31 @@ const logSchema = z.object({ cwd, limit: z.number().int().positive().optional() 
 const showFileSchema = z.object({ cwd, ref: z.string(), filePath: z.string().min(1) });
 const commitsAheadSchema = z.object({ cwd, baseRef: z.string() });
 
-type GitServices = Pick<IpcServices, 'channels' | 'gitService' | 'repoStateWatcher' | 'getDefaultCwd'>;
-
-export function registerGitHandlers(services: GitServices): OperationName[] {
-  const { channels, gitService, repoStateWatcher, getDefaultCwd } = services;
+export function gitHandlers(services: IpcServices): Handlers {
+  const { gitService, repoStateWatcher, getDefaultCwd } = services;
   const rootOf = (request: { cwd?: string }) => request.cwd || getDefaultCwd();
-  return [
-    registerHandler(channels, 'gitStatus', (payload) =>
-      gitService.status(rootOf(validate('gitStatus', folderSchema, payload ?? {}))),
+  return {
+    gitStatus: on(folderSchema, (request) => gitService.status(rootOf(request))),
+    gitDiff: on(diffSchema, (request) =>
+      gitService.diff(rootOf(request), request.scope, request.file, request.baseRef),
     ),
-    registerHandler(channels, 'gitDiff', (payload) => {
-      const request = validate('gitDiff', diffSchema, payload);
-      return gitService.diff(rootOf(request), request.scope, request.file, request.baseRef);
-    }),
-    registerHandler(channels, 'gitUntrackedLineCounts', (payload) => {
-      const request = validate('gitUntrackedLineCounts', countsSchema, payload);
-      return gitService.untrackedLineCounts(rootOf(request), request.paths);
-    }),
-    registerHandler(channels, 'gitLog', (payload) => {
-      const request = validate('gitLog', logSchema, payload ?? {});
-      return gitService.log(rootOf(request), request.limit);
-    }),
-    registerHandler(channels, 'gitIsRepo', (payload) =>
-      gitService.isRepo(rootOf(validate('gitIsRepo', folderSchema, payload ?? {}))),
+    gitUntrackedLineCounts: on(countsSchema, (request) =>
+      gitService.untrackedLineCounts(rootOf(request), request.paths),
     ),
-    registerHandler(channels, 'gitRepoInfo', (payload) => {
-      const { cwd } = validate('gitRepoInfo', givenFolderSchema, payload);
+    gitLog: on(logSchema, (request) => gitService.log(rootOf(request), request.limit)),
+    gitIsRepo: on(folderSchema, (request) => gitService.isRepo(rootOf(request))),
+    gitRepoInfo: on(givenFolderSchema, ({ cwd }) => {
       // The page asks again whenever something has changed. The folder may have its own repository now.
       repoStateWatcher.lookAgain(cwd);
       return gitService.repoInfo(cwd);
     }),
-    registerHandler(channels, 'gitRemote', (payload) =>
-      gitService.getGitRemote(rootOf(validate('gitRemote', folderSchema, payload ?? {}))),
-    ),
-    registerHandler(channels, 'gitShowFile', (payload) => {
-      const request = validate('gitShowFile', showFileSchema, payload);
-      return gitService.showFile(rootOf(request), request.ref, request.filePath);
-    }),
-    registerHandler(channels, 'gitMergeBase', (payload) => {
-      const request = validate('gitMergeBase', mergeBaseSchema, payload ?? {});
-      return gitService.resolveMergeBase(rootOf(request), request.baseRef);
-    }),
-    registerHandler(channels, 'gitCommitsAhead', (payload) => {
-      const request = validate('gitCommitsAhead', commitsAheadSchema, payload);
-      return gitService.commitsAhead(rootOf(request), request.baseRef);
-    }),
-    registerHandler(channels, 'gitBranches', (payload) =>
-      gitService.branches(validate('gitBranches', repoSchema, payload).repoPath),
-    ),
-    registerHandler(channels, 'gitFetch', (payload) =>
-      gitService.fetchAll(validate('gitFetch', repoSchema, payload).repoPath),
-    ),
-    registerHandler(channels, 'watchRepoState', (payload) =>
-      repoStateWatcher.watch(validate('watchRepoState', givenFolderSchema, payload).cwd),
-    ),
-    registerHandler(channels, 'stopWatchRepoState', (payload) =>
-      repoStateWatcher.stop(validate('stopWatchRepoState', givenFolderSchema, payload).cwd),
-    ),
-  ];
+    gitRemote: on(folderSchema, (request) => gitService.getGitRemote(rootOf(request))),
+    gitShowFile: on(showFileSchema, (request) => gitService.showFile(rootOf(request), request.ref, request.filePath)),
+    gitMergeBase: on(mergeBaseSchema, (request) => gitService.resolveMergeBase(rootOf(request), request.baseRef)),
+    gitCommitsAhead: on(commitsAheadSchema, (request) => gitService.commitsAhead(rootOf(request), request.baseRef)),
+    gitBranches: on(repoSchema, ({ repoPath }) => gitService.branches(repoPath)),
+    gitFetch: on(repoSchema, ({ repoPath }) => gitService.fetchAll(repoPath)),
+    watchRepoState: on(givenFolderSchema, ({ cwd }) => repoStateWatcher.watch(cwd)),
+    stopWatchRepoState: on(givenFolderSchema, ({ cwd }) => repoStateWatcher.stop(cwd)),
+  };
 }

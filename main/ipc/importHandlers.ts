@@ -1,8 +1,7 @@
 // Imports skills and MCP servers from other agent applications on this computer. The agent finds them and copies the
 // ones that the user selects.
 import { z } from 'zod';
-import type { OperationName } from '@/bridge/operations';
-import { registerHandler, registerPlainHandler, validate } from './registerHandler';
+import { type Handlers, on } from './registerHandler';
 import type { IpcServices } from './services';
 
 const filled = (name: string) => z.string().min(1, { message: `${name} must be a non-empty string` });
@@ -14,14 +13,8 @@ const applySchema = z.strictObject({
   }),
 });
 
-export const registerImportHandlers = ({
-  acpHandler,
-  channels,
-  harnessMcpConfigService,
-}: IpcServices): OperationName[] => [
-  registerPlainHandler(channels, 'importDiscover', () => acpHandler.importDiscover()),
-  registerPlainHandler(channels, 'importInstalledSkills', () => harnessMcpConfigService.listInstalledSkillNames()),
-  registerHandler(channels, 'importApply', (payload) =>
-    acpHandler.importApply(validate('importApply', applySchema, payload).selection),
-  ),
-];
+export const importHandlers = ({ acpHandler, harnessMcpConfigService }: IpcServices): Handlers => ({
+  importDiscover: () => acpHandler.importDiscover(),
+  importInstalledSkills: () => harnessMcpConfigService.listInstalledSkillNames(),
+  importApply: on(applySchema, ({ selection }) => acpHandler.importApply(selection)),
+});

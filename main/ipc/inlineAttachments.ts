@@ -1,14 +1,11 @@
 // Moves attached text that is too long for a message into the blob store, and replaces it with a reference.
 import path from 'node:path';
-import type { AttachmentBlobStore } from '@/main/core/attachmentBlobStore';
+import type { z } from 'zod';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { type FileAttachment, MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import { basenamePath } from '@/shared/utils/attachments';
-
-export interface AttachmentServices {
-  attachmentBlobStore: Pick<AttachmentBlobStore, 'put' | 'blobPath'>;
-  host: { fs: { exists(path: string): Promise<boolean> } };
-}
+import { type Handler, on } from './registerHandler';
+import type { IpcServices } from './services';
 
 type PlainRecord = Record<string, unknown>;
 
@@ -26,21 +23,26 @@ function containsOversized(value: unknown): boolean {
 }
 
 /**
- * Calls `handle` with the payload. Oversized attachments are replaced with references first, because the schema would
- * reject them. If there are none, `handle` is called synchronously, so that no later request can overtake this one. For
- * example, a stop must not arrive before its prompt.
+ * Like `on`, for operations with attachments. Oversized attachments are replaced with references first, because the
+ * schema would reject them. If there are none, `handle` is called synchronously, so that no later request can overtake
+ * this one. For example, a stop must not arrive before its prompt.
  */
-export function withRecoveredAttachments<T>(
-  services: AttachmentServices,
-  payload: unknown,
-  handle: (payload: unknown) => Promise<T>,
-): Promise<T> {
-  return containsOversized(payload)
-    ? recoverOversizedInlineAttachments(services, payload).then(handle)
-    : handle(payload);
+export function onWithAttachments<Schema extends z.ZodType, Result>(
+  services: IpcServices,
+  schema: Schema,
+  handle: (request: z.output<Schema>) => Promise<Result>,
+): Handler<Promise<Result>> {
+  const { answer } = on(schema, handle);
+  return {
+    schema,
+    answer: (operation, payload) =>
+      containsOversized(payload)
+        ? recoverOversizedInlineAttachments(services, payload).then((recovered) => answer(operation, recovered))
+        : answer(operation, payload),
+  };
 }
 
-async function recoverOversizedInlineAttachments(services: AttachmentServices, value: unknown): Promise<unknown> {
+async function recoverOversizedInlineAttachments(services: IpcServices, value: unknown): Promise<unknown> {
   const recover = (item: unknown) => recoverOversizedInlineAttachments(services, item);
   if (Array.isArray(value)) return Promise.all(value.map(recover));
   if (!isPlainRecord(value)) return value;
@@ -50,7 +52,7 @@ async function recoverOversizedInlineAttachments(services: AttachmentServices, v
 }
 
 async function inlineContentToBlobReference(
-  { attachmentBlobStore, host }: AttachmentServices,
+  { attachmentBlobStore, host }: IpcServices,
   { content, ...attachment }: PlainRecord & { path: string; content: string },
 ): Promise<FileAttachment> {
   const mimeType = typeof attachment.mimeType === 'string' ? attachment.mimeType : 'text/plain';

@@ -1,7 +1,6 @@
 // The agent's MCP servers: their configuration file, the restart that applies changes, and connection tests through the
 // agent.
 import { z } from 'zod';
-import type { OperationName } from '@/bridge/operations';
 import { reloadHarness } from '@/main/connectors/harnessReload';
 import { mergeServerConfig } from '@/main/connectors/mergeServerConfig';
 import { verifyConnectors } from '@/main/connectors/signIn/dispatch';
@@ -13,7 +12,7 @@ import {
   harnessMcpServerEnvelopeSchema,
   isSupportedHarnessMcpServer,
 } from '@/shared/mcp/servers';
-import { InvalidIpcPayloadError, registerHandler, registerPlainHandler, validate } from './registerHandler';
+import { type Handlers, InvalidIpcPayloadError, on } from './registerHandler';
 import type { IpcServices } from './services';
 
 const applySchema = z.object({ baseRevision: z.string().nullable(), changes: z.array(harnessMcpChangeSchema) });
@@ -29,17 +28,16 @@ const UNSUPPORTED_SHAPE = 'server must have either a non-empty `command` (stdio)
 
 const isAcpConnectionClosedError = (error: unknown): boolean => isConnectionClosedMessage(errorMessage(error));
 
-export function registerMcpHandlers(services: IpcServices): OperationName[] {
-  const { channels, harnessMcpConfigService: config, acpHandler } = services;
-  return [
-    registerPlainHandler(channels, 'getHarnessMcpConfig', async () => {
+export function mcpHandlers(services: IpcServices): Handlers {
+  const { harnessMcpConfigService: config, acpHandler } = services;
+  return {
+    getHarnessMcpConfig: async () => {
       const view = await config.getConfig();
       verifyConnectors(view, services);
       return view;
-    }),
-    registerPlainHandler(channels, 'detectLegacyMcpConnectors', () => config.detectLegacyMcpConnectors()),
-    registerHandler(channels, 'applyHarnessMcpChanges', (payload) => {
-      const input = validate('applyHarnessMcpChanges', applySchema, payload);
+    },
+    detectLegacyMcpConnectors: () => config.detectLegacyMcpConnectors(),
+    applyHarnessMcpChanges: on(applySchema, (input) => {
       const unsupported = input.changes.find(
         (change) => change.op !== 'remove' && !isSupportedHarnessMcpServer(change.server),
       );
@@ -49,13 +47,10 @@ export function registerMcpHandlers(services: IpcServices): OperationName[] {
       }
       return config.applyChanges(input);
     }),
-    registerHandler(channels, 'reloadHarnessForMcpChanges', (payload) =>
-      reloadHarness(services, validate('reloadHarnessForMcpChanges', reloadSchema, payload ?? {})),
-    ),
-    registerPlainHandler(channels, 'revealHarnessMcpConfig', () => config.revealConfigFile()),
+    reloadHarnessForMcpChanges: on(reloadSchema, (request) => reloadHarness(services, request)),
+    revealHarnessMcpConfig: () => config.revealConfigFile(),
     // Takes as long as the user needs in the browser; a forced restart ends an abandoned sign-in.
-    registerHandler(channels, 'runHarnessMcpAction', async (payload) => {
-      const { serverId } = validate('runHarnessMcpAction', actionSchema, payload);
+    runHarnessMcpAction: on(actionSchema, async ({ serverId }) => {
       const raw = await config.getRawServer(serverId);
       if (!isSupportedHarnessMcpServer(raw)) {
         const issue = `authenticate: server "${serverId}" not found in mcp.json or has an unsupported shape`;
@@ -69,8 +64,7 @@ export function registerMcpHandlers(services: IpcServices): OperationName[] {
         throw error;
       }
     }),
-    registerHandler(channels, 'probeMcpServer', async (payload) => {
-      const { serverId, server, skipAuth } = validate('probeMcpServer', probeSchema, payload);
+    probeMcpServer: on(probeSchema, async ({ serverId, server, skipAuth }) => {
       const merged = mergeServerConfig(server, await config.getRawServer(serverId));
       if (!isSupportedHarnessMcpServer(merged)) throw new InvalidIpcPayloadError('probeMcpServer', [UNSUPPORTED_SHAPE]);
       try {
@@ -81,6 +75,6 @@ export function registerMcpHandlers(services: IpcServices): OperationName[] {
         throw error;
       }
     }),
-    registerPlainHandler(channels, 'getAcpReadiness', () => acpHandler.isReady()),
-  ];
+    getAcpReadiness: () => acpHandler.isReady(),
+  };
 }

@@ -13,13 +13,20 @@ import { MAX_ATTACHMENT_CONTENT_CHARS } from '@/shared/types/attachment';
 import type { Session } from '@/shared/types/session';
 import type { Channels, ChannelSender } from '@/shell/contract';
 import { useTempDir } from '@/test/support/tempDir';
-import { type MessageServices, registerMessageHandlers } from './messageHandlers';
+import { messageHandlers } from './messageHandlers';
+import { registerHandlers } from './registerHandler';
+import type { IpcServices } from './services';
 
 const dir = useTempDir();
 let channels: Map<string, (sender: ChannelSender, payload: unknown) => unknown>;
 let events: MainEvent[];
 let store: SessionStore;
-let services: MessageServices;
+let services: IpcServices;
+
+const registry = {
+  handle: (channel: string, handler: (sender: ChannelSender, payload: unknown) => unknown) =>
+    void channels.set(channel, handler),
+} as unknown as Channels;
 
 beforeEach(() => {
   channels = new Map();
@@ -27,16 +34,11 @@ beforeEach(() => {
   const projectStore = new ProjectStore(path.join(dir(), 'projects.json'));
   store = new SessionStore(path.join(dir(), 'sessions'), projectStore);
   const unsentPrompts = new UnsentPrompts(path.join(dir(), 'unsent.json'));
-  const unused = {} as never;
   services = {
-    channels: {
-      handle: (channel: string, handler: (sender: ChannelSender, payload: unknown) => unknown) =>
-        void channels.set(channel, handler),
-    } as unknown as Channels,
-    emit: (event) => events.push(event),
+    emit: (event: MainEvent) => events.push(event),
     host: {
       paths: { artifactsDir: () => path.join(dir(), 'artifacts') },
-      fs: { exists: async (file) => existsSync(file) },
+      fs: { exists: async (file: string) => existsSync(file) },
     },
     getDefaultCwd: () => dir(),
     sessionStore: store,
@@ -46,24 +48,16 @@ beforeEach(() => {
     acpHandler: {
       resolveSessionStartDecision: async () => ({ kind: 'local', tracked: null }),
       getSessionState: () => null,
-    } as unknown as MessageServices['acpHandler'],
-    messageSender: { isBusy: () => false } as unknown as MessageServices['messageSender'],
+    },
+    messageSender: { isBusy: () => false },
     sessionManager: new SessionManager(store, { get: () => undefined, set: async () => {} }, unsentPrompts),
     unsentPrompts,
-    sessionSwitch: { enqueue: (task: () => unknown) => task(), pageCount: 0 } as MessageServices['sessionSwitch'],
-    uiStateStore: unused,
-    artifactWatches: unused,
-    browserViewManager: unused,
-    remoteWorktreeCleanup: unused,
-    terminalSessions: unused,
-    worktreeService: unused,
-    tavrinMcp: unused,
-    sessionStatusPolicy: unused,
-  };
+    sessionSwitch: { enqueue: (task: () => unknown) => task(), pageCount: 0 },
+  } as unknown as IpcServices;
 });
 
 async function call(channel: string, payload?: unknown): Promise<unknown> {
-  registerMessageHandlers(services);
+  registerHandlers(registry, messageHandlers(services));
   const result = (await channels.get(channel)!(
     { frameUrl: 'vexel://app/index.html' } as ChannelSender,
     payload,
@@ -78,7 +72,7 @@ describe('send', () => {
     const there = path.join(dir(), 'notes.txt');
     writeFileSync(there, 'short');
     const send = vi.fn(async () => 'delivered' as const);
-    services.messageSender = { send } as unknown as MessageServices['messageSender'];
+    services.messageSender = { send } as never;
     const content = 'é'.repeat(MAX_ATTACHMENT_CONTENT_CHARS);
     const attachments = [there, '/gone/notes.txt'].map((file) => ({ path: file, startLine: 2, content }));
     expect(await call('send', { message: { text: 'Hi', attachments }, context, sessionId: 's' })).toBe('delivered');
@@ -110,7 +104,7 @@ describe('send', () => {
         resolved.push(await resolveCwd((await store.get(id))!));
         return 'delivered';
       },
-    } as unknown as MessageServices['messageSender'];
+    } as never;
     const design = await store.createSession({ scope: 'design' });
     const code = await store.createSession({ scope: 'code' });
     await call('send', { message: { text: '' }, context: { ...context, projectId: '..' }, sessionId: design.id });
@@ -159,7 +153,7 @@ it('never begins a new conversation for an operation on the stored one', async (
   const session = await store.createSession({ scope: 'code' });
   await store.updateSessionId(session.id, 'stored');
   const closeSession = vi.fn(async () => {});
-  services.messageSender = { ...services.messageSender, isBusy: () => false };
+  services.messageSender = { ...services.messageSender, isBusy: () => false } as never;
   Object.assign(services.acpHandler, {
     closeSession,
     ensureSession: async () => ({ kind: 'local', state: { acpSessionId: 'another' } }),

@@ -1,60 +1,18 @@
 // The conversation: prompts, steers and stops, new sessions, model and permission mode, and answers to the agent's
 // requests.
 import { z } from 'zod';
-import type { OperationName } from '@/bridge/operations';
 import { addAllocBytes } from '@/main/core/diagnostics/memory/counters';
 import { withDeadline } from '@/main/core/withDeadline';
-import type { MessageSender } from '@/main/messageSender/messageSender';
-import { emitTabState, type TabServices } from '@/main/orchestration/sessionLists';
-import type { SessionManager } from '@/main/orchestration/sessionManager';
-import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
-import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
-import type { SessionStore } from '@/main/sessions/sessionStore';
-import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
+import { emitTabState } from '@/main/orchestration/sessionLists';
 import { PERMISSION_OPTION_KINDS, type PermissionOptionKind } from '@/shared/acp/protocol';
 import { type FileAttachment, fileAttachmentSchema } from '@/shared/types/attachment';
 import { newSessionSchema, permissionModeSchema, sessionScopeSchema, type Session } from '@/shared/types/session';
 import { deriveSessionTitle } from '@/shared/utils/sessions';
-import type { Channels } from '@/shell/contract';
-import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
-import { InvalidIpcPayloadError, registerHandler, validate } from './registerHandler';
-import { placeNewSession, type PlacementServices, resolveSendCwd } from './sessionWorkspace';
+import { onWithAttachments } from './inlineAttachments';
+import { type Handlers, InvalidIpcPayloadError, on } from './registerHandler';
+import { placeNewSession, resolveSendCwd } from './sessionWorkspace';
 import { followPrompt } from './unsentHandlers';
-
-export interface MessageServices extends PlacementServices, AttachmentServices, TabServices {
-  channels: Channels;
-  host: PlacementServices['host'] & AttachmentServices['host'];
-  acpHandler: Pick<
-    AcpHandler,
-    | 'abortCompaction'
-    | 'closeSession'
-    | 'compactSession'
-    | 'disposeDiscoverySession'
-    | 'ensureSession'
-    | 'getSessionState'
-    | 'readModelThinking'
-    | 'resolveSessionStartDecision'
-    | 'setModelThinking'
-    | 'steer'
-    | 'submitFeedback'
-  >;
-  messageSender: Pick<
-    MessageSender,
-    | 'abortSession'
-    | 'isBusy'
-    | 'resolveApproval'
-    | 'resolveElicitation'
-    | 'send'
-    | 'setModel'
-    | 'setPermissionMode'
-    | 'streamingSessionIds'
-  >;
-  sessionManager: SessionManager;
-  sessionStore: SessionStore;
-  sessionSwitch: Pick<SessionSwitchService, 'enqueue' | 'pageCount' | 'returnPrompt' | 'switch'>;
-  sessionStatusPolicy: { markSeen(sessionId: string): Promise<void> };
-  unsentPrompts: UnsentPrompts;
-}
+import type { IpcServices } from './services';
 
 const COMPACT_OPEN_TIMEOUT_MS = 60_000;
 
@@ -106,60 +64,56 @@ function permissionOptionKind(kind: string): PermissionOptionKind {
 
 // ---- Handlers
 
-export function registerMessageHandlers(services: MessageServices): OperationName[] {
-  const { channels, acpHandler, messageSender, sessionManager, sessionSwitch, sessionStatusPolicy } = services;
-  return [
-    registerSendHandler(services),
-    registerHandler(channels, 'steer', (payload) =>
-      withRecoveredAttachments(services, payload, (recovered) => {
-        const { sessionId, steerPrompt, attachments } = validate('steer', steerSchema, recovered);
-        countAttachments(attachments);
-        return acpHandler.steer(sessionId, steerPrompt, attachments);
-      }),
+export function messageHandlers(services: IpcServices): Handlers {
+  const { acpHandler, messageSender, sessionManager, sessionSwitch, sessionStatusPolicy } = services;
+  const acpSessionIdOf = (sessionId: string) => resolveBoundAcpSessionId(services, sessionId);
+  return {
+    send: onWithAttachments(services, sendSchema, ({ message, context, sessionId }) => {
+      countAttachments(message.attachments);
+      const resolveCwd = (session: Session) => resolveSendCwd(services, session, context.projectId);
+      const sent = messageSender.send(message, context, sessionId, resolveCwd);
+      return message.id === undefined ? sent : followPrompt(services, message.id, sent);
+    }),
+    steer: onWithAttachments(services, steerSchema, ({ sessionId, steerPrompt, attachments }) => {
+      countAttachments(attachments);
+      return acpHandler.steer(sessionId, steerPrompt, attachments);
+    }),
+    compactSession: on(compactSessionSchema, async ({ sessionId, instructions }) => {
+      // This has a time limit, because the session accepts no prompt while it opens, and the user can't stop it.
+      const late = 'The agent took too long to open the conversation. Try again.';
+      const acpSessionId = await withDeadline(COMPACT_OPEN_TIMEOUT_MS, acpSessionIdOf(sessionId), late);
+      return acpHandler.compactSession(acpSessionId, instructions);
+    }),
+    abortCompaction: on(sessionTargetSchema, async ({ sessionId }) =>
+      acpHandler.abortCompaction(await acpSessionIdOf(sessionId)),
     ),
-    ...registerCompactHandlers(services),
-    registerSubmitFeedbackHandler(services),
-    registerHandler(channels, 'abort', (payload) =>
-      messageSender.abortSession(validate('abort', sessionTargetSchema, payload).sessionId),
+    submitFeedback: on(submitFeedbackSchema, async ({ sessionId, sentiment, reason }) =>
+      acpHandler.submitFeedback(await acpSessionIdOf(sessionId), sentiment, reason),
     ),
-    registerHandler(channels, 'newSession', (payload) =>
-      createSession(services, validate('newSession', newSessionPayload, payload ?? {})),
-    ),
-    registerHandler(channels, 'switchTab', async (payload) => {
-      const { sessionId, draft } = validate('switchTab', switchTabSchema, payload);
+    abort: on(sessionTargetSchema, ({ sessionId }) => messageSender.abortSession(sessionId)),
+    newSession: on(newSessionPayload, (request) => createSession(services, request)),
+    switchTab: on(switchTabSchema, async ({ sessionId, draft }) => {
       await sessionSwitch.switch(sessionId, draft);
     }),
-    registerHandler(channels, 'readModelThinking', async (payload) => {
-      const { sessionId } = validate('readModelThinking', sessionTargetSchema, payload);
-      await acpHandler.readModelThinking(await resolveBoundAcpSessionId(services, sessionId));
+    readModelThinking: on(sessionTargetSchema, async ({ sessionId }) => {
+      await acpHandler.readModelThinking(await acpSessionIdOf(sessionId));
     }),
-    registerHandler(channels, 'setModelThinking', async (payload) => {
-      const { sessionId, modelId, value } = validate('setModelThinking', setModelThinkingSchema, payload);
-      const acpSessionId = await resolveBoundAcpSessionId(services, sessionId);
-      const applied = await acpHandler.setModelThinking(acpSessionId, modelId, value);
+    setModelThinking: on(setModelThinkingSchema, async ({ sessionId, modelId, value }) => {
+      const applied = await acpHandler.setModelThinking(await acpSessionIdOf(sessionId), modelId, value);
       if (!applied) throw new Error('Thinking level change was not applied');
     }),
-    registerHandler(channels, 'setModel', async (payload) => {
-      const { modelId, sessionId } = validate('setModel', setModelSchema, payload);
-      await messageSender.setModel(modelId, await sessionManager.resolveFileId(sessionId));
-    }),
-    registerHandler(channels, 'setPermissionMode', async (payload) => {
-      const { permissionMode, sessionId } = validate('setPermissionMode', setPermissionModeSchema, payload);
-      await messageSender.setPermissionMode(permissionMode, await sessionManager.resolveFileId(sessionId));
-    }),
-    registerHandler(channels, 'approveToolCall', (payload) => {
-      const answer = validate('approveToolCall', approveToolCallSchema, payload);
-      const { toolCallId, approvalId = toolCallId, kind, optionId } = answer;
-      messageSender.resolveApproval(approvalId, permissionOptionKind(kind), optionId);
-    }),
-    registerHandler(channels, 'markSessionSeen', (payload) =>
-      sessionStatusPolicy.markSeen(validate('markSessionSeen', sessionTargetSchema, payload).sessionId),
+    setModel: on(setModelSchema, async ({ modelId, sessionId }) =>
+      messageSender.setModel(modelId, await sessionManager.resolveFileId(sessionId)),
     ),
-    registerHandler(channels, 'elicitationResponse', (payload) => {
-      const { id, value } = validate('elicitationResponse', elicitationResponseSchema, payload);
-      messageSender.resolveElicitation(id, value);
-    }),
-  ];
+    setPermissionMode: on(setPermissionModeSchema, async ({ permissionMode, sessionId }) =>
+      messageSender.setPermissionMode(permissionMode, await sessionManager.resolveFileId(sessionId)),
+    ),
+    approveToolCall: on(approveToolCallSchema, ({ toolCallId, approvalId = toolCallId, kind, optionId }) =>
+      messageSender.resolveApproval(approvalId, permissionOptionKind(kind), optionId),
+    ),
+    markSessionSeen: on(sessionTargetSchema, ({ sessionId }) => sessionStatusPolicy.markSeen(sessionId)),
+    elicitationResponse: on(elicitationResponseSchema, ({ id, value }) => messageSender.resolveElicitation(id, value)),
+  };
 }
 
 function countAttachments(attachments: FileAttachment[] = []): void {
@@ -168,47 +122,11 @@ function countAttachments(attachments: FileAttachment[] = []): void {
   }
 }
 
-export function registerSendHandler(services: MessageServices): OperationName {
-  return registerHandler(services.channels, 'send', (payload) =>
-    withRecoveredAttachments(services, payload, (recovered) => {
-      const { message, context, sessionId } = validate('send', sendSchema, recovered);
-      countAttachments(message.attachments);
-      const resolveCwd = (session: Session) => resolveSendCwd(services, session, context.projectId);
-      const sent = services.messageSender.send(message, context, sessionId, resolveCwd);
-      return message.id === undefined ? sent : followPrompt(services, message.id, sent);
-    }),
-  );
-}
-
-export function registerCompactHandlers(services: MessageServices): OperationName[] {
-  const { channels, acpHandler } = services;
-  return [
-    registerHandler(channels, 'compactSession', async (payload) => {
-      const { sessionId, instructions } = validate('compactSession', compactSessionSchema, payload);
-      // This has a time limit, because the session accepts no prompt while it opens, and the user can't stop it.
-      const opening = resolveBoundAcpSessionId(services, sessionId);
-      const late = 'The agent took too long to open the conversation. Try again.';
-      return acpHandler.compactSession(await withDeadline(COMPACT_OPEN_TIMEOUT_MS, opening, late), instructions);
-    }),
-    registerHandler(channels, 'abortCompaction', async (payload) => {
-      const { sessionId } = validate('abortCompaction', sessionTargetSchema, payload);
-      return acpHandler.abortCompaction(await resolveBoundAcpSessionId(services, sessionId));
-    }),
-  ];
-}
-
-export function registerSubmitFeedbackHandler(services: MessageServices): OperationName {
-  return registerHandler(services.channels, 'submitFeedback', async (payload) => {
-    const { sessionId, sentiment, reason } = validate('submitFeedback', submitFeedbackSchema, payload);
-    return services.acpHandler.submitFeedback(await resolveBoundAcpSessionId(services, sessionId), sentiment, reason);
-  });
-}
-
 /**
  * Returns the agent's id for the session's conversation. Loads the conversation if it isn't open, but never begins a
  * new one.
  */
-async function resolveBoundAcpSessionId(services: MessageServices, sessionId: string): Promise<string> {
+async function resolveBoundAcpSessionId(services: IpcServices, sessionId: string): Promise<string> {
   const { acpHandler, messageSender, sessionStore, getDefaultCwd } = services;
   const bound = acpHandler.getSessionState(sessionId);
   if (bound) return bound.acpSessionId;
@@ -235,7 +153,7 @@ async function resolveBoundAcpSessionId(services: MessageServices, sessionId: st
 }
 
 async function createSession(
-  services: MessageServices,
+  services: IpcServices,
   { draft, promptId, scope = 'chat', ...options }: z.output<typeof newSessionPayload>,
 ): Promise<{ sessionId: string }> {
   const session = await services.sessionManager.newSession(scope, {

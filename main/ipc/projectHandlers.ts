@@ -1,19 +1,11 @@
 // Projects, and the early request for the agent's commands and models in their folders.
 import { z } from 'zod';
-import type { OperationName } from '@/bridge/operations';
-import type { makeCommandDiscoveryPrewarm } from '@/main/orchestration/commandDiscovery';
-import type { ProjectStore } from '@/main/sessions/projectStore';
 import { sessionScopeSchema } from '@/shared/types/session';
 import { isAbsolutePath } from '@/shared/utils/filePaths';
 import { localCwd } from '@/shared/utils/sessions';
-import type { Channels } from '@/shell/contract';
-import { registerHandler, registerPlainHandler, validate } from './registerHandler';
-import type { SessionHandlerServices } from './sessionHandlers';
+import { type Handlers, on } from './registerHandler';
 import { purgeAndDeleteSession } from './sessionPurge';
-
-export interface ProjectHandlerServices extends SessionHandlerServices {
-  projectStore: ProjectStore;
-}
+import type { IpcServices } from './services';
 
 const text = z.string().min(1);
 const contextFile = z
@@ -43,28 +35,21 @@ const prewarmSchema = z.object({
   }),
 });
 
-export function registerProjectHandlers(services: ProjectHandlerServices): OperationName[] {
-  const { channels, emit, projectStore } = services;
+export function projectHandlers(services: IpcServices): Handlers {
+  const { emit, projectStore } = services;
   const changed = <T>(result: T): T => {
     emit({ type: 'projectsChanged' });
     return result;
   };
-  return [
-    registerPlainHandler(channels, 'listProjects', () => projectStore.listProjects()),
-    registerHandler(channels, 'createProject', async (payload) =>
-      changed(await projectStore.createProject(validate('createProject', createProjectSchema, payload))),
-    ),
-    registerHandler(channels, 'renameProject', async (payload) => {
-      const { id, name } = validate('renameProject', renameProjectSchema, payload);
-      return changed(await projectStore.renameProject(id, name));
-    }),
-    registerHandler(channels, 'updateProject', async (payload) => {
-      const { id, ...patch } = validate('updateProject', updateProjectSchema, payload);
+  return {
+    listProjects: () => projectStore.listProjects(),
+    createProject: on(createProjectSchema, async (request) => changed(await projectStore.createProject(request))),
+    renameProject: on(renameProjectSchema, async ({ id, name }) => changed(await projectStore.renameProject(id, name))),
+    updateProject: on(updateProjectSchema, async ({ id, ...patch }) => {
       const update = await projectStore.updateProject(id, patch);
       return update.changed ? changed(update.project) : update.project;
     }),
-    registerHandler(channels, 'deleteProject', async (payload) => {
-      const { id } = validate('deleteProject', z.object({ id: text }), payload);
+    deleteProject: on(z.object({ id: text }), async ({ id }) => {
       try {
         await deleteProject(services, id);
       } finally {
@@ -73,11 +58,11 @@ export function registerProjectHandlers(services: ProjectHandlerServices): Opera
       }
       emit({ type: 'projectsChanged' });
     }),
-  ];
+  };
 }
 
 /** Deletes the project last, so that sessions which could not be deleted still belong to it. */
-async function deleteProject(services: ProjectHandlerServices, id: string): Promise<void> {
+async function deleteProject(services: IpcServices, id: string): Promise<void> {
   const { acpHandler, projectStore, sessionStore, getDefaultCwd } = services;
   const sessions = sessionStore.listProjectSessionMetas(id);
   for (const session of sessions) {
@@ -97,19 +82,10 @@ async function deleteProject(services: ProjectHandlerServices, id: string): Prom
   for (const cwd of folders) if (cwd?.trim()) acpHandler.disposeDiscoverySession(cwd);
 }
 
-export interface CommandDiscoveryServices {
-  channels: Channels;
-  prewarmCommandDiscovery: ReturnType<typeof makeCommandDiscoveryPrewarm>;
-}
-
-export function registerCommandDiscoveryHandlers({
-  channels,
-  prewarmCommandDiscovery,
-}: CommandDiscoveryServices): OperationName[] {
-  return [
-    registerHandler(channels, 'prewarmCommandDiscovery', async (payload) => {
-      const { context } = validate('prewarmCommandDiscovery', prewarmSchema, payload);
-      return { cwd: await prewarmCommandDiscovery({ ...context, id: '' }) };
-    }),
-  ];
+export function commandDiscoveryHandlers({ prewarmCommandDiscovery }: IpcServices): Handlers {
+  return {
+    prewarmCommandDiscovery: on(prewarmSchema, async ({ context }) => ({
+      cwd: await prewarmCommandDiscovery({ ...context, id: '' }),
+    })),
+  };
 }

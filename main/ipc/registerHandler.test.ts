@@ -1,11 +1,11 @@
 // Checks what all operations have in common, with requests from different senders.
 import { afterEach, expect, it, vi } from 'vitest';
 import { z } from 'zod';
-import { PAYLOADS } from '@/bridge/operations';
+import { type OperationName, PAYLOADS } from '@/bridge/operations';
 import { GitWorktreeError } from '@/main/core/errors';
 import type { Channels, ChannelSender } from '@/shell/contract';
-import { registerHandler, registerListener, registerPlainHandler } from './registerHandler';
-import { registerIpcHandlers } from './registerIpcHandlers';
+import { on, registerHandlers } from './registerHandler';
+import { allHandlers } from './registerIpcHandlers';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -21,7 +21,7 @@ const failure = (code: string, message: string) => ({ ok: false, error: { code, 
 
 it('replies only to the application’s own page', async () => {
   const handler = vi.fn(() => 'pong');
-  registerHandler(registry, 'ping', handler);
+  registerHandlers(registry, { ping: handler });
   const server = 'http://127.0.0.1:5173/index.html';
   for (const frameUrl of [
     null,
@@ -39,14 +39,16 @@ it('replies only to the application’s own page', async () => {
   expect(await ask('ping', undefined, server)).toEqual({ ok: true, data: 'pong' });
 });
 
-it('turns the error of a handler into the reply', async () => {
-  registerHandler(registry, 'ping', () => Promise.reject(GitWorktreeError.from('taken')));
+it('checks the arguments, and turns the result or error of a handler into the reply', async () => {
+  registerHandlers(registry, { ping: () => Promise.reject(GitWorktreeError.from('taken')) });
   expect(await ask('ping')).toEqual(failure('GIT_WORKTREE', 'taken'));
-  registerPlainHandler(registry, 'ping', () => 'pong');
-  expect(await ask('ping', { any: 1 })).toEqual({ ok: true, data: 'pong' });
-  expect(await ask('ping', 'text')).toMatchObject({
+  registerHandlers(registry, { ping: () => 'pong' });
+  expect(await ask('ping', 'a payload')).toEqual({ ok: true, data: 'pong' });
+  registerHandlers(registry, { readArtifact: on(z.object({ path: z.string() }), ({ path }) => path) });
+  expect(await ask('readArtifact', { path: 'a.html', other: 1 })).toEqual({ ok: true, data: 'a.html' });
+  expect(await ask('readArtifact')).toMatchObject({
     ok: false,
-    error: { message: expect.stringMatching(/^Invalid IPC payload for channel "ping": : /) },
+    error: { message: expect.stringMatching(/^Invalid IPC payload for channel "readArtifact": path: /) },
   });
 });
 
@@ -54,7 +56,7 @@ it('accepts one-way messages only from its own page, and ignores errors of their
   const listener = vi.fn(() => {
     throw new Error('the terminal has just ended');
   });
-  registerListener(registry, 'terminalWrite', z.object({ input: z.string() }), listener);
+  registerHandlers(registry, { terminalWrite: on(z.object({ input: z.string() }), listener) });
   void ask('terminal:write', { input: 'ls' }, 'https://app/index.html');
   void ask('terminal:write', { input: 1 });
   expect(listener).not.toHaveBeenCalled();
@@ -63,14 +65,23 @@ it('accepts one-way messages only from its own page, and ignores errors of their
 });
 
 it('refuses two families that register the same channel', () => {
-  const services = { sessionStore: { on: () => {} } } as never;
-  expect(() => registerIpcHandlers(services, [() => ['ping', 'send'], () => ['ping']])).toThrow(
+  const family = () => ({ ping: () => 'pong' });
+  expect(() => allHandlers({} as never, [family, family])).toThrow(
     'Duplicate IPC channel registered: "ping". Each channel name must be unique across all handler groups.',
   );
 });
 
-it('has a handler for every operation', () => {
-  // This can replace all services, because registering a handler doesn't use any of them.
+it('has a handler for every operation, which accepts all of its arguments', () => {
+  // This can replace all services, because creating a handler doesn't use any of them.
   const anything: unknown = new Proxy(() => anything, { get: () => anything });
-  expect(registerIpcHandlers(anything as never).sort()).toEqual(Object.keys(PAYLOADS).sort());
+  const handlers = allHandlers(anything as never);
+  expect(Object.keys(handlers).sort()).toEqual(Object.keys(PAYLOADS).sort());
+  const dropped = Object.entries(PAYLOADS).flatMap(([name, toPayload]) => {
+    const payload = (toPayload as (...args: object[]) => object | undefined)({}, {}, {}, {}, {});
+    const handler = handlers[name as OperationName]!;
+    const accepted = 'schema' in handler && handler.schema instanceof z.ZodObject ? handler.schema.shape : {};
+    const names = Object.keys(payload ?? {}).filter((argument) => !(argument in accepted));
+    return names.map((argument) => `${name}: ${argument}`);
+  });
+  expect(dropped).toEqual([]);
 });

@@ -1,13 +1,12 @@
 // Handles what all operations have in common: checks the sender, logs the request, validates the payload, and turns the
-// result or error into the reply. Handler families register their operations with `registerHandler`.
-import { z } from 'zod';
+// result or error into the reply.
+import type { z } from 'zod';
 import {
   channelOf,
   type IpcResult,
-  type OneWayOperation,
+  ONE_WAY_OPERATIONS,
   type OperationName,
   type OperationReply,
-  type RequestOperation,
 } from '@/bridge/operations';
 import { InvalidResultError, isHarnessGone, serializeError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -69,20 +68,47 @@ export function assertTrustedRenderer(sender: ChannelSender, channel: string): v
 /** A sign-in that the user has cancelled is not an error of the application. */
 const CANCELLED: ReadonlySet<string> = new Set(['AUTH_ABORTED', 'SSO_REQUEST_NOT_FOUND']);
 
-type Handler<O extends RequestOperation> = (
-  payload: unknown,
-  sender: ChannelSender,
-) => OperationReply<O> | Promise<OperationReply<O>>;
+/** Handles an operation with arguments. */
+export interface Handler<Result> {
+  /** Names the arguments. All others are dropped. */
+  schema: z.ZodType;
+  answer(operation: OperationName, payload: unknown): Result;
+}
 
-/** Registers the handler of an operation and returns the operation's name. */
-export function registerHandler<O extends RequestOperation>(registry: Channels, operation: O, handler: Handler<O>): O {
-  const channel = channelOf(operation);
+type Reply<O extends OperationName> = OperationReply<O> | Promise<OperationReply<O>>;
+
+/** An operation without arguments is handled by a plain function, and its payload is ignored. */
+export type Handlers = { [O in OperationName]?: (() => Reply<O>) | Handler<Reply<O>> };
+
+/** Creates a handler that receives the arguments after `schema` has checked them. */
+export const on = <Schema extends z.ZodType, Result>(
+  schema: Schema,
+  handle: (request: z.output<Schema>) => Result,
+): Handler<Result> => ({
+  schema,
+  answer: (operation, payload) => handle(validate(operation, schema, payload ?? {})),
+});
+
+type Answer = (payload: unknown) => unknown;
+
+export function registerHandlers(registry: Channels, handlers: Handlers): void {
+  const oneWay: readonly OperationName[] = ONE_WAY_OPERATIONS;
+  for (const [name, handler] of Object.entries(handlers)) {
+    const operation = name as OperationName;
+    const answer: Answer = (payload) =>
+      typeof handler === 'function' ? handler() : handler.answer(operation, payload);
+    const register = oneWay.includes(operation) ? registerListener : registerHandler;
+    register(registry, channelOf(operation), answer);
+  }
+}
+
+function registerHandler(registry: Channels, channel: string, answer: Answer): void {
   registry.handle(channel, async (sender, payload): Promise<IpcResult> => {
     const props = requestProps(channel, [payload]);
     log.info(props);
     try {
       assertTrustedRenderer(sender, channel);
-      return { ok: true, data: await handler(payload, sender) };
+      return { ok: true, data: await answer(payload) };
     } catch (error) {
       const failure = serializeError(error);
       const errorCode = failure.error.code;
@@ -93,45 +119,17 @@ export function registerHandler<O extends RequestOperation>(registry: Channels, 
       return failure;
     }
   });
-  return operation;
 }
 
-const noPayloadSchema = z.looseObject({});
-
-/** Like `registerHandler`, for an operation without arguments: its payload may be missing or any object. */
-export function registerPlainHandler<O extends RequestOperation>(
-  registry: Channels,
-  operation: O,
-  handler: () => ReturnType<Handler<O>>,
-): O {
-  return registerHandler(registry, operation, (payload) => {
-    validate(operation, noPayloadSchema, payload ?? {});
-    return handler();
-  });
-}
-
-/**
- * Registers a listener for an operation without a reply. Messages from other pages, invalid messages and errors are
- * ignored.
- */
-export function registerListener<O extends OneWayOperation, Schema extends z.ZodType>(
-  registry: Channels,
-  operation: O,
-  schema: Schema,
-  listener: (payload: z.output<Schema>) => void,
-): O {
-  registry.on(channelOf(operation), (sender, payload) => {
+/** Nobody waits for a reply, so messages from other pages, invalid messages and errors are ignored. */
+function registerListener(registry: Channels, channel: string, answer: Answer): void {
+  registry.on(channel, async (sender, payload) => {
     if (!isTrustedRendererUrl(sender.frameUrl)) return;
-    const parsed = schema.safeParse(payload);
-    if (!parsed.success) {
-      log.debug(`invalid ${operation} payload — dropped`);
-      return;
-    }
     try {
-      listener(parsed.data);
+      await answer(payload);
     } catch (error) {
-      log.debug(`${operation} failed — swallowed`, error);
+      if (error instanceof InvalidIpcPayloadError) log.debug(`invalid ${channel} payload — dropped`);
+      else log.debug(`${channel} failed — swallowed`, error);
     }
   });
-  return operation;
 }

@@ -1,89 +1,95 @@
 // Registers all handler families, once, before the page is loaded.
 import { subscribeToSessionMetaChanges } from '@/main/orchestration/sessionLists';
-import { registerAnalyticsHandlers, registerOrganizationHandlers } from './accountHandlers';
-import { registerAcpHandlers, registerTrustHandlers } from './agentHandlers';
-import { registerArtifactHandlers } from './artifactHandlers';
-import { registerFileSearchHandlers } from './attachmentHandlers';
-import { registerAuthHandlers, registerOnboardingHandlers } from './authHandlers';
-import { registerBrowserHandlers } from './browserHandlers';
-import { registerCapabilityHandlers, registerMemoryResourceHandlers } from './capabilityHandlers';
-import { registerCliTerminalHandlers } from './cliTerminalHandlers';
-import { registerConnectorHandlers } from './connectorHandlers';
-import { registerDesktopHandlers, registerFilePickerHandlers } from './desktopHandlers';
-import { registerDiagnosticsHandlers } from './diagnosticsHandlers';
-import { registerFileExplorerHandlers } from './fileExplorerHandlers';
-import { registerGitHandlers } from './gitHandlers';
-import { registerImportHandlers } from './importHandlers';
-import { registerMcpHandlers } from './mcpHandlers';
-import { registerMessageHandlers } from './messageHandlers';
-import { registerOrgConnectorHandlers } from './orgConnectorHandlers';
-import { registerCommandDiscoveryHandlers, registerProjectHandlers } from './projectHandlers';
-import { registerRemoteWorkspaceHandlers } from './remoteWorkspaceHandlers';
-import { registerScheduledTaskHandlers } from './scheduledTaskHandlers';
+import { analyticsHandlers, organizationHandlers } from './accountHandlers';
+import { acpHandlers, trustHandlers } from './agentHandlers';
+import { artifactHandlers } from './artifactHandlers';
+import { fileSearchHandlers } from './attachmentHandlers';
+import { authHandlers, onboardingHandlers } from './authHandlers';
+import { browserHandlers } from './browserHandlers';
+import { capabilityHandlers, memoryResourceHandlers } from './capabilityHandlers';
+import { cliTerminalHandlers } from './cliTerminalHandlers';
+import { connectorHandlers } from './connectorHandlers';
+import { desktopHandlers, filePickerHandlers } from './desktopHandlers';
+import { diagnosticsHandlers } from './diagnosticsHandlers';
+import { fileExplorerHandlers } from './fileExplorerHandlers';
+import { gitHandlers } from './gitHandlers';
+import { importHandlers } from './importHandlers';
+import { mcpHandlers } from './mcpHandlers';
+import { messageHandlers } from './messageHandlers';
+import { orgConnectorHandlers } from './orgConnectorHandlers';
+import { commandDiscoveryHandlers, projectHandlers } from './projectHandlers';
+import { remoteWorkspaceHandlers } from './remoteWorkspaceHandlers';
+import { scheduledTaskHandlers } from './scheduledTaskHandlers';
+import { type Handlers, registerHandlers } from './registerHandler';
 import type { IpcServices } from './services';
-import { registerSessionHandlers, registerSessionListHandlers } from './sessionHandlers';
-import { registerSessionSearchHandlers } from './sessionSearchHandlers';
-import { registerSettingsHandlers, registerUiStateHandlers } from './settingsHandlers';
-import { registerSkillHandlers } from './skillHandlers';
-import { registerSystemHandlers } from './systemHandlers';
-import { registerLifecycleHandlers, registerTabStateHandlers } from './tabHandlers';
-import { registerTerminalHandlers } from './terminalHandlers';
-import { registerUnsentHandlers } from './unsentHandlers';
-import { registerUpdateHandlers } from './updateHandlers';
+import { sessionHandlers, sessionListHandlers } from './sessionHandlers';
+import { sessionSearchHandlers } from './sessionSearchHandlers';
+import { settingsHandlers, uiStateHandlers } from './settingsHandlers';
+import { skillHandlers } from './skillHandlers';
+import { systemHandlers } from './systemHandlers';
+import { lifecycleHandlers, tabStateHandlers } from './tabHandlers';
+import { terminalHandlers } from './terminalHandlers';
+import { unsentHandlers } from './unsentHandlers';
+import { updateHandlers } from './updateHandlers';
 
-const FAMILIES: ((services: IpcServices) => string[])[] = [
-  registerSystemHandlers,
-  registerMessageHandlers,
-  registerMemoryResourceHandlers,
-  registerDesktopHandlers,
-  registerDiagnosticsHandlers,
-  registerSessionListHandlers,
-  registerFileExplorerHandlers,
-  registerFileSearchHandlers,
-  registerLifecycleHandlers,
-  registerAcpHandlers,
-  registerAuthHandlers,
-  registerOnboardingHandlers,
-  registerImportHandlers,
-  registerTrustHandlers,
-  registerTabStateHandlers,
-  registerUnsentHandlers,
-  registerProjectHandlers,
-  registerCommandDiscoveryHandlers,
-  registerSessionHandlers,
-  registerSessionSearchHandlers,
-  registerFilePickerHandlers,
-  registerCapabilityHandlers,
-  registerSettingsHandlers,
-  registerAnalyticsHandlers,
-  registerOrganizationHandlers,
-  registerUiStateHandlers,
-  registerUpdateHandlers,
-  registerMcpHandlers,
-  registerConnectorHandlers,
-  registerOrgConnectorHandlers,
-  registerRemoteWorkspaceHandlers,
-  registerSkillHandlers,
-  registerGitHandlers,
-  registerArtifactHandlers,
-  registerTerminalHandlers,
-  registerScheduledTaskHandlers,
-  registerCliTerminalHandlers,
-  registerBrowserHandlers,
+const FAMILIES: ((services: IpcServices) => Handlers)[] = [
+  systemHandlers,
+  messageHandlers,
+  memoryResourceHandlers,
+  desktopHandlers,
+  diagnosticsHandlers,
+  sessionListHandlers,
+  fileExplorerHandlers,
+  fileSearchHandlers,
+  lifecycleHandlers,
+  acpHandlers,
+  authHandlers,
+  onboardingHandlers,
+  importHandlers,
+  trustHandlers,
+  tabStateHandlers,
+  unsentHandlers,
+  projectHandlers,
+  commandDiscoveryHandlers,
+  sessionHandlers,
+  sessionSearchHandlers,
+  filePickerHandlers,
+  capabilityHandlers,
+  settingsHandlers,
+  analyticsHandlers,
+  organizationHandlers,
+  uiStateHandlers,
+  updateHandlers,
+  mcpHandlers,
+  connectorHandlers,
+  orgConnectorHandlers,
+  remoteWorkspaceHandlers,
+  skillHandlers,
+  gitHandlers,
+  artifactHandlers,
+  terminalHandlers,
+  scheduledTaskHandlers,
+  cliTerminalHandlers,
+  browserHandlers,
 ];
 
-/** Returns the names of all channels. Throws if two families register the same name, so that startup fails. */
-export function registerIpcHandlers(services: IpcServices, families = FAMILIES): string[] {
-  subscribeToSessionMetaChanges(services);
-  const channels = families.flatMap((register) => register(services));
-  const seen = new Set<string>();
-  for (const channel of channels) {
-    if (seen.has(channel)) {
+/** Throws if two families handle the same operation, so that startup fails. */
+export function allHandlers(services: IpcServices, families = FAMILIES): Handlers {
+  const all: Handlers = {};
+  for (const family of families) {
+    const handlers = family(services);
+    const twice = Object.keys(handlers).find((name) => name in all);
+    if (twice) {
       throw new Error(
-        `Duplicate IPC channel registered: "${channel}". Each channel name must be unique across all handler groups.`,
+        `Duplicate IPC channel registered: "${twice}". Each channel name must be unique across all handler groups.`,
       );
     }
-    seen.add(channel);
+    Object.assign(all, handlers);
   }
-  return channels;
+  return all;
+}
+
+export function registerIpcHandlers(services: IpcServices): void {
+  subscribeToSessionMetaChanges(services);
+  registerHandlers(services.channels, allHandlers(services));
 }

@@ -1,8 +1,7 @@
 // Lists the remote workspaces that the user can choose.
-import type { OperationName } from '@/bridge/operations';
-import { registerPlainHandler } from './registerHandler';
+import type { Handlers } from './registerHandler';
 import type { IpcServices } from './services';
 
-export const registerRemoteWorkspaceHandlers = ({ channels, remoteWorkspaces }: IpcServices): OperationName[] => [
-  registerPlainHandler(channels, 'listRemoteWorkspaces', () => remoteWorkspaces.listRemoteWorkspaces()),
-];
+export const remoteWorkspaceHandlers = ({ remoteWorkspaces }: IpcServices): Handlers => ({
+  listRemoteWorkspaces: () => remoteWorkspaces.listRemoteWorkspaces(),
+});

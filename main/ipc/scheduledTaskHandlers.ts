@@ -1,8 +1,7 @@
 // Scheduled tasks and their missed runs. Every change sends the complete list to the page.
 import { z } from 'zod';
-import type { OperationName } from '@/bridge/operations';
 import { scheduledTaskInputSchema } from '@/shared/types/scheduledTask';
-import { registerHandler, registerPlainHandler, validate } from './registerHandler';
+import { type Handlers, on } from './registerHandler';
 import type { IpcServices } from './services';
 
 const taskSchema = z.object({ id: z.string().min(1) });
@@ -10,44 +9,36 @@ const updateSchema = scheduledTaskInputSchema.extend(taskSchema.shape);
 const enabledSchema = taskSchema.extend({ enabled: z.boolean() });
 const resolveSchema = z.object({ taskId: z.string().min(1), action: z.enum(['run', 'skip']) });
 
-export function registerScheduledTaskHandlers(services: IpcServices): OperationName[] {
-  const { channels, scheduledTaskStore: store, missedRunsTracker, scheduledRunService, emit } = services;
+export function scheduledTaskHandlers(services: IpcServices): Handlers {
+  const { scheduledTaskStore: store, missedRunsTracker, scheduledRunService, emit } = services;
   const announce = async () => emit({ type: 'scheduledTasksChanged', tasks: await store.listTasks() });
-  return [
-    registerPlainHandler(channels, 'listScheduledTasks', () => store.listTasks()),
-    registerHandler(channels, 'createScheduledTask', async (payload) => {
-      const task = await store.createTask(validate('createScheduledTask', scheduledTaskInputSchema, payload));
+  return {
+    listScheduledTasks: () => store.listTasks(),
+    createScheduledTask: on(scheduledTaskInputSchema, async (request) => {
+      const task = await store.createTask(request);
       await announce();
       return task;
     }),
-    registerHandler(channels, 'updateScheduledTask', async (payload) => {
-      const { id, ...input } = validate('updateScheduledTask', updateSchema, payload);
+    updateScheduledTask: on(updateSchema, async ({ id, ...input }) => {
       const before = await store.getTask(id);
       const task = await store.updateTask(id, () => input);
       missedRunsTracker.taskEdited(before, task);
       await announce();
       return task;
     }),
-    registerHandler(channels, 'deleteScheduledTask', async (payload) => {
-      const { id } = validate('deleteScheduledTask', taskSchema, payload);
+    deleteScheduledTask: on(taskSchema, async ({ id }) => {
       await store.deleteTask(id);
       missedRunsTracker.clearForTask(id);
       await announce();
     }),
-    registerHandler(channels, 'setScheduledTaskEnabled', async (payload) => {
-      const { id, enabled } = validate('setScheduledTaskEnabled', enabledSchema, payload);
+    setScheduledTaskEnabled: on(enabledSchema, async ({ id, enabled }) => {
       const task = await store.setTaskEnabled(id, enabled);
       missedRunsTracker.clearForTask(id);
       await announce();
       return task;
     }),
-    registerHandler(channels, 'runScheduledTaskNow', (payload) =>
-      scheduledRunService.runTaskNow(validate('runScheduledTaskNow', taskSchema, payload).id),
-    ),
-    registerPlainHandler(channels, 'listMissedRuns', () => missedRunsTracker.list()),
-    registerHandler(channels, 'resolveMissedRun', (payload) => {
-      const { taskId, action } = validate('resolveMissedRun', resolveSchema, payload);
-      return missedRunsTracker.resolve(taskId, action);
-    }),
-  ];
+    runScheduledTaskNow: on(taskSchema, ({ id }) => scheduledRunService.runTaskNow(id)),
+    listMissedRuns: () => missedRunsTracker.list(),
+    resolveMissedRun: on(resolveSchema, ({ taskId, action }) => missedRunsTracker.resolve(taskId, action)),
+  };
 }

@@ -1,33 +1,18 @@
 // Deletes one session or a whole archive when the user requests it, and reports beforehand which work would be lost
 // with the worktrees.
 import { z } from 'zod';
-import type { OperationName } from '@/bridge/operations';
 import { inBatches } from '@/main/core/inBatches';
 import { createLogger } from '@/main/core/logging';
-import type { MessageSender } from '@/main/messageSender/messageSender';
-import { emitTabState, type SessionListServices } from '@/main/orchestration/sessionLists';
-import type { SessionManager } from '@/main/orchestration/sessionManager';
-import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
-import type { SessionStore } from '@/main/sessions/sessionStore';
-import type { GitService } from '@/main/workspace/git/gitService';
+import { emitTabState } from '@/main/orchestration/sessionLists';
 import { inspectWorktree } from '@/main/workspace/worktrees/worktreeDirt';
 import type { WorktreeDirt } from '@/shared/types/git';
 import { type Session, type SessionMeta, sessionScopeSchema } from '@/shared/types/session';
 import { localCwd } from '@/shared/utils/sessions';
-import type { Channels } from '@/shell/contract';
-import { registerHandler, validate } from './registerHandler';
-import { purgeAndDeleteSession, type PurgeServices, undeletedError } from './sessionPurge';
+import { type Handlers, on } from './registerHandler';
+import { purgeAndDeleteSession, undeletedError } from './sessionPurge';
+import type { IpcServices } from './services';
 
 const log = createLogger('sessions');
-
-export interface SessionDeletionServices extends SessionListServices, PurgeServices {
-  channels: Channels;
-  gitService: Pick<GitService, 'unpushedInfo'>;
-  messageSender: MessageSender;
-  sessionManager: SessionManager;
-  sessionStore: SessionStore;
-  sessionSwitch: SessionSwitchService;
-}
 
 const text = z.string().min(1);
 const deleteSessionSchema = z.object({ projectId: z.string(), id: text, deleteWorktree: z.boolean().optional() });
@@ -42,27 +27,22 @@ const dirtyWorktreesSchema = z.object({ sessionIds: z.array(text).max(500) });
 /** How many sessions are deleted or inspected at the same time. */
 const BATCH_SIZE = 8;
 
-export function registerSessionDeletionHandlers(services: SessionDeletionServices): OperationName[] {
-  const { channels, emit } = services;
-  return [
-    registerHandler(channels, 'deleteSession', async (payload) => {
-      const { projectId, id, deleteWorktree } = validate('deleteSession', deleteSessionSchema, payload);
+export function sessionDeletionHandlers(services: IpcServices): Handlers {
+  const { emit } = services;
+  return {
+    deleteSession: on(deleteSessionSchema, async ({ projectId, id, deleteWorktree }) => {
       const session = await (projectId ? findInProject(services, projectId, id) : resolveGhostSession(services, id));
       const isStuck = session && !(await purgeAndDeleteSession(services, session, { deleteWorktree }));
       emit({ type: 'sessionsChanged', projectId: projectId || (session?.projectId ?? '') });
       if (isStuck) throw undeletedError(session);
     }),
-    registerHandler(channels, 'clearArchivedSessions', (payload) =>
-      clearArchivedSessions(services, validate('clearArchivedSessions', clearArchiveSchema, payload)),
-    ),
-    registerHandler(channels, 'checkDirtyWorktrees', (payload) =>
-      checkDirtyWorktrees(services, validate('checkDirtyWorktrees', dirtyWorktreesSchema, payload).sessionIds),
-    ),
-  ];
+    clearArchivedSessions: on(clearArchiveSchema, (request) => clearArchivedSessions(services, request)),
+    checkDirtyWorktrees: on(dirtyWorktreesSchema, ({ sessionIds }) => checkDirtyWorktrees(services, sessionIds)),
+  };
 }
 
 async function clearArchivedSessions(
-  services: SessionDeletionServices,
+  services: IpcServices,
   { projectId, mode, deleteWorktrees, deleteWorktreesById = {} }: z.output<typeof clearArchiveSchema>,
 ): Promise<{ deletedCount: number }> {
   const { emit, sessionManager, sessionStore, sessionSwitch } = services;
@@ -92,7 +72,7 @@ async function clearArchivedSessions(
 }
 
 async function checkDirtyWorktrees(
-  { gitService, sessionStore }: SessionDeletionServices,
+  { gitService, sessionStore }: IpcServices,
   sessionIds: readonly string[],
 ): Promise<WorktreeDirt[]> {
   const asked = new Set(sessionIds);
@@ -110,7 +90,7 @@ async function checkDirtyWorktrees(
 
 /** If the record can't be read any more, its entry in the list is enough to delete the session. */
 async function findInProject(
-  { sessionStore }: SessionDeletionServices,
+  { sessionStore }: IpcServices,
   projectId: string,
   id: string,
 ): Promise<Session | SessionMeta | null> {
@@ -121,10 +101,7 @@ async function findInProject(
 }
 
 /** Without a project id, only a session whose project no longer exists may be deleted. */
-async function resolveGhostSession(
-  services: SessionDeletionServices,
-  id: string,
-): Promise<Session | SessionMeta | null> {
+async function resolveGhostSession(services: IpcServices, id: string): Promise<Session | SessionMeta | null> {
   const { sessionStore, projectStore } = services;
   const meta = sessionStore.findMetaSync(id);
   const session = meta && (await findInProject(services, meta.projectId, id));

@@ -2,21 +2,14 @@
 import type { FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import { z } from 'zod';
-import type { CreateSessionInput, OperationName } from '@/bridge/operations';
-import type { ConfigManager } from '@/main/core/config/configManager';
+import type { CreateSessionInput } from '@/bridge/operations';
 import { notStored } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { withFileInside } from '@/main/core/openFile';
-import type { MessageSender } from '@/main/messageSender/messageSender';
-import { emitSessionMetas, type SessionListServices } from '@/main/orchestration/sessionLists';
-import type { SessionManager } from '@/main/orchestration/sessionManager';
-import type { SessionStatusPolicy } from '@/main/orchestration/sessionStatusPolicy';
-import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
+import { emitSessionMetas } from '@/main/orchestration/sessionLists';
 import { harnessSessionsRoot } from '@/main/sessions/harnessLog';
 import { parseSessionJsonl } from '@/main/sessions/parseSessionLog';
 import { toMeta } from '@/main/sessions/sessionMeta';
-import type { SessionStore } from '@/main/sessions/sessionStore';
-import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import { toTranscriptItems } from '@/main/sessions/transcript';
 import {
   createSessionSchema,
@@ -27,88 +20,58 @@ import {
 } from '@/shared/types/session';
 import type { TranscriptItem } from '@/shared/types/transcript';
 import { workspaceRelativePath } from '@/shared/utils/workspacePath';
-import type { Channels } from '@/shell/contract';
-import { type AttachmentServices, withRecoveredAttachments } from './inlineAttachments';
-import { registerHandler, validate } from './registerHandler';
-import { registerSessionDeletionHandlers, type SessionDeletionServices } from './sessionDeletion';
-import { placeNewSession, type PlacementServices } from './sessionWorkspace';
+import { onWithAttachments } from './inlineAttachments';
+import { type Handlers, on } from './registerHandler';
+import { sessionDeletionHandlers } from './sessionDeletion';
+import { placeNewSession } from './sessionWorkspace';
+import type { IpcServices } from './services';
 
 const log = createLogger('sessions');
-
-export interface SessionHandlerServices extends SessionDeletionServices, PlacementServices, AttachmentServices {
-  host: PlacementServices['host'] & AttachmentServices['host'];
-  acpHandler: PlacementServices['acpHandler'];
-  configManager: ConfigManager;
-  messageSender: MessageSender;
-  sessionManager: SessionManager;
-  sessionStatusPolicy: Pick<SessionStatusPolicy, 'unarchived'>;
-  sessionStore: SessionStore;
-  sessionSwitch: SessionSwitchService;
-  unsentPrompts: UnsentPrompts;
-}
 
 const text = z.string().min(1);
 const sessionFileSchema = z.object({ sessionId: z.string().refine(isSessionId, { message: 'not a session id' }) });
 const updateSessionSchema = z.object({ projectId: z.string(), id: text, patch: sessionPatchSchema });
 const queuedMessagesSchema = z.object({ sessionId: text, queuedMessages: z.array(queuedMessageSchema) });
 
-export function registerSessionListHandlers(services: SessionListServices & { channels: Channels }): OperationName[] {
+export function sessionListHandlers(services: IpcServices): Handlers {
   // The list is also sent as an event, for the other stores of the page.
-  return [registerHandler(services.channels, 'listSessionsMeta', () => emitSessionMetas(services))];
+  return {
+    listSessionsMeta: () => emitSessionMetas(services),
+  };
 }
 
-export function registerSessionHandlers(services: SessionHandlerServices): OperationName[] {
-  const { channels, emit, sessionStatusPolicy, sessionStore, sessionSwitch } = services;
-  return [
-    registerHandler(channels, 'listSessions', (payload) => {
-      const { projectId } = validate('listSessions', z.object({ projectId: text }), payload);
-      return sessionStore.listProjectSessionMetas(projectId);
-    }),
-    registerHandler(channels, 'listAllSessionsMetas', () => sessionStore.listAllSessionsMetas()),
-    registerHandler(channels, 'readSessionJson', (payload) =>
-      sessionStore.readSessionJson(validate('readSessionJson', sessionFileSchema, payload).sessionId),
-    ),
-    registerHandler(channels, 'readHarnessSessionJsonl', (payload) =>
-      sessionStore.readHarnessSessionJsonl(validate('readHarnessSessionJsonl', sessionFileSchema, payload).sessionId),
-    ),
-    registerHandler(channels, 'readSubagentTranscript', (payload) =>
-      readSubagentTranscript(validate('readSubagentTranscript', z.object({ path: text }), payload).path),
-    ),
-    registerHandler(channels, 'subagentTranscriptVersion', (payload) =>
-      subagentTranscriptVersion(validate('subagentTranscriptVersion', z.object({ path: text }), payload).path),
-    ),
-    registerHandler(channels, 'createSession', async (payload) => {
-      const session = await createSession(services, validate('createSession', createSessionSchema, payload));
-      return toMeta(session);
-    }),
-    registerHandler(channels, 'createAndOpenSession', async (payload) => {
-      const input = validate('createAndOpenSession', createSessionSchema, payload);
+export function sessionHandlers(services: IpcServices): Handlers {
+  const { emit, sessionStatusPolicy, sessionStore, sessionSwitch } = services;
+  return {
+    listSessions: on(z.object({ projectId: text }), ({ projectId }) => sessionStore.listProjectSessionMetas(projectId)),
+    listAllSessionsMetas: () => sessionStore.listAllSessionsMetas(),
+    readSessionJson: on(sessionFileSchema, ({ sessionId }) => sessionStore.readSessionJson(sessionId)),
+    readHarnessSessionJsonl: on(sessionFileSchema, ({ sessionId }) => sessionStore.readHarnessSessionJsonl(sessionId)),
+    readSubagentTranscript: on(z.object({ path: text }), ({ path }) => readSubagentTranscript(path)),
+    subagentTranscriptVersion: on(z.object({ path: text }), ({ path }) => subagentTranscriptVersion(path)),
+    createSession: on(createSessionSchema, async (input) => toMeta(await createSession(services, input))),
+    createAndOpenSession: on(createSessionSchema, async (input) => {
       const open = sessionSwitch.expectSession(input.scope ?? 'code');
-      const session = await createSession(services, input, ({ id }) => open(id));
-      return toMeta(session);
+      return toMeta(await createSession(services, input, ({ id }) => open(id)));
     }),
-    registerHandler(channels, 'updateSession', async (payload) => {
-      const { projectId, id, patch } = validate('updateSession', updateSessionSchema, payload);
+    updateSession: on(updateSessionSchema, async ({ projectId, id, patch }) => {
       const session = await sessionStore.updateSession(projectId, id, patch);
       if (!session) log.warn({ sessionId: id, projectId }, 'updateSession rejected — no session matched');
       emit({ type: 'sessionsChanged', projectId });
       if (patch.archived === false && session?.status === 'in-progress') void sessionStatusPolicy.unarchived(id);
       return session && toMeta(session);
     }),
-    registerHandler(channels, 'updateQueuedMessages', (payload) =>
-      withRecoveredAttachments(services, payload, async (recovered) => {
-        const { sessionId, queuedMessages } = validate('updateQueuedMessages', queuedMessagesSchema, recovered);
-        const stored = await sessionStore.updateQueuedMessages(sessionId, queuedMessages);
-        // A deleted session doesn't need its queue.
-        if (!stored && sessionStore.findMetaSync(sessionId)) throw notStored('The queued messages');
-      }),
-    ),
-    ...registerSessionDeletionHandlers(services),
-  ];
+    updateQueuedMessages: onWithAttachments(services, queuedMessagesSchema, async ({ sessionId, queuedMessages }) => {
+      const stored = await sessionStore.updateQueuedMessages(sessionId, queuedMessages);
+      // A deleted session doesn't need its queue.
+      if (!stored && sessionStore.findMetaSync(sessionId)) throw notStored('The queued messages');
+    }),
+    ...sessionDeletionHandlers(services),
+  };
 }
 
 async function createSession(
-  services: SessionHandlerServices,
+  services: IpcServices,
   { promptId, ...input }: CreateSessionInput,
   open?: (session: Session) => Promise<unknown>,
 ): Promise<Session> {

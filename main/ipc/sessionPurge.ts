@@ -1,42 +1,15 @@
 // Deletes a session together with everything that belongs to it. A service that stores something for a session needs a
 // step here.
 import fs from 'node:fs/promises';
-import type { TavrinMcpHandle } from '@/main/connectors/tavrinMcp/tavrinMcp';
 import { createLogger } from '@/main/core/logging';
 import { folderExists } from '@/main/core/responsiveFolder';
-import type { UiStateStore } from '@/main/core/uiStateStore';
-import type { MessageSender } from '@/main/messageSender/messageSender';
-import type { SessionManager } from '@/main/orchestration/sessionManager';
-import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
-import type { RemoteWorktreeCleanup } from '@/main/remote/provisioning/worktreeCleanup';
-import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
-import type { ProjectStore } from '@/main/sessions/projectStore';
-import type { ArtifactWatches } from '@/main/workspace/artifacts/artifactWatches';
-import type { BrowserViewManager } from '@/main/workspace/browserViews/browserViewManager';
-import type { TerminalSessionManager } from '@/main/workspace/terminals/terminalSessionManager';
-import type { WorktreeService } from '@/main/workspace/worktrees/worktreeService';
 import { sessionArtifactDir } from '@/shared/constants/paths';
 import type { SessionMeta } from '@/shared/types/session';
 import { UI_STATE_KEYS, type UiStateKey } from '@/shared/types/uiState';
 import { projectFolder } from './projectFolder';
+import type { IpcServices } from './services';
 
 const log = createLogger('session-purge');
-
-export interface PurgeServices {
-  host: { paths: { artifactsDir(): string } };
-  acpHandler: Pick<AcpHandler, 'closeSession' | 'disposeDiscoverySession'>;
-  artifactWatches: Pick<ArtifactWatches, 'stop'>;
-  browserViewManager: Pick<BrowserViewManager, 'closeViewsForSession'>;
-  messageSender: Pick<MessageSender, 'abortSession' | 'isBusy'>;
-  projectStore: Pick<ProjectStore, 'listProjects'>;
-  remoteWorktreeCleanup: Pick<RemoteWorktreeCleanup, 'delete'>;
-  sessionManager: Pick<SessionManager, 'deleteSessionTab'>;
-  sessionSwitch: Pick<SessionSwitchService, 'enqueue'>;
-  tavrinMcp: Pick<TavrinMcpHandle, 'dropSession'>;
-  terminalSessions: Pick<TerminalSessionManager, 'closeForSession'>;
-  uiStateStore: UiStateStore;
-  worktreeService: Pick<WorktreeService, 'deleteWorktree' | 'worktreePathFor'>;
-}
 
 export type PurgedSession = Pick<SessionMeta, 'id'> &
   Partial<Pick<SessionMeta, 'acpSessionId' | 'projectId' | 'cwd' | 'environment' | 'isWorktree'>>;
@@ -48,7 +21,7 @@ export interface PurgeOptions {
 
 interface PurgeStep {
   name: string;
-  run(services: PurgeServices, session: PurgedSession, options: PurgeOptions): unknown;
+  run(services: IpcServices, session: PurgedSession, options: PurgeOptions): unknown;
 }
 
 /** These steps also run when the session's tab is closed. */
@@ -83,7 +56,7 @@ const CLEANUP_STEPS: PurgeStep[] = [
 /** Runs all steps, even if one of them fails. */
 export async function runPurgeSteps(
   steps: readonly PurgeStep[],
-  services: PurgeServices,
+  services: IpcServices,
   session: PurgedSession,
   options: PurgeOptions = {},
 ): Promise<void> {
@@ -105,7 +78,7 @@ export const undeletedError = ({ title }: Pick<SessionMeta, 'title'>, cause?: un
  * Returns false if the session's file could not be deleted. The session then stays, with everything that belongs to it.
  */
 export async function purgeAndDeleteSession(
-  services: PurgeServices,
+  services: IpcServices,
   session: PurgedSession,
   options?: PurgeOptions,
 ): Promise<boolean> {
@@ -125,13 +98,13 @@ export async function purgeAndDeleteSession(
  * Closes the terminals that were opened with either of the session's ids, and waits for their programs to end.
  * Otherwise, these could still create files in the deleted worktree.
  */
-async function endTerminals({ terminalSessions }: PurgeServices, { id, acpSessionId }: PurgedSession): Promise<void> {
+async function endTerminals({ terminalSessions }: IpcServices, { id, acpSessionId }: PurgedSession): Promise<void> {
   const ids = new Set([id, acpSessionId ?? id]);
   await Promise.all([...ids].map((sessionId) => terminalSessions.closeForSession(sessionId)));
 }
 
 async function endAcpSession(
-  { acpHandler, messageSender }: PurgeServices,
+  { acpHandler, messageSender }: IpcServices,
   { id, acpSessionId }: PurgedSession,
 ): Promise<void> {
   if (messageSender.isBusy(id)) await messageSender.abortSession(id);
@@ -139,7 +112,7 @@ async function endAcpSession(
 }
 
 async function deleteSessionArtifacts(
-  { artifactWatches, host }: PurgeServices,
+  { artifactWatches, host }: IpcServices,
   { id, projectId = '' }: PurgedSession,
 ): Promise<void> {
   // The watch would create the folder again.
@@ -156,7 +129,7 @@ async function deleteSessionArtifacts(
  * may be the user's own checkout.
  */
 async function deleteSessionWorktree(
-  { acpHandler, projectStore, remoteWorktreeCleanup, worktreeService }: PurgeServices,
+  { acpHandler, projectStore, remoteWorktreeCleanup, worktreeService }: IpcServices,
   { id, projectId, environment, isWorktree, cwd }: PurgedSession,
   { deleteWorktree }: PurgeOptions,
 ): Promise<void> {
@@ -178,14 +151,14 @@ async function deleteSessionWorktree(
   await worktreeService.deleteWorktree({ sessionId: id, repoPath });
 }
 
-function closeBrowserViews({ browserViewManager }: PurgeServices, { id, acpSessionId }: PurgedSession): void {
+function closeBrowserViews({ browserViewManager }: IpcServices, { id, acpSessionId }: PurgedSession): void {
   for (const sessionId of [id, acpSessionId]) if (sessionId) browserViewManager.closeViewsForSession(sessionId);
 }
 
 const isSessionTabKey = (key: UiStateKey) => key === 'agentTabs' || key.endsWith('WorkPanelTabs');
 
 /** Removes the open panels of the session, which may be stored under either of its ids. */
-function purgeSessionTabsState({ uiStateStore }: PurgeServices, session: PurgedSession): void {
+function purgeSessionTabsState({ uiStateStore }: IpcServices, session: PurgedSession): void {
   const state = uiStateStore.getState();
   for (const key of UI_STATE_KEYS.filter(isSessionTabKey)) {
     const panels = Object.entries(state[key]);

@@ -1,15 +1,12 @@
 // Searches past conversations, and adopts those that only the agent knows.
 import path from 'node:path';
 import { z } from 'zod';
-import type { OperationName } from '@/bridge/operations';
 import { KeyedQueue } from '@/main/core/keyedWriteQueue';
-import type { ProjectStore } from '@/main/sessions/projectStore';
 import { findHarnessSession, searchSessions, warmSearchCache } from '@/main/sessions/search/sessionSearch';
-import type { SessionStore } from '@/main/sessions/sessionStore';
 import { LOCAL_SESSION_ENVIRONMENT, type SessionScope } from '@/shared/types/session';
 import { sessionDisplayTitle } from '@/shared/utils/sessions';
-import type { Channels } from '@/shell/contract';
-import { registerHandler, validate } from './registerHandler';
+import { type Handlers, on } from './registerHandler';
+import type { IpcServices } from './services';
 
 /** Leaves time for the application's startup. */
 const WARM_UP_DELAY_MS = 3000;
@@ -21,44 +18,36 @@ const searchSchema = z.object({
 });
 const adoptSchema = z.object({ harnessSessionId: z.string().trim().min(8).max(120) });
 
-interface SessionSearchServices {
-  channels: Channels;
-  sessionStore: Pick<SessionStore, 'listMeta' | 'findByAcpSessionId' | 'create' | 'save'>;
-  projectStore: Pick<ProjectStore, 'listProjects'>;
-}
-
-export function registerSessionSearchHandlers(services: SessionSearchServices): OperationName[] {
-  const { channels, sessionStore } = services;
+export function sessionSearchHandlers(services: IpcServices): Handlers {
+  const { sessionStore } = services;
   const searches = new KeyedQueue();
   // If a conversation is adopted twice at the same time, both requests return the same session.
   const adoptions = new KeyedQueue();
   // A search that arrives in the meantime waits in the same queue, so that the logs aren't read twice.
   setTimeout(() => void searches.enqueue('', warmSearchCache).catch(() => {}), WARM_UP_DELAY_MS).unref();
-  return [
-    registerHandler(channels, 'searchSessions', (payload) => {
-      const { query, limit } = validate('searchSessions', searchSchema, payload);
+  return {
+    searchSessions: on(searchSchema, ({ query, limit }) => {
       // The search overlay shows this error, e.g. if the user has pasted a whole page.
       if (query.length > MAX_QUERY_CHARS)
         throw new Error(`This search is too long. Use at most ${MAX_QUERY_CHARS} characters.`);
       const metas = sessionStore.listMeta();
       return searches.enqueue('', () => searchSessions(query, limit, { metas }));
     }),
-    registerHandler(channels, 'adoptHarnessSession', (payload) => {
-      const { harnessSessionId } = validate('adoptHarnessSession', adoptSchema, payload);
-      return adoptions.enqueue(harnessSessionId, () => adopt(services, harnessSessionId));
-    }),
-  ];
+    adoptHarnessSession: on(adoptSchema, ({ harnessSessionId }) =>
+      adoptions.enqueue(harnessSessionId, () => adopt(services, harnessSessionId)),
+    ),
+  };
 }
 
 /** Finds the project in whose list a code session appears; chats have no project. */
-async function projectOf(cwd: string, scope: SessionScope, projectStore: SessionSearchServices['projectStore']) {
+async function projectOf(cwd: string, scope: SessionScope, projectStore: IpcServices['projectStore']) {
   if (scope === 'chat') return undefined;
   const projects = await projectStore.listProjects();
   return projects.find(({ folderPath }) => folderPath.trim() && path.resolve(folderPath.trim()) === path.resolve(cwd))
     ?.id;
 }
 
-async function adopt({ sessionStore, projectStore }: SessionSearchServices, acpSessionId: string) {
+async function adopt({ sessionStore, projectStore }: IpcServices, acpSessionId: string) {
   const known = await sessionStore.findByAcpSessionId(acpSessionId);
   if (known) return { sessionId: known.id, scope: known.scope };
   const found = await findHarnessSession(acpSessionId);

@@ -1,42 +1,20 @@
 // Chooses the folder in which a session works. This happens when the session first needs one, and the folder is stored
 // in its record.
-import type { Emit } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
 import { isAppQuitting } from '@/main/core/quitting';
-import type { SessionCwdResolver, SessionFolder } from '@/main/orchestration/sessionCwd';
-import type { SessionManager } from '@/main/orchestration/sessionManager';
-import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
-import type { AcpHandler } from '@/main/sessionProvider/handler/acpHandler';
+import type { SessionFolder } from '@/main/orchestration/sessionCwd';
 import type { SessionStartDecision } from '@/main/sessionProvider/handler/handlerTypes';
-import type { ProjectStore } from '@/main/sessions/projectStore';
-import type { SessionStore } from '@/main/sessions/sessionStore';
 import { sessionArtifactDir } from '@/shared/constants/paths';
 import type { Session } from '@/shared/types/session';
 import { projectFolder } from './projectFolder';
-import { purgeAndDeleteSession, type PurgeServices } from './sessionPurge';
-
-export interface WorkspaceServices {
-  emit: Emit;
-  host: { paths: { artifactsDir(): string } };
-  sessionStore: Pick<SessionStore, 'findMetaSync' | 'update'>;
-  projectStore: Pick<ProjectStore, 'listProjects'>;
-  acpHandler: Pick<AcpHandler, 'resolveSessionStartDecision'>;
-  sessionCwdResolver: Pick<SessionCwdResolver, 'resolve'>;
-  worktreeService: PurgeServices['worktreeService'];
-  getDefaultCwd(): string;
-}
-
-export interface PlacementServices extends WorkspaceServices, PurgeServices {
-  acpHandler: WorkspaceServices['acpHandler'] & PurgeServices['acpHandler'];
-  sessionManager: PurgeServices['sessionManager'] & Pick<SessionManager, 'findScopeForSessionId'>;
-  sessionSwitch: PurgeServices['sessionSwitch'] & Pick<SessionSwitchService, 'pageCount'>;
-}
+import { purgeAndDeleteSession } from './sessionPurge';
+import type { IpcServices } from './services';
 
 const hasCwd = (session: Session): session is Session & { cwd: string } => Boolean(session.cwd?.trim());
 
 /** Returns `undefined` for a session that already has a folder. */
 async function resolveSessionStartDecision(
-  { acpHandler }: WorkspaceServices,
+  { acpHandler }: IpcServices,
   session: Session | null,
 ): Promise<SessionStartDecision | undefined> {
   if (!session || hasCwd(session)) return undefined;
@@ -46,7 +24,7 @@ async function resolveSessionStartDecision(
 
 /** Returns null if the session no longer exists. */
 async function keepCwd(
-  { emit, sessionStore }: WorkspaceServices,
+  { emit, sessionStore }: IpcServices,
   session: Session,
   folder: SessionFolder,
 ): Promise<(Session & SessionFolder) | null> {
@@ -57,7 +35,7 @@ async function keepCwd(
 }
 
 /** Chooses and stores the folder of a session. This may take minutes, in which the user can delete the session. */
-async function resolveSessionCwd(services: WorkspaceServices, session: Session): Promise<Session & SessionFolder> {
+async function resolveSessionCwd(services: IpcServices, session: Session): Promise<Session & SessionFolder> {
   const { projectStore, sessionCwdResolver, worktreeService } = services;
   // Look this up first, because the project may be deleted in the meantime.
   const repoPath = await projectFolder(projectStore, session.projectId);
@@ -71,7 +49,7 @@ async function resolveSessionCwd(services: WorkspaceServices, session: Session):
 
 /** Returns the folder for a prompt of a session that has none yet; empty if the session runs in a remote workspace. */
 export async function resolveSendCwd(
-  services: WorkspaceServices,
+  services: IpcServices,
   session: Session,
   fallbackProjectId?: string,
 ): Promise<string> {
@@ -96,7 +74,7 @@ export async function resolveSendCwd(
  * Chooses and stores the folder of a new session, and tells the page. Design and remote sessions receive their folder
  * later.
  */
-export async function resolveAndPersistSessionCwd(services: WorkspaceServices, session: Session): Promise<Session> {
+export async function resolveAndPersistSessionCwd(services: IpcServices, session: Session): Promise<Session> {
   if (session.scope === 'design') return session;
   const decision = await resolveSessionStartDecision(services, session);
   return decision?.kind === 'local' ? resolveSessionCwd(services, session) : session;
@@ -106,7 +84,7 @@ export async function resolveAndPersistSessionCwd(services: WorkspaceServices, s
  * Like `resolveAndPersistSessionCwd`, but deletes the new session if no folder can be found, because it would be
  * useless.
  */
-export async function placeNewSession(services: PlacementServices, session: Session): Promise<Session> {
+export async function placeNewSession(services: IpcServices, session: Session): Promise<Session> {
   const { sessionManager, sessionSwitch } = services;
   const isOpen = () => sessionManager.findScopeForSessionId(session.id) !== undefined;
   const [wasOpen, { pageCount }] = [isOpen(), sessionSwitch];
@@ -129,7 +107,7 @@ export async function placeNewSession(services: PlacementServices, session: Sess
  * artifacts.
  */
 export async function resolveDesignRoot(
-  services: WorkspaceServices,
+  services: IpcServices,
   session: Session,
   fallbackProjectId = '',
 ): Promise<string> {
@@ -143,7 +121,7 @@ export async function resolveDesignRoot(
 
 /** Returns the folder in which a local terminal opens for the session. */
 export async function resolveLocalTerminalCwd(
-  services: Pick<WorkspaceServices, 'projectStore' | 'getDefaultCwd'>,
+  services: Pick<IpcServices, 'projectStore' | 'getDefaultCwd'>,
   session: Session | null,
 ): Promise<string> {
   if (session?.environment.kind === 'remote') {

@@ -1,7 +1,7 @@
 // The window and the system: full screen, screenshots, the light or dark theme, the clipboard, and a connection test.
 import { z } from 'zod';
 import { CHOSEN_THEME_KEY, getCurrentWindow } from '@/main/core/window/mainWindow';
-import { registerHandler, validate } from './registerHandler';
+import { type Handlers, on } from './registerHandler';
 import type { IpcServices } from './services';
 import { captureWindow } from './windowCapture';
 
@@ -18,33 +18,31 @@ function liveWindow() {
   return window && !window.isDestroyed() ? window : null;
 }
 
-export function registerSystemHandlers(services: IpcServices): string[] {
-  const { appearanceTracker, browserViewManager, channels, clipboard, host } = services;
-  return [
-    registerHandler(channels, 'ping', () => 'pong'),
-    registerHandler(channels, 'toggleFullscreen', () => {
+export function systemHandlers(services: IpcServices): Handlers {
+  const { appearanceTracker, browserViewManager, clipboard, host } = services;
+  return {
+    ping: () => 'pong',
+    toggleFullscreen: () => {
       const window = liveWindow();
       window?.setFullScreen(!window.isFullScreen());
-    }),
-    registerHandler(channels, 'isFullScreen', () => liveWindow()?.isFullScreen() ?? false),
-    registerHandler(channels, 'hasScreenReader', () => liveWindow()?.hasScreenReader() ?? false),
-    registerHandler(channels, 'captureWindowScreenshot', () => {
+    },
+    isFullScreen: () => liveWindow()?.isFullScreen() ?? false,
+    hasScreenReader: () => liveWindow()?.hasScreenReader() ?? false,
+    captureWindowScreenshot: () => {
       const window = liveWindow();
       return window && captureWindow(window, browserViewManager.active());
-    }),
-    registerHandler(channels, 'getAppearance', () => appearanceTracker.getAppearance()),
+    },
+    getAppearance: () => appearanceTracker.getAppearance(),
     // The operating system draws the window's frame itself, but embedded pages follow this theme and the next window
     // opens with it.
-    registerHandler(channels, 'setWindowOverlayTheme', async (payload) => {
-      const { resolvedTheme } = validate('setWindowOverlayTheme', overlayThemeSchema, payload);
+    setWindowOverlayTheme: on(overlayThemeSchema, async ({ resolvedTheme }) => {
       browserViewManager.setAppearance(resolvedTheme);
       const chosen = resolvedTheme === appearanceTracker.getAppearance() ? undefined : resolvedTheme;
       if (host.state.get(CHOSEN_THEME_KEY) !== chosen) await host.state.set(CHOSEN_THEME_KEY, chosen);
     }),
-    registerHandler(channels, 'copyPng', async (payload) => {
-      const { dataUrl } = validate('copyPng', copyPngSchema, payload);
+    copyPng: on(copyPngSchema, async ({ dataUrl }) => {
       const png = Buffer.from(dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64');
       if (!(await clipboard.writeImage(png))) throw new Error('copyPng: dataUrl did not decode to an image');
     }),
-  ];
+  };
 }

@@ -5,21 +5,10 @@ import { RemoteWorkspaceUnreachableError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { RemoteSessionUnreachableError } from '@/main/core/remoteSessionErrors';
 import { cliPtyKeySession, interactivePtyKeyOwnedBy, isCliPtyKey, ptyKeyOwnedBy } from '@/shared/utils/ptyKeys';
-import {
-  InvalidIpcPayloadError,
-  registerHandler,
-  registerListener,
-  registerPlainHandler,
-  validate,
-} from './registerHandler';
+import { type Handlers, InvalidIpcPayloadError, on } from './registerHandler';
 import type { IpcServices } from './services';
 
 const log = createLogger('ipc');
-
-type TerminalServices = Pick<
-  IpcServices,
-  'channels' | 'emit' | 'ptyManager' | 'terminalAttention' | 'terminalOutput' | 'terminalSessions'
->;
 
 const text = z.string().min(1);
 const keySchema = z.object({ ptyKey: text });
@@ -37,11 +26,10 @@ function assertOwned(operation: OperationName, terminal: Terminal): void {
   if (!isOwned(terminal)) throw new InvalidIpcPayloadError(channelOf(operation), ['ptyKey: must belong to sessionId']);
 }
 
-export function registerTerminalHandlers(services: TerminalServices): OperationName[] {
-  const { channels, emit, ptyManager, terminalAttention, terminalOutput, terminalSessions } = services;
-  return [
-    registerHandler(channels, 'ptyGetBuffer', (payload) => {
-      const { ptyKey } = validate('ptyGetBuffer', keySchema, payload);
+export function terminalHandlers(services: IpcServices): Handlers {
+  const { emit, ptyManager, terminalAttention, terminalOutput, terminalSessions } = services;
+  return {
+    ptyGetBuffer: on(keySchema, ({ ptyKey }) => {
       if (isCliPtyKey(ptyKey)) {
         // A view that was opened again may have missed the agent's exit or its latest status.
         const exit = ptyManager.getExit(ptyKey);
@@ -51,9 +39,8 @@ export function registerTerminalHandlers(services: TerminalServices): OperationN
       }
       return ptyManager.getBuffer(ptyKey);
     }),
-    registerPlainHandler(channels, 'ptyList', () => ptyManager.list()),
-    registerHandler(channels, 'terminalOpen', async (payload) => {
-      const { sessionId, ptyKey, cols, rows } = validate('terminalOpen', sizedTerminalSchema, payload);
+    ptyList: () => ptyManager.list(),
+    terminalOpen: on(sizedTerminalSchema, async ({ sessionId, ptyKey, cols, rows }) => {
       if (!ptyKeyOwnedBy(ptyKey, sessionId)) {
         throw new InvalidIpcPayloadError(channelOf('terminalOpen'), [
           'ptyKey: must belong to sessionId and name a generic shell',
@@ -66,26 +53,24 @@ export function registerTerminalHandlers(services: TerminalServices): OperationN
         throw new RemoteWorkspaceUnreachableError(error.message, error);
       }
     }),
-    registerListener(channels, 'terminalWrite', writeSchema, (terminal) => {
-      const { ptyKey, input } = terminal;
-      if (!isOwned(terminal)) return;
-      log.debug({ dir: 'send', channel: channelOf('terminalWrite'), ptyKey, bytes: Buffer.byteLength(input) });
-      terminalSessions.write(ptyKey, input);
-    }),
-    registerListener(channels, 'terminalDrawn', drawnSchema, (terminal) => {
-      if (isOwned(terminal)) terminalOutput.drawn(terminal.ptyKey, terminal.drawn);
-    }),
-    registerHandler(channels, 'terminalResize', (payload) => {
-      const terminal = validate('terminalResize', sizedTerminalSchema, payload);
+    terminalResize: on(sizedTerminalSchema, (terminal) => {
       assertOwned('terminalResize', terminal);
       terminalSessions.resize(terminal.ptyKey, terminal.cols, terminal.rows);
     }),
-    registerHandler(channels, 'terminalClose', async (payload) => {
-      const terminal = validate('terminalClose', terminalSchema, payload);
+    terminalClose: on(terminalSchema, async (terminal) => {
       assertOwned('terminalClose', terminal);
       const ended = terminalSessions.close(terminal.ptyKey);
       // Wait for the agent to exit, because the chat continues with its log. For a shell, there is nothing to wait for.
       if (isCliPtyKey(terminal.ptyKey)) await ended;
     }),
-  ];
+    terminalWrite: on(writeSchema, (terminal) => {
+      const { ptyKey, input } = terminal;
+      if (!isOwned(terminal)) return;
+      log.debug({ dir: 'send', channel: channelOf('terminalWrite'), ptyKey, bytes: Buffer.byteLength(input) });
+      terminalSessions.write(ptyKey, input);
+    }),
+    terminalDrawn: on(drawnSchema, (terminal) => {
+      if (isOwned(terminal)) terminalOutput.drawn(terminal.ptyKey, terminal.drawn);
+    }),
+  };
 }

@@ -1,22 +1,15 @@
 // Stores what the user types, returns it to the next page, and follows prompts from their composer to their session.
-import type { Emit } from '@/bridge/events';
-import type { OperationName } from '@/bridge/operations';
 import { loggedMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import { settledWithin } from '@/main/core/withDeadline';
-import type { MessageSender } from '@/main/messageSender/messageSender';
-import type { SessionManager } from '@/main/orchestration/sessionManager';
-import type { SessionSwitchService } from '@/main/orchestration/sessionSwitch';
 import { containsPrompt } from '@/main/sessions/sessionRecord';
-import type { SessionStore } from '@/main/sessions/sessionStore';
-import type { UnsentPrompts } from '@/main/sessions/unsentPrompts';
 import type { SendOutcome } from '@/shared/types/message';
 import { isSessionId } from '@/shared/types/session';
 import { type UnsentPrompt, unsentPromptSchema } from '@/shared/types/unsentPrompt';
 import { isInTerminal } from '@/shared/utils/sessions';
-import type { Channels } from '@/shell/contract';
-import { registerHandler, registerListener } from './registerHandler';
+import { type Handlers, on } from './registerHandler';
+import type { IpcServices } from './services';
 
 const log = createLogger('unsentHandlers');
 
@@ -25,32 +18,23 @@ const NOT_STARTED = 'The session could not be started. Your prompt is back in th
 /** A disk that has stopped responding must not keep the drafts from the page. */
 const WRITE_TIMEOUT_MS = 1000;
 
-export interface UnsentServices {
-  emit: Emit;
-  channels: Channels;
-  messageSender: Pick<MessageSender, 'pendingPrompt'>;
-  sessionManager: Pick<SessionManager, 'activate' | 'findScopeForSessionId'>;
-  unsentPrompts: UnsentPrompts;
-  sessionStore: Pick<SessionStore, 'findMetaSync' | 'get' | 'notePromptReturned'>;
-}
-
-export function registerUnsentHandlers(services: UnsentServices): OperationName[] {
-  const { channels, unsentPrompts } = services;
-  return [
-    registerListener(channels, 'keepUnsent', unsentPromptSchema, (prompt) => unsentPrompts.keep(prompt)),
-    registerListener(channels, 'addStoredDraft', unsentPromptSchema, (draft) => unsentPrompts.addStoredDraft(draft)),
-    registerHandler(channels, 'readUnsent', async () => {
+export function unsentHandlers(services: IpcServices): Handlers {
+  const { unsentPrompts } = services;
+  return {
+    readUnsent: async () => {
       unsentPrompts.markRead();
       // After this reply, the page deletes the drafts that an earlier version stored there.
       await settledWithin(WRITE_TIMEOUT_MS, unsentPrompts.whenWritten());
       await returnSubmitted(services);
       return unsentPrompts.list().filter(({ isSubmitted }) => !isSubmitted);
-    }),
-  ];
+    },
+    keepUnsent: on(unsentPromptSchema, (prompt) => unsentPrompts.keep(prompt)),
+    addStoredDraft: on(unsentPromptSchema, (draft) => unsentPrompts.addStoredDraft(draft)),
+  };
 }
 
 /** Returns the prompts to their composers that the previous page had submitted, but that have not arrived anywhere. */
-async function returnSubmitted(services: UnsentServices): Promise<void> {
+async function returnSubmitted(services: IpcServices): Promise<void> {
   const { emit, messageSender, sessionManager, sessionStore, unsentPrompts } = services;
   // The first one is put back last, because each comes before the text that is already in the composer.
   for (const prompt of unsentPrompts.list().toReversed()) {
@@ -74,13 +58,9 @@ async function returnSubmitted(services: UnsentServices): Promise<void> {
 
 const reportFailure = (error: unknown) => log.warn('could not note a returned prompt:', loggedMessage(error));
 
-async function isInSession({ sessionStore }: UnsentServices, { id, composer }: UnsentPrompt): Promise<boolean> {
+async function isInSession({ sessionStore }: IpcServices, { id, composer }: UnsentPrompt): Promise<boolean> {
   const session = isSessionId(composer) ? await sessionStore.get(composer).catch(() => null) : null;
   return session !== null && containsPrompt(session, id);
-}
-
-interface PromptServices extends Pick<UnsentServices, 'unsentPrompts'> {
-  sessionSwitch: Pick<SessionSwitchService, 'pageCount' | 'returnPrompt'>;
 }
 
 /**
@@ -88,7 +68,7 @@ interface PromptServices extends Pick<UnsentServices, 'unsentPrompts'> {
  * the composer. If that page is gone, this returns it to the next one.
  */
 export async function followPrompt(
-  { sessionSwitch, unsentPrompts }: PromptServices,
+  { sessionSwitch, unsentPrompts }: IpcServices,
   id: string,
   sent: Promise<SendOutcome>,
 ): Promise<SendOutcome> {

@@ -1,15 +1,15 @@
 // The application's version, and the user's requests to the updater. Their results are reported by events.
 import { APP_VERSION } from '@/shared/constants/build';
-import { registerHandler, registerPlainHandler } from './registerHandler';
+import type { Handlers } from './registerHandler';
 import type { IpcServices } from './services';
 
-export function registerUpdateHandlers({ appRelocation, autoUpdater, channels }: IpcServices): string[] {
-  return [
-    registerPlainHandler(channels, 'checkForUpdates', async () => (await autoUpdater()).checkForUpdates()),
-    registerPlainHandler(channels, 'downloadUpdate', async () => (await autoUpdater()).downloadUpdate()),
-    registerPlainHandler(channels, 'cancelUpdateDownload', async () => (await autoUpdater()).cancelUpdateDownload()),
-    registerPlainHandler(channels, 'installUpdate', async () => (await autoUpdater()).installUpdate()),
-    registerHandler(channels, 'getAppVersion', () => APP_VERSION),
-    registerPlainHandler(channels, 'moveAppToUserApplications', () => appRelocation.moveToUserApplications()),
-  ];
+export function updateHandlers({ appRelocation, autoUpdater }: IpcServices): Handlers {
+  return {
+    checkForUpdates: async () => (await autoUpdater()).checkForUpdates(),
+    downloadUpdate: async () => (await autoUpdater()).downloadUpdate(),
+    cancelUpdateDownload: async () => (await autoUpdater()).cancelUpdateDownload(),
+    installUpdate: async () => (await autoUpdater()).installUpdate(),
+    getAppVersion: () => APP_VERSION,
+    moveAppToUserApplications: () => appRelocation.moveToUserApplications(),
+  };
 }
