@@ -3,11 +3,12 @@ import { z } from 'zod';
 import { usableItems } from '../utils/tolerant';
 
 export const workPanelTabInstanceSchema = z.object({
+  /** Unique among the session's tabs. */
   id: z.string(),
   kind: z.enum(['browser', 'terminal', 'remote-terminal', 'file', 'changes', 'subagent']),
   /** Browser tabs: the current address. */
   url: z.string().optional(),
-  /** File tabs: the path relative to the workspace. */
+  /** File tabs: relative to the session's folder, or absolute outside it. */
   path: z.string().optional(),
   /** Browser tabs that preview an HTML file: the file that the tab was opened for, even after navigating elsewhere. */
   sourcePath: z.string().optional(),

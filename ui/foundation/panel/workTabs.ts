@@ -10,18 +10,11 @@ export type StoredTabsBySession = Record<string, StoredTabs>;
 /** Subagents have their own tabs above the conversation. */
 export type WorkTabKind = Exclude<StoredTab['kind'], 'subagent'>;
 
-export interface WorkTabInstance {
-  /** Unique among the session's tabs. */
-  id: string;
+/** What is stored about a tab, and what is known only while it is open. */
+export interface WorkTabInstance extends Omit<StoredTab, 'kind' | 'subagentId' | 'subagentTitle' | 'sessionFile'> {
   kind: WorkTabKind;
-  /** For a file: relative to the session's folder, or absolute outside it. */
-  path?: string;
   /** The next previewed file replaces this tab. */
   preview?: true;
-  /** For a browser tab. */
-  url?: string;
-  /** The file that a browser tab previews. */
-  sourcePath?: string;
   viewMode?: 'rendered' | 'source';
   /** The page's title, as last reported by the browser. */
   title?: string;
@@ -99,11 +92,10 @@ export function withoutTab<T extends { instances: readonly { id: string }[]; act
   return { ...tabs, instances, activeTabId: tabs.activeTabId === tabId ? (next?.id ?? '') : tabs.activeTabId };
 }
 
-/** The part of a tab that is stored. Its title and view mode are not. */
-export const toStoredTab = ({ id, kind, path, url, sourcePath }: WorkTabInstance): StoredTab => ({
-  id,
-  kind,
-  ...(kind === 'file' && path !== undefined && { path }),
-  ...(url !== undefined && { url }),
-  ...(url !== undefined && sourcePath !== undefined && { sourcePath }),
-});
+/** Names only what isn't stored, so that a new field is stored unless it is added here. */
+export const toStoredTab = ({
+  preview: _preview,
+  viewMode: _viewMode,
+  title: _title,
+  ...stored
+}: WorkTabInstance): StoredTab => stored;
