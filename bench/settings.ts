@@ -6,7 +6,8 @@ import { withNewApplication } from './windows';
 
 const OPENINGS = 13;
 const SETTINGS_BUTTON = '[aria-label="Open settings"]';
-const EMPTY_DIALOG_BUTTON = '[data-testid="gallery-dialog-empty"]';
+/** In a build that can't send feedback, this dialog contains only a few words. */
+const SMALL_DIALOG_BUTTON = '[aria-label="Send feedback"]';
 
 /** Returns the time from the click to the end of the first frame that contains `shown`, for each opening. */
 async function timeOpenings(page: Page, button: string, shown: string): Promise<number[]> {
@@ -38,27 +39,15 @@ export function benchSettings(): Promise<Measurement> {
     // The settings are loaded when the pointer reaches the button.
     await page.locator(SETTINGS_BUTTON).dispatchEvent('pointerover');
     const settings = await timeOpenings(page, SETTINGS_BUTTON, '[name="settings-default-mode"]:checked:enabled');
-
-    const application = await page.locator('#root').innerHTML();
-    await page.evaluate(`location.hash = 'gallery'`);
-    await page.reload();
-    await page.locator(EMPTY_DIALOG_BUTTON).waitFor();
-    // A modal dialog recalculates the styles of the page below it. For a fair baseline, replace the gallery of controls
-    // with a copy of the application's page.
-    await page.evaluate(`{
-      const root = document.getElementById('root');
-      root.firstElementChild.style.display = 'none';
-      root.insertAdjacentHTML('beforeend', ${JSON.stringify(application)});
-    }`);
-    const empty = await timeOpenings(page, EMPTY_DIALOG_BUTTON, '[role="dialog"]');
+    const small = await timeOpenings(page, SMALL_DIALOG_BUTTON, '[role="dialog"]');
 
     return {
       name: `opening the settings, best of ${OPENINGS}`,
       unit: 'ms',
       value: Math.min(...settings),
-      base: Math.min(...empty),
+      base: Math.min(...small),
       aim: { ratio: 2 },
-      note: `the first: ${settings[0]?.toFixed(0)} ms against ${empty[0]?.toFixed(0)} ms`,
+      note: `the first: ${settings[0]?.toFixed(0)} ms against ${small[0]?.toFixed(0)} ms`,
     };
   });
 }

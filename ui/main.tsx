@@ -1,9 +1,7 @@
-// The page's entry point: renders the application, or in automated runs under #gallery only the UI controls.
+// The page's entry point: renders the application.
 import './foundation/telemetry/reportFromTheStart';
 import { QueryClientProvider } from '@tanstack/react-query';
-import { lazy, Suspense } from 'react';
 import { createRoot } from 'react-dom/client';
-import { isDevBuild } from './foundation/devBuild';
 import { fetchParts } from './foundation/kit/afterFirstScreen';
 import { ignoreStrayPresses } from './foundation/kit/strayPresses';
 import { hydrateWorkPanelTabs } from './foundation/panel/workPanelStores';
@@ -13,10 +11,6 @@ import { initRendererAnalytics } from './foundation/telemetry/capture/appCapture
 import { startIdentity } from './foundation/telemetry/identity';
 import { startRendererMemoryMonitor } from './foundation/telemetry/memoryMonitor';
 import { App } from './views/App';
-
-const Gallery = lazy(() =>
-  import('./views/gallery/Gallery').then(({ Gallery: component }) => ({ default: component })),
-);
 
 void startRendererMemoryMonitor();
 initRendererAnalytics();
@@ -31,13 +25,7 @@ if (!element) throw new Error('Root element #root not found');
 
 createRoot(element).render(
   <QueryClientProvider client={queryClient}>
-    {isDevBuild && location.hash === '#gallery' ? (
-      <Suspense>
-        <Gallery />
-      </Suspense>
-    ) : (
-      <App />
-    )}
+    <App />
   </QueryClientProvider>,
 );
 

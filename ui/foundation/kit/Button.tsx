@@ -20,7 +20,7 @@ const SIZES = {
 } as const;
 
 export type ButtonVariant = keyof typeof VARIANTS;
-export type ButtonSize = keyof typeof SIZES;
+type ButtonSize = keyof typeof SIZES;
 
 /** The class names of a button, for other elements that must look like one. */
 export const buttonVariants = (variant: ButtonVariant = 'default', size: ButtonSize = 'default'): string =>

@@ -100,6 +100,7 @@ export const DropdownMenuSub = (props: ComponentProps<typeof Primitive.Sub>) => 
   <Primitive.Sub data-slot="dropdown-menu-sub" {...props} />
 );
 
+/** @public No menu uses it yet. The tag stops the linter from reporting it. */
 export const DropdownMenuSubTrigger = ({
   className,
   children,

@@ -1,10 +1,12 @@
 // A strip above the conversation while the agent's configuration is invalid or not yet known.
 import { Button } from '@/ui/foundation/kit/Button';
 import { openConfig } from '@/ui/foundation/kit/shellActions';
-import { type ConfigStatus, useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
+import { useSessionConfigStore } from '@/ui/foundation/stores/sessionConfigStore';
 
-export const ConfigStatusStrip = ({ configValid, resolvedCliPath }: ConfigStatus) =>
-  (!configValid || resolvedCliPath === undefined) && (
+export function ConfigStatusBanner() {
+  const { configValid, resolvedCliPath } = useSessionConfigStore((state) => state.configStatus);
+  if (configValid && resolvedCliPath !== undefined) return null;
+  return (
     <div role="status" className="flex shrink-0 items-center justify-center gap-3 border-b bg-attention/8 px-12 py-1.5">
       <p className="text-attention">
         {configValid ? 'Resolving CLI configuration…' : 'Vexel CLI configuration is invalid or missing.'}
@@ -14,8 +16,4 @@ export const ConfigStatusStrip = ({ configValid, resolvedCliPath }: ConfigStatus
       </Button>
     </div>
   );
-
-export function ConfigStatusBanner() {
-  const status = useSessionConfigStore((state) => state.configStatus);
-  return <ConfigStatusStrip {...status} />;
 }
