@@ -105,7 +105,6 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
       void messageSender.connected(sessionId);
       sessionSwitch.remoteConnected(sessionId);
     },
-    onConnectionLost: (sessionId) => messageSender.connectionLost(sessionId),
     onAgentEnded: (sessionId) => acpHandler.remoteAgentEnded(sessionId),
   });
   const acpHandler: AcpHandler = makeAcpHandler({

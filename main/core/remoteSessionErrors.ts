@@ -12,9 +12,6 @@ export abstract class RemoteSessionTypedError extends Error {
 /** A step failed for a reason that no other class covers. */
 export class RemoteSessionError extends RemoteSessionTypedError {}
 
-/** There is no connection at the moment, so nothing was sent. */
-export class RemoteSessionNotConnectedError extends RemoteSessionError {}
-
 /** The workspace did not respond. */
 export class RemoteSessionUnreachableError extends RemoteSessionTypedError {}
 

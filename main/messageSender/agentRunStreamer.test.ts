@@ -188,21 +188,6 @@ it('reports background work as ended when its session is closed', () => {
   ]);
 });
 
-it('announces a run again when its lost connection returns, or reports its end if it has ended by then', async () => {
-  const types = () => events.splice(0).map(({ type }) => type);
-  isRemote = true;
-  streamer.onRunStart('s', 'acp');
-  streamer.runLost('s');
-  expect(streamer.isStreaming('s')).toBe(false);
-  streamer.onRunStart('s', 'acp');
-  expect(types()).toEqual(['streamStart', 'streamStart']);
-
-  streamer.runLost('s');
-  for (let time = 0; time < 2; time += 1) streamer.endLostTurn('s');
-  await expect.poll(() => events.at(-1)).toMatchObject({ type: 'agentDone', aborted: false });
-  expect(types()).toEqual(['streamStart', 'streamEnd', 'agentDone']);
-});
-
 describe('a steer into a run', () => {
   const steer = (steerPrompt: string): SteerEvent => ({
     sessionId: 's',

@@ -42,8 +42,6 @@ export class AgentRunStreamer implements RunBoundary {
   private readonly runs = new Map<string, AdoptedRun>();
   /** When each session's latest run was stopped. */
   private readonly stoppedAt = new Map<string, number>();
-  /** The sessions whose latest turn or run has lost its connection, with the agent's session ids. */
-  private readonly lostTurns = new Map<string, string>();
 
   constructor(private readonly deps: Deps) {
     deps.acpHandler.onSessionClosed((sessionId, acpSessionId) => this.sessionClosed(sessionId, acpSessionId));
@@ -87,39 +85,10 @@ export class AgentRunStreamer implements RunBoundary {
     void this.settle(run);
   }
 
-  /** Call this when a turn has lost its connection to a remote workspace. Its agent keeps working there. */
-  turnLost(sessionId: string, acpSessionId: string): void {
-    this.lostTurns.set(sessionId, acpSessionId);
-  }
-
-  /** The same for a run, once the page has been told that its connection is still down. */
-  runLost(sessionId: string): void {
-    const run = this.runs.get(sessionId);
-    if (!run) return;
-    this.runs.delete(sessionId);
-    run.stream?.end();
-    this.turnLost(sessionId, run.acpSessionId);
-    void this.deps.sessionStatusPolicy.turnErrored(sessionId);
-  }
-
-  /** Call this when the user's next turn begins. */
-  forgetLostTurn(sessionId: string): void {
-    this.lostTurns.delete(sessionId);
-  }
-
-  /** Reports the end of a turn whose agent has finished while there was no connection. */
-  endLostTurn(sessionId: string): void {
-    const acpSessionId = this.lostTurns.get(sessionId);
-    if (acpSessionId === undefined) return;
-    this.onRunStart(sessionId, acpSessionId);
-    this.onRunEnd(sessionId, 'end_turn');
-  }
-
   /** Shows that the agent is working, unless the page already does. */
   adopt(sessionId: string, acpSessionId: string): AdoptedRun {
     const known = this.runs.get(sessionId);
     if (known) return known;
-    this.lostTurns.delete(sessionId);
     const { acpHandler, sessionStatusPolicy, pageMessenger } = this.deps;
     const run: AdoptedRun = {
       sessionId,
@@ -170,7 +139,6 @@ export class AgentRunStreamer implements RunBoundary {
       void this.settle(run);
     }
     this.stoppedAt.delete(sessionId);
-    this.lostTurns.delete(sessionId);
     this.deps.steerEchoes.forget(sessionId);
     this.endBackgroundWork(sessionId);
     void sessionStatusPolicy.sessionClosed(sessionId);

@@ -46,7 +46,5 @@ export interface SendFlowHost {
     isStreaming(sessionId: string): boolean;
     adopt(sessionId: string, acpSessionId: string): void;
     forgetStopped(sessionId: string): void;
-    turnLost(sessionId: string, acpSessionId: string): void;
-    forgetLostTurn(sessionId: string): void;
   };
 }

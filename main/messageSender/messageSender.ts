@@ -165,19 +165,6 @@ export class MessageSender {
     return !isTerminalError(result.refusal);
   }
 
-  /** Call this when the page has been told that the session's connection is still down. */
-  connectionLost(sessionId: string): void {
-    this.agentRuns.runLost(sessionId);
-  }
-
-  /**
-   * Call this when the session is connected again and its agent has finished the turn that had lost its connection. The
-   * page then sends the next queued prompt.
-   */
-  endLostTurn(sessionId: string): void {
-    if (!this.isBusy(sessionId)) this.agentRuns.endLostTurn(sessionId);
-  }
-
   /**
    * Called for each new connection. The user may have changed these while there was none. Does nothing for a session's
    * first connection, because the session isn't bound yet.

@@ -335,7 +335,6 @@ function startTurn(
     undelivered: false,
   };
   pending.beginTurn(context);
-  host.agentRuns.forgetLostTurn(id);
   const contentBlocks = buildAcpContentBlocks(message, host.deps.acpHandler.agentSupportsImages(acpSessionId));
   return { context, ended: runAgentStream(host, pending, context, contentBlocks, requestHandler(host.deps, id)) };
 }

@@ -2,7 +2,7 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
-import { isRemoteSessionStateError, RemoteSessionNotConnectedError } from '@/main/core/remoteSessionErrors';
+import { isRemoteSessionStateError } from '@/main/core/remoteSessionErrors';
 import {
   extractPromptErrorDiagnostics,
   extractTurnErrorData,
@@ -73,9 +73,7 @@ function reportFailedCall(
   error: unknown,
 ): void {
   pending.hasFailed = true;
-  // If the connection to a remote workspace breaks, the prompt stays in the conversation, because its agent may have it.
-  const mayHaveArrived = isRemoteSessionStateError(error) && !(error instanceof RemoteSessionNotConnectedError);
-  if (!hasOutput(context) && !mayHaveArrived) context.undelivered = true;
+  if (!hasOutput(context)) context.undelivered = true;
   log.error({ sessionId: context.id, ...extractPromptErrorDiagnostics(error) }, 'send: unhandled error', error);
   if (isAuthRequiredError(error)) {
     context.authRequired = true;
@@ -189,10 +187,9 @@ function buildStreamCallbacks(
     },
     onError(text: string, detail?: string, turnError: TurnError = { text, detail }) {
       pending.hasFailed = true;
-      // An agent in a remote workspace already has the prompt, and continues when only the connection to it is lost.
+      // If a session is only disconnected from its remote workspace, the agent there keeps the prompt and continues.
       const isLinkLost = turnError.kind === 'transport_failure' || turnError.kind === 'remote_taken_over';
       const continuesRemotely = isLinkLost && isRemoteSession(context.snap);
-      if (continuesRemotely && !pending.abort.signal.aborted) agentRuns.turnLost(sessionId, context.acpSessionId);
       // What a busy agent has streamed since belongs to its other work.
       const isBusy = turnError.text === STILL_WORKING;
       if ((isBusy || !hasOutput(context)) && !continuesRemotely) context.undelivered = true;

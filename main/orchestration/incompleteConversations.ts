@@ -28,8 +28,6 @@ export interface ConnectableTurns {
    * `isRequested` is true. Returns whether it failed for a reason that may disappear by itself.
    */
   connect(session: Session, isRequested: boolean): Promise<boolean>;
-  /** Reports the end of a turn that a remote agent has finished while there was no connection, if there was one. */
-  endLostTurn(sessionId: string): void;
 }
 
 export interface IncompleteConversationsDeps extends Pick<TabServices, 'emit' | 'sessionManager'> {
@@ -148,25 +146,16 @@ export class IncompleteConversations {
     const session = await sessionStore.get(sessionId);
     if (!session) return;
     const isAnswered = session.messages.at(-1)?.role !== 'user';
-    if (isAnswered && !hasBackgroundWork && !this.canShowLog(session)) {
-      this.add(sessionId);
-      messageSender.endLostTurn(sessionId);
-      return;
-    }
+    if (isAnswered && !hasBackgroundWork && !this.canShowLog(session)) return this.add(sessionId);
 
     const remoteLog = await this.readLog(session);
     const { parsed } = remoteLog;
     if (parsed) this.endBackgroundTasks(sessionId, parsed);
-    // Without the log, it isn't known whether the agent has received an unanswered prompt.
-    let hasLastPrompt = isAnswered;
-    if (parsed && !isAnswered && !messageSender.isBusy(sessionId))
-      hasLastPrompt = !(await this.returnLostPrompt(session, parsed));
-    // This also ends the possibility to rate the reply, which the log then offers again.
-    if (parsed && hasLastPrompt && !session.queuedMessages?.length) messageSender.endLostTurn(sessionId);
+    // The application may have exited before the agent received the prompt.
+    if (parsed && !isAnswered && !messageSender.isBusy(sessionId)) await this.returnLostPrompt(session, parsed);
     await this.showLog(session, remoteLog);
-    // These must come last, because the page then immediately sends the next queued prompt.
+    // This must come last, because the page then immediately sends the next queued prompt.
     if (parsed && isCompacting && wasCompactedLast(parsed)) endCompaction(sessionId);
-    if (hasLastPrompt) messageSender.endLostTurn(sessionId);
   }
 
   /** Reports the background tasks that have ended while the connection was down. */
@@ -181,18 +170,14 @@ export class IncompleteConversations {
     }
   }
 
-  /**
-   * The connection may have been lost before the last prompt reached the agent. Returns whether the prompt was returned
-   * to its composer.
-   */
-  private async returnLostPrompt({ id, messages }: Session, parsed: ParsedSession): Promise<boolean> {
+  /** Returns the last prompt to its composer if it never reached the agent. */
+  private async returnLostPrompt({ id, messages }: Session, parsed: ParsedSession): Promise<void> {
     const prompt = messages.at(-1);
-    if (prompt?.role !== 'user' || !prompt.messageId) return false;
-    if (!lacksLastPrompt(toTranscriptItems(parsed.messages), toTranscriptItems(messages))) return false;
+    if (prompt?.role !== 'user' || !prompt.messageId) return;
+    if (!lacksLastPrompt(toTranscriptItems(parsed.messages), toTranscriptItems(messages))) return;
     const { messageId, content: text, attachments = [] } = prompt;
     this.view.returnPrompt({ id: messageId, composer: id, text, attachments });
     await this.deps.sessionStore.notePromptReturned(id, messageId);
-    return true;
   }
 
   private async readAndShowLog(session: Session): Promise<void> {

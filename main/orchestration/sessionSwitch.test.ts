@@ -39,7 +39,6 @@ const messageSender = {
   isStreaming: () => false,
   saveStreamContexts: async () => {},
   connect: async (_session: Session, _isRequested: boolean) => false,
-  endLostTurn: () => {},
   getOpenToolCallMessages: () => [],
   getPendingApprovalMessages: () => [],
   getPendingElicitationMessages: () => [],

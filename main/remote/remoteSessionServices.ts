@@ -31,8 +31,6 @@ export interface RemoteSessionServicesDeps {
   createRemoteAcpProvider(): RemoteAcpProvider;
   /** Called when a session has a new connection to its workspace. */
   onConnected(sessionId: string): void;
-  /** Called when the page has been told that a session's connection is still down, or has ended. */
-  onConnectionLost(sessionId: string): void;
   /** Called when a session's agent has ended in its workspace. */
   onAgentEnded(sessionId: string): void;
 }
@@ -48,7 +46,6 @@ export function createRemoteSessionServices(deps: RemoteSessionServicesDeps) {
     emit,
     createRemoteAcpProvider,
     onConnected,
-    onConnectionLost,
     onAgentEnded,
   } = deps;
   const simulation = simulatedWorkspaces();
@@ -96,7 +93,6 @@ export function createRemoteSessionServices(deps: RemoteSessionServicesDeps) {
         const kind = remoteErrorKind(error);
         if (kind === 'remote_dead') onAgentEnded(id);
         emit({ type: 'error', sessionId: id, kind, text: error.message });
-        onConnectionLost(id);
       },
     }),
   };

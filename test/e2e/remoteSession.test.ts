@@ -87,14 +87,15 @@ it('works in its own remote worktree, and survives a lost connection and a resta
   expect(await page.getByText(/Compacting…|background task running|Compaction failed/).count()).toBe(0);
   await turnEnded(page);
 
-  // A queued prompt follows a turn that ends while the connection is lost.
+  // While the connection is lost, the turn goes on: a prompt is queued, and follows the turn once that has ended.
   const meanwhile = gateIn(dir());
   await send(page, `/script [{"say":"One"},{"gate":"${meanwhile.file}"},{"say":" and two."}]`);
   await page.getByText('One', { exact: true }).waitFor();
-  await send(page, 'And three?');
-  await page.getByText('1 queued').waitFor();
   const failedEarlier = failedDials();
   workspaces().setScript({ session: 'down', now: 'cut' });
+  await page.getByText('Reconnecting…').waitFor();
+  await send(page, 'And three?');
+  await page.getByText('1 queued').waitFor();
   await expect.poll(failedDials).toBeGreaterThan(failedEarlier);
   meanwhile.open();
   await expect.poll(logged).toContain('One and two.');

@@ -11,7 +11,7 @@ import { newSessionRecord } from '@/main/sessions/sessionRecord';
 import type { RemoteWorkspaceStatus } from '@/shared/types/remoteWorkspaces';
 import type { Session } from '@/shared/types/session';
 import type { CloseRecord } from '../worker/workerStream';
-import { RemoteSessionAttachService } from './remoteSessionAttach';
+import { type AttachOutcome, RemoteSessionAttachService } from './remoteSessionAttach';
 
 /** A fake connection to a session, with the events that the remote side can cause. */
 interface Link {
@@ -26,7 +26,6 @@ let links: Link[];
 let ended: Error[];
 let published: unknown[];
 let status: RemoteWorkspaceStatus;
-let wasInterrupted: boolean;
 /** These run first when the service waits for the workspace, or connects. */
 let boot: (signal?: AbortSignal) => Promise<void>;
 let beforeDial: (attempt: number) => Promise<void>;
@@ -39,12 +38,12 @@ beforeEach(() => {
   ended = [];
   published = [];
   status = 'ACTIVE';
-  wasInterrupted = false;
   boot = async () => {};
   beforeDial = async () => {};
   const callbacks = {
     onConfigOptionUpdate: (id: string) => published.push(id),
     onSubagentDisconnected: () => {},
+    onExtNotification: () => {},
   } as unknown as SessionCallbacks;
   service = new RemoteSessionAttachService({
     account: { getCurrentOrganization: async () => ({ id: 'org', name: 'Org' }) },
@@ -64,7 +63,7 @@ beforeEach(() => {
       links.push({ attempt, end, close });
       return {
         state: buildSessionState('acp-1', { configOptions: [] }, '/home/dev', session.id),
-        supervisorConnection: { closed, close, wasInterrupted: () => wasInterrupted },
+        supervisorConnection: { closed, close },
       };
     },
     onConnected: () => {},
@@ -149,23 +148,6 @@ it('reconnects after a drop, publishes the options of the reloaded session, and 
   }
 });
 
-it.each([
-  ['once if the agent was working', true, 1],
-  ['not at all if it was idle', false, 0],
-])('reports a long outage %s', async (_when, isWorking, reports) => {
-  vi.useFakeTimers();
-  try {
-    await attach();
-    wasInterrupted = isWorking;
-    beforeDial = () => Promise.reject(new RemoteSessionError('down'));
-    links[0]!.end({ code: 1006, reason: '' });
-    await vi.advanceTimersByTimeAsync(3_600_000);
-    expect(ended).toHaveLength(reports);
-  } finally {
-    vi.useRealTimers();
-  }
-});
-
 it('leaves a suspended workspace alone until the user needs it, and mentions that only if the agent worked', async () => {
   vi.useFakeTimers();
   try {
@@ -181,9 +163,11 @@ it('leaves a suspended workspace alone until the user needs it, and mentions tha
     expect([links.length, status, ended]).toEqual([1, 'SUSPENDED', []]);
     // The user's request comes while the page is still being reloaded.
     void attach(false);
-    expect((await attach()).kind).toBe('attached');
+    const outcome = await attach();
     expect([links.length, status]).toEqual([2, 'ACTIVE']);
-    wasInterrupted = true;
+    const { provider } = outcome as Extract<AttachOutcome, { kind: 'attached' }>;
+    provider.attachSessionStream('acp-1', {});
+    provider.continueTurn({ acpSessionId: 'acp-1', cwd: '/home/dev' }, true);
     await suspend();
     expect(ended).toEqual([expect.any(RemoteWorkspaceSuspendedError)]);
   } finally {

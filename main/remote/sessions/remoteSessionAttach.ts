@@ -25,7 +25,7 @@ import {
   stoppedError,
   type SupervisorOutcome,
 } from '../worker/reconnectSupervisor';
-import type { SessionConnection, SessionDialArgs } from './sessionConnection';
+import { LinkEndedError, type SessionConnection, type SessionDialArgs } from './sessionConnection';
 import { resolveWorkspaceLegs, type WorkspaceLegDeps, type WorkspaceLegs } from './workspaceLegs';
 
 const log = createLogger('remoteWorkspaces.attach');
@@ -42,8 +42,8 @@ export interface RemoteSessionAttachDeps extends WorkspaceLegDeps {
   /** Called for each new connection. */
   onConnected(sessionId: string): void;
   /**
-   * Called when the connection was lost for good, and when the agent was working and could not be reached for several
-   * minutes. Not called if this application ended it, or if the workspace was suspended while the agent was idle.
+   * Called when the connection was lost for good. Not called if this application ended it, or if the workspace was
+   * suspended while the agent was idle.
    */
   onFailure(session: Session, error: Error): void;
 }
@@ -122,7 +122,7 @@ export class RemoteSessionAttachService {
     isRequested: boolean,
     signal: AbortSignal,
   ): Promise<Connected> {
-    const { readiness, createRemoteAcpProvider, onConnected, onFailure } = this.deps;
+    const { readiness, createRemoteAcpProvider, onConnected } = this.deps;
     const sessionId = session.id;
     const provider = createRemoteAcpProvider();
     const name = remoteSessionName(sessionId);
@@ -149,10 +149,7 @@ export class RemoteSessionAttachService {
         onConnected(sessionId);
         return latest.supervisorConnection;
       },
-      onOutage(error) {
-        // An idle session needs no connection. If the next prompt can't restore it, that is reported then.
-        if (connected.latest.supervisorConnection.wasInterrupted()) onFailure(session, error);
-      },
+      onOutage: (error) => provider.reportLink(error.message),
       logContext: remoteCorrelation(sessionId, workspaceId),
     });
     signal.addEventListener('abort', () => supervisor.stop());
@@ -188,15 +185,17 @@ export class RemoteSessionAttachService {
     // Don't `await` anything from here on. Otherwise a new caller could get a provider that is being cleared.
     try {
       if (!live || !outcome) return;
-      live.provider.setConnection(null);
-      live.provider.releaseAll();
+      const { provider } = live;
+      const { isFollowingTurn } = provider;
+      provider.setConnection(null);
+      provider.releaseAll(new LinkEndedError(outcome.kind === 'fatal' ? outcome.error : undefined));
       const correlation = remoteCorrelation(session.id, workspaceId);
       logLifecycle(log, correlation, 'detach', { by: outcome.kind === 'fatal' ? 'remote' : 'client' });
       if (outcome.kind === 'stopped') return;
       const { error } = outcome;
-      // A workspace is usually suspended because nobody uses it, and the next prompt resumes it.
-      const wasIdle = !live.latest.supervisorConnection.wasInterrupted();
-      if (wasIdle && error instanceof RemoteWorkspaceSuspendedError) return;
+      // A workspace is usually suspended because nobody uses it, and the next prompt resumes it. A running prompt has
+      // reported the error itself.
+      if (!isFollowingTurn && error instanceof RemoteWorkspaceSuspendedError) return;
       const ended = `remote session '${correlation.remoteSessionName}' connection ended: ${loggedMessage(error)}`;
       log.error({ ...correlation }, ended, error);
       this.deps.onFailure(session, error);

@@ -12,7 +12,11 @@ import { RemoteAcpProvider } from '@/main/sessionProvider/client/remoteAcpProvid
 import { FIRST_PAUSE_MS } from '@/main/sessionProvider/client/remoteTurn';
 import type { AcpConnection, AcpRequestHandler } from '@/main/sessionProvider/types';
 import { encodeCwdDir } from '@/main/sessions/harnessLog';
-import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
+import {
+  EXT_AGENT_ACTIVITY_NOTIFICATION,
+  EXT_BACKGROUND_RUN_END_NOTIFICATION,
+  EXT_BACKGROUND_RUN_START_NOTIFICATION,
+} from '@/shared/acp/vendor';
 import type { Session } from '@/shared/types/session';
 import { gateIn } from '@/test/doubles/harness/gate';
 import { addressOf, issueWorkspaceToken } from '@/test/doubles/workspace/shared';
@@ -71,7 +75,9 @@ function client(): RemoteAcpProvider {
   runs = [];
   const callbacks = {
     ...sessionCallbackSpies(),
-    onExtNotification: (_id: string, method: string) => void runs.push(method),
+    onExtNotification(_id: string, method: string) {
+      if (method !== EXT_AGENT_ACTIVITY_NOTIFICATION) runs.push(method);
+    },
   };
   return new RemoteAcpProvider({ callbacks: () => callbacks });
 }
@@ -100,51 +106,37 @@ it('continues a turn after a lost connection, without repeated text and with wor
   const handler = { onPermissionRequest: asked, cancelPermissionRequests: () => ({ toolCallIds: [] }) };
   const gate = gateIn(dir());
   provider.setRequestHandler(acpSessionId, handler as unknown as AcpRequestHandler);
-  let saidLater = '';
-  provider.attachSessionStream(acpSessionId, { onToken: (token) => void (saidLater += token) });
+  provider.attachSessionStream(acpSessionId, {});
   const steps = [{ say: 'Before. ' }, { gate: gate.file }, { run: 'true' }, { say: 'After.' }];
   const turn = prompt(provider, acpSessionId, steps);
   await expect.poll(() => turn.said).toBe('Before. ');
   workspaces.setScript({ now: 'cut' });
-  await turn.ended;
-  provider.setRequestHandler(acpSessionId, null);
-  expect(turn.error).toContain('The connection to the remote workspace was lost and will be restored');
   expect((await closed).code).toBe(1006);
-  expect(provider.isRunning).toBe(false);
+  await expect.poll(() => provider.isRunning).toBe(false);
   await expect(provider.sendMessage(acpSessionId, [], {})).rejects.toThrow('is not connected — retry');
 
-  const second = await dial(provider);
+  await dial(provider);
   expect(received('session/new')).toHaveLength(1);
-  // The turn continues without its prompt request, and can be followed and stopped.
-  expect(runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION]);
   workspaces.setScript({ now: 'cut' });
   await expect.poll(() => provider.isRunning).toBe(false);
-  expect(second.wasInterrupted()).toBe(true);
 
-  runs = [];
-  const third = await dial(provider);
+  await dial(provider);
   gate.open();
-  await expect.poll(() => saidLater).toBe('After.');
-  expect(turn.said).toBe('Before. ');
+  await turn.ended;
+  expect([turn.said, turn.error]).toEqual(['Before. After.', '']);
   expect(asked).toHaveBeenCalledOnce();
-  await expect.poll(() => runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION, EXT_BACKGROUND_RUN_END_NOTIFICATION]);
-  expect(saidLater).toBe('After.');
-  workspaces.setScript({ now: 'cut' });
-  await expect.poll(() => provider.isRunning).toBe(false);
-  expect(third.wasInterrupted()).toBe(false);
+  expect(runs).toEqual([]);
 });
 
 it('shows what the agent said just before it was asked whether it has finished', async () => {
   await worker.createSession(address());
   const provider = client();
   const { acpSessionId } = (await dial(provider)).state;
-  let saidLater = '';
-  provider.attachSessionStream(acpSessionId, { onToken: (token) => void (saidLater += token) });
   const [turnGate, loadGate] = [gateIn(dir()), gateIn(dir())];
   const turn = prompt(provider, acpSessionId, [{ say: 'Before. ' }, { gate: turnGate.file }, { say: 'After.' }]);
   await expect.poll(() => turn.said).toBe('Before. ');
   workspaces.setScript({ now: 'cut' });
-  await turn.ended;
+  await expect.poll(() => provider.isRunning).toBe(false);
   await dial(provider);
   const loads = received('session/load').length;
   workspaces.setAgentScript({ methods: { 'session/load': { gate: loadGate.file } } });
@@ -154,8 +146,8 @@ it('shows what the agent said just before it was asked whether it has finished',
   const log = path.join(logs, readdirSync(logs)[0]!);
   await expect.poll(() => readFileSync(log, 'utf8')).toContain('Before. After.');
   loadGate.open();
-  await expect.poll(() => runs).toEqual([EXT_BACKGROUND_RUN_START_NOTIFICATION, EXT_BACKGROUND_RUN_END_NOTIFICATION]);
-  expect(saidLater).toBe('After.');
+  await turn.ended;
+  expect(turn.said).toBe('Before. After.');
 });
 
 it('does not ask an agent that has reported the end of its own run, because it would repeat the history', async () => {
@@ -194,7 +186,7 @@ it('withdraws rights from a running turn before its history is loaded again', as
   await expect.poll(() => turn.said).toBe('Before. ');
   expect(asked).not.toHaveBeenCalled();
   workspaces.setScript({ now: 'cut' });
-  await turn.ended;
+  await expect.poll(() => provider.isRunning).toBe(false);
 
   record.permissionMode = 'default';
   const earlier = workspaces.received().length;
@@ -240,8 +232,9 @@ it('sends a stop over the next connection if the last one was lost', async () =>
   const turn = prompt(provider, acpSessionId, [{ say: 'Before. ' }, { gate: gateIn(dir()).file }]);
   await expect.poll(() => turn.said).toBe('Before. ');
   workspaces.setScript({ now: 'cut' });
-  await turn.ended;
+  await expect.poll(() => provider.isRunning).toBe(false);
   await provider.cancel(acpSessionId);
+  await turn.ended;
   await dial(provider);
   await expect.poll(() => received('session/cancel')).toHaveLength(1);
   const next = prompt(provider, acpSessionId, [{ say: 'Free again.' }]);
@@ -249,32 +242,69 @@ it('sends a stop over the next connection if the last one was lost', async () =>
   expect([next.said, next.error]).toEqual(['Free again.', '']);
 });
 
-it.each(['lost', 'received'])(
-  'stops a turn although a later prompt was sent, unless that one is running: %s',
-  async (fate) => {
-    await worker.createSession(address());
-    const provider = client();
-    const { acpSessionId } = (await dial(provider)).state;
-    provider.attachSessionStream(acpSessionId, {});
-    const wait = { gate: gateIn(dir()).file };
-    const stopped = prompt(provider, acpSessionId, [{ say: 'Stopped. ' }, wait]);
-    await expect.poll(() => stopped.said).toBe('Stopped. ');
-    const connection = provider.connection!;
-    // A dead connection accepts messages, too.
-    if (fate === 'lost')
-      provider.connection = { ...connection, cancel: async () => {}, prompt: () => new Promise(() => {}) };
-    await provider.cancel(acpSessionId);
-    if (fate === 'received') await stopped.ended;
-    const later = prompt(provider, acpSessionId, [{ say: 'Later.' }, wait]);
-    if (fate === 'received') await expect.poll(() => later.said).toBe('Later.');
-    workspaces.setScript({ now: 'cut' });
-    await expect.poll(() => connection.signal.aborted).toBe(true);
+it('ends a turn when this application closes its connection', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { state, close } = await dial(provider);
+  const turn = prompt(provider, state.acpSessionId, [{ say: 'Working.' }, { gate: gateIn(dir()).file }]);
+  await expect.poll(() => turn.said).toBe('Working.');
+  close();
+  provider.releaseAll(new Error('closed'));
+  await turn.ended;
+  expect(turn.error).toContain('The session was disconnected');
+});
 
-    await dial(provider);
-    await expect.poll(() => received('session/cancel')).toHaveLength(1);
-    expect(runs).toEqual(fate === 'received' ? [EXT_BACKGROUND_RUN_START_NOTIFICATION] : []);
-  },
-);
+it('returns a prompt that was lost with its connection, and repeats the stop before it', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { acpSessionId } = (await dial(provider)).state;
+  const steps = [{ say: 'Working.' }, { gate: gateIn(dir()).file }];
+  const stopped = prompt(provider, acpSessionId, steps);
+  await expect.poll(() => stopped.said).toBe('Working.');
+  const connection = provider.connection!;
+  const lost = Object.assign(new Error('lost'), { data: { kind: 'transport_failure' } });
+  // A dead connection accepts messages, too.
+  provider.connection = {
+    ...connection,
+    cancel: async () => {},
+    prompt: () =>
+      new Promise((_, reject) => {
+        connection.signal.addEventListener('abort', () => reject(lost));
+      }),
+  };
+  await provider.cancel(acpSessionId);
+  // The conversation already contains a prompt with this text.
+  const later = prompt(provider, acpSessionId, steps);
+  workspaces.setScript({ now: 'cut' });
+  await expect.poll(() => connection.signal.aborted).toBe(true);
+
+  await dial(provider);
+  await later.ended;
+  expect(later.error).toContain('before the agent had received your message');
+  await expect.poll(() => received('session/cancel')).toHaveLength(1);
+});
+
+it('does not repeat a stop if the agent has received a later prompt', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { acpSessionId } = (await dial(provider)).state;
+  const gate = gateIn(dir());
+  const wait = { gate: gate.file };
+  const stopped = prompt(provider, acpSessionId, [{ say: 'Stopped.' }, wait]);
+  await expect.poll(() => stopped.said).toBe('Stopped.');
+  await provider.cancel(acpSessionId);
+  await stopped.ended;
+  const later = prompt(provider, acpSessionId, [{ say: 'Later.' }, wait, { say: ' Done.' }]);
+  await expect.poll(() => later.said).toBe('Later.');
+  workspaces.setScript({ now: 'cut' });
+  await expect.poll(() => provider.isRunning).toBe(false);
+
+  await dial(provider);
+  gate.open();
+  await later.ended;
+  expect(later.said).toBe('Later. Done.');
+  expect(received('session/cancel')).toHaveLength(1);
+});
 
 it('shows that the agent is working if it refuses a prompt for that reason', async () => {
   await worker.createSession(address());

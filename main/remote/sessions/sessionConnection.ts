@@ -90,7 +90,7 @@ export async function dialSessionConnection(
     // The error belongs to a message that could not be sent.
     if (cause instanceof RemoteSessionError) return cause;
     // Without a record, this application closed the link, for example on sign-out, and won't restore it.
-    if (!closeRecord) return new LinkEndedError(new Error(LINK_CLOSED));
+    if (!closeRecord) return new LinkEndedError();
     return new LinkEndedError(classifyFatalClose(closeRecord) ?? new Error(LINK_LOST));
   };
   let link: ProtocolLink | undefined;
@@ -108,17 +108,9 @@ export async function dialSessionConnection(
     stallDetector.handshakeEnded();
     provider.setConnection(connection, agentCapabilities);
     provider.continueTurn(conversation.state, conversation.isMidTurn === true);
-    let wasInterrupted = false;
-    const onAbort = () => {
-      wasInterrupted = stallDetector.isWaiting() || provider.isFollowingTurn;
-      provider.clearConnectionIfCurrent(connection);
-    };
-    connection.signal.addEventListener('abort', onAbort, { once: true });
+    connection.signal.addEventListener('abort', () => provider.clearConnectionIfCurrent(connection), { once: true });
     logLifecycle(log, correlation, 'dial-ok', { attempt });
-    return {
-      state: conversation.state,
-      supervisorConnection: { closed, close, wasInterrupted: () => wasInterrupted },
-    };
+    return { state: conversation.state, supervisorConnection: { closed, close } };
   } catch (error) {
     link?.close();
     provider.setConnection(null);
@@ -158,17 +150,16 @@ interface ProtocolLink {
 
 let connectionCount = 0;
 
-/** This message stays in the conversation until the turn continues, or until its complete reply is shown. */
 const LINK_LOST =
   'The connection to the remote workspace was lost and will be restored automatically. The agent keeps working there.';
 const LINK_CLOSED =
   'The session was disconnected from its remote workspace. The agent keeps working there. Send a message to reconnect.';
 
-/** Rejects the requests that were still waiting for a response. */
-class LinkEndedError extends Error {
+/** Rejects the requests that were still waiting for a response. Without a cause, this application closed the link. */
+export class LinkEndedError extends Error {
   readonly data: TurnErrorData;
 
-  constructor(cause: Error) {
+  constructor(cause = new Error(LINK_CLOSED)) {
     super(cause.message, { cause });
     this.data = { kind: remoteErrorKind(cause) };
   }

@@ -20,7 +20,7 @@ function connection() {
   const closed = new Promise<CloseRecord>((resolve) => {
     drop = resolve;
   });
-  return { closed, drop, close: vi.fn(), wasInterrupted: () => false };
+  return { closed, drop, close: vi.fn() };
 }
 
 function supervised(connect: (isRequested: boolean) => Promise<SupervisedConnection>) {
@@ -97,9 +97,8 @@ describe('a connection', () => {
     await vi.advanceTimersByTimeAsync(200_000);
     expect(onOutage).not.toHaveBeenCalled();
     await vi.advanceTimersByTimeAsync(100_000);
-    expect(onOutage.mock.calls).toEqual([[down]]);
+    expect(onOutage).toHaveBeenCalledWith(down);
     await vi.advanceTimersByTimeAsync(3_600_000);
-    expect(onOutage).toHaveBeenCalledOnce();
     isDown = false;
     const attempts = dials.length;
     await vi.advanceTimersByTimeAsync(3_600_000);

@@ -77,8 +77,6 @@ export interface SupervisedConnection {
   closed: Promise<CloseRecord>;
   /** Called by the owner to close the link. */
   close(): void;
-  /** Whether the agent was working when the link ended. */
-  wasInterrupted(): boolean;
 }
 
 export type SupervisorOutcome = { kind: 'stopped' } | { kind: 'fatal'; error: Error };
@@ -91,7 +89,7 @@ export interface SupervisorOptions {
    * connection.
    */
   connect(attempt: number, isRequested: boolean): Promise<SupervisedConnection>;
-  /** Called once if a lost connection can't be restored for several minutes, with the latest failure. */
+  /** Called after each failed attempt once a connection has been lost for several minutes. */
   onOutage(error: Error): void;
   logContext?: Partial<RemoteCorrelation>;
 }
@@ -197,10 +195,9 @@ export class ReconnectSupervisor {
         if (staysSuspended || isTerminalError(error)) return { kind: 'fatal', error: lastError };
       }
       if (isRequested) this.answerRequests(lastError);
-      const before = downMs;
       // If an attempt seems to have taken longer, the computer was asleep.
       downMs += Math.min(Date.now() - begun, LONGEST_ATTEMPT_MS);
-      if (before < OUTAGE_MS && downMs >= OUTAGE_MS) this.options.onOutage(lastError);
+      if (downMs >= OUTAGE_MS) this.options.onOutage(lastError);
     }
   }
 

@@ -9,8 +9,6 @@ export interface StallDetector {
   inbound(message: unknown): void;
   /** Call this after the first requests, because later ones may take longer. */
   handshakeEnded(): void;
-  /** Whether the agent still has to respond to a request. */
-  isWaiting(): boolean;
   dispose(): void;
 }
 
@@ -64,7 +62,6 @@ export function createStallDetector(onStall: () => void, bytesReceived: () => nu
     handshakeEnded() {
       limitMs = LIMIT_MS;
     },
-    isWaiting: () => outstanding.size > 0,
     dispose,
   };
 }

@@ -4,15 +4,20 @@ import {
   type AgentCapabilities,
   type ClientApp,
   type ContentBlock,
+  type PromptResponse,
   RequestError,
   type SessionConfigOption,
   type SetSessionConfigOptionResponse,
 } from '@agentclientprotocol/sdk';
 import { createLogger } from '@/main/core/logging';
-import { RemoteSessionNotConnectedError } from '@/main/core/remoteSessionErrors';
-import { EXT_BACKGROUND_RUN_END_NOTIFICATION, EXT_BACKGROUND_RUN_START_NOTIFICATION } from '@/shared/acp/vendor';
+import { RemoteSessionError } from '@/main/core/remoteSessionErrors';
+import {
+  EXT_AGENT_ACTIVITY_NOTIFICATION,
+  EXT_BACKGROUND_RUN_END_NOTIFICATION,
+  EXT_BACKGROUND_RUN_START_NOTIFICATION,
+} from '@/shared/acp/vendor';
 import { TURN_CONTINUED_REASON } from '@/shared/constants/app';
-import { isAgentBusyError } from '../turnErrors';
+import { extractTurnErrorData, isAgentBusyError } from '../turnErrors';
 import type {
   AcpConnection,
   AcpRequestHandler,
@@ -28,13 +33,26 @@ import { buildClient } from './clientRequests';
 import { cancelSessionTreeRequests, type HeldUpdate, rejectElicitations } from './pendingRequests';
 import { MEMORY_UNSUPPORTED_STATUS, ProviderBase } from './providerBase';
 import { RemoteTurn } from './remoteTurn';
+import { isStreaming } from './streamActivity';
 
 const log = createLogger('remoteWorkspaces.remoteAcpProvider');
 
 const RUN_ENDED = 'the remote session ended';
+const NOT_DELIVERED = 'The connection was lost before the agent had received your message.';
+/** Shown while the application reconnects. */
+const KEEPS_WORKING = 'Agents in remote workspaces keep working without a connection.';
 
 /** What a request to load the conversation again needs. */
 type LoadedConversation = Pick<SessionState, 'acpSessionId' | 'cwd'>;
+
+/** The prompt whose turn is running. */
+interface RunningPrompt {
+  text: string;
+  /** How many earlier prompts had the same text. */
+  earlier: number;
+  /** Ends the turn. Set if the agent can't do that itself, because the prompt's connection was lost. */
+  answer?(response: PromptResponse | Promise<never>): void;
+}
 
 export interface RemoteAcpProviderOptions {
   /** Called for every event, because the callbacks may be replaced at any time. */
@@ -49,12 +67,18 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   agentCapabilities: AgentCapabilities | null = null;
   /**
    * The user's latest stop, until the agent is known to have received it. If the connection was already dead, the turn
-   * is cancelled again over the next connection, and a prompt that followed the stop is lost too.
+   * is cancelled again over the next connection.
    */
-  private stop: { sentOver: AcpConnection | null; laterPrompt?: string } | undefined;
+  private stop: { sentOver: AcpConnection | null } | undefined;
+  private prompt: RunningPrompt | undefined;
+  /** The texts of all prompts in the conversation. */
+  private prompts: string[] = [];
   /** True if a turn was running when the conversation was loaded, and isn't shown yet. */
   private isMidTurn = false;
-  private readonly remoteTurn = new RemoteTurn(() => this.isAgentIdle());
+  private readonly remoteTurn = new RemoteTurn(
+    () => this.isAgentIdle(),
+    () => this.turnOver(),
+  );
   /** The conversation that the current connection has loaded. */
   private conversation: LoadedConversation | undefined;
   private markAttached = () => {};
@@ -71,7 +95,17 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   setConnection(connection: AcpConnection | null, agentCapabilities: AgentCapabilities | null = null): void {
     this.agentCapabilities = agentCapabilities;
     if (!connection) this.releaseRequests();
+    if (connection === this.connection) return;
     this.connection = connection;
+    this.reportLink();
+  }
+
+  /** Tells the page whether the session is connected. The page shows a lost connection only while the agent is working. */
+  reportLink(errorMessage = KEEPS_WORKING): void {
+    if (!this.conversation) return;
+    const { acpSessionId: sessionId } = this.conversation;
+    const activity = this.connection ? { kind: 'auto_retry_end' } : { kind: 'auto_retry_start', errorMessage };
+    this.deps.callbacks.onExtNotification(sessionId, EXT_AGENT_ACTIVITY_NOTIFICATION, { sessionId, ...activity });
   }
 
   /** Called when a connection has closed. Ignored if another one has already replaced it. */
@@ -82,7 +116,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   requireConnection(): AcpConnection {
     if (this.connection) return this.connection;
     const cause = new Error('the remote ACP connection is not active');
-    throw new RemoteSessionNotConnectedError('the remote session is not connected — retry when it reconnects', cause);
+    throw new RemoteSessionError('the remote session is not connected — retry when it reconnects', cause);
   }
 
   protected override isLinkLost(): boolean {
@@ -93,19 +127,21 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   private releaseRequests(): void {
     this.disconnectSubagents();
     this.deps.subagents.clear();
-    this.remoteTurn.forget();
     rejectElicitations(this.deps, new Error(RUN_ENDED));
   }
 
-  /** Called when no further connection to the running agent will follow. */
-  releaseAll(): void {
+  /** Called when no further connection to the running agent will follow. `error` says why. */
+  releaseAll(error: Error): void {
     this.releaseRequests();
+    this.remoteTurn.forget();
+    this.prompt?.answer?.(Promise.reject(error));
+    this.prompt = undefined;
     this.deps.requestHandlersBySession.clear();
     for (const sessionId of this.deps.streamRouter.sessionIds) this.reportRunEnd(sessionId, 'error');
-    for (const id of this.compactions.sessionIds) this.compactions.end(id, { errorMessage: RUN_ENDED });
+    for (const id of this.compactions.sessionIds) this.compactions.end(id, { errorMessage: error.message });
   }
 
-  // ---- A turn that has lost its connection. It continues like a run that the agent started by itself.
+  // ---- Turns that have lost their connection, and runs that the agent began by itself
 
   /** Whether the agent is working on something that isn't a prompt of the current connection. */
   get isFollowingTurn(): boolean {
@@ -116,16 +152,39 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   continueTurn(conversation: LoadedConversation, isRunning: boolean): void {
     const { acpSessionId: sessionId } = conversation;
     this.conversation = conversation;
-    if (isRunning && this.stop) {
-      // The history doesn't contain the later prompt.
-      this.stop.laterPrompt = undefined;
-      return this.repeatStop(this.requireConnection(), sessionId);
+    if (this.prompt && !this.hasReceived(this.prompt, sessionId, isRunning)) {
+      const error = Object.assign(new Error(NOT_DELIVERED), { data: { kind: 'stream_interrupted' } });
+      this.prompt.answer?.(Promise.reject(error));
+      this.prompt = undefined;
     }
+    const { prompt, prompts } = this;
+    if (isRunning && this.stop && !prompt) return this.repeatStop(this.requireConnection(), sessionId);
     this.stop = undefined;
-    this.isMidTurn = isRunning;
-    if (!this.deps.streamRouter.hasActiveRouting(sessionId)) return;
-    if (isRunning) this.showTurn(sessionId);
-    else this.reportRunEnd(sessionId);
+    this.isMidTurn = isRunning && !prompt;
+    const stream = this.deps.streamRouter.lookup(sessionId);
+    if (!stream) return;
+    // The agent may have picked up steers in the meantime.
+    if (prompt) for (const text of prompts.slice(prompts.lastIndexOf(prompt.text) + 1)) stream.onUserToken?.(text);
+    if (!isRunning) this.turnOver();
+    else if (prompt) this.remoteTurn.resume(stream);
+    else this.showTurn(sessionId);
+  }
+
+  /** The history alone doesn't show this, because the agent may have replaced the text of a command. */
+  private hasReceived({ text, earlier }: RunningPrompt, sessionId: string, isRunning: boolean): boolean {
+    if (isRunning && !this.stop) return true;
+    return this.trackersBySession.get(sessionId)?.hasUpdates || this.countPrompts(text) !== earlier;
+  }
+
+  private countPrompts(text: string): number {
+    return this.prompts.filter((prompt) => prompt === text).length;
+  }
+
+  /** Called when the agent has finished what it was doing when the connection was lost. */
+  private turnOver(): void {
+    this.remoteTurn.forget();
+    if (this.prompt) this.prompt.answer?.({ stopReason: 'end_turn' });
+    else if (this.conversation) this.reportRunEnd(this.conversation.acpSessionId);
   }
 
   /**
@@ -134,7 +193,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
    */
   repeatStop(connection: AcpConnection, sessionId: string): void {
     const { stop } = this;
-    if (!stop || stop.laterPrompt !== undefined || stop.sentOver === connection) return;
+    if (!stop || this.prompt || stop.sentOver === connection) return;
     stop.sentOver = connection;
     connection.cancel({ sessionId }).catch((error: unknown) => log.warn('could not repeat the stop', error));
   }
@@ -191,10 +250,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   }
 
   override attachSessionStream(sessionId: string, callbacks: StreamCallbacks): void {
-    super.attachSessionStream(
-      sessionId,
-      this.remoteTurn.follow(callbacks, () => this.reportRunEnd(sessionId)),
-    );
+    super.attachSessionStream(sessionId, this.remoteTurn.follow(callbacks));
     if (this.isMidTurn) this.showTurn(sessionId);
   }
 
@@ -208,11 +264,10 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     source?: AbortSignal,
   ): Promise<T> {
     const { subagentReplay, streamRouter } = this.deps;
+    this.prompts = [];
     const history: StreamCallbacks = {
       ...this.remoteTurn.history,
-      onUserToken: (text) => {
-        if (text === this.stop?.laterPrompt) this.stop = undefined;
-      },
+      onUserToken: (text) => void this.prompts.push(text),
     };
     const load = () => streamRouter.divert(parentSessionId, history, operation);
     return subagentReplay.run(parentSessionId, load, replayAttempt, source);
@@ -226,20 +281,28 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   async sendMessage(sessionId: string, contentBlocks: ContentBlock[], callbacks: StreamCallbacks): Promise<void> {
     const connection = this.requireConnection();
     this.remoteTurn.forget();
-    if (this.stop)
-      this.stop.laterPrompt = contentBlocks.flatMap((part) => (part.type === 'text' ? part.text : [])).join();
+    const text = contentBlocks.flatMap((part) => (part.type === 'text' ? part.text : [])).join();
+    const running: RunningPrompt = { text, earlier: this.countPrompts(text) };
+    this.prompt = running;
+    this.prompts.push(text);
     let isRefused = false;
     const prompt: AcpConnection['prompt'] = async (params) => {
       try {
         return await connection.prompt(params);
       } catch (error) {
         isRefused = isAgentBusyError(error);
-        throw error;
+        // The conversation may not contain a prompt that the agent has refused.
+        if (!connection.signal.aborted) this.prompts.pop();
+        const isLinkLost = connection.signal.aborted && extractTurnErrorData(error).kind === 'transport_failure';
+        if (!isLinkLost || this.prompt !== running) throw error;
+        return await new Promise((resolve) => (running.answer = resolve));
       } finally {
         if (!connection.signal.aborted) this.stop = undefined;
       }
     };
-    await this.runPrompt({ ...connection, prompt }, { sessionId, contentBlocks, callbacks });
+    const turn = isStreaming(callbacks) ? this.remoteTurn.follow(callbacks, true) : callbacks;
+    await this.runPrompt({ ...connection, prompt }, { sessionId, contentBlocks, callbacks: turn });
+    if (this.prompt === running) this.prompt = undefined;
     // The agent is still busy with something, for example because it takes long to stop. The user must be able to see
     // that, and to stop it.
     if (isRefused) this.showTurn(sessionId);
@@ -247,8 +310,11 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
 
   override async cancel(sessionId: string): Promise<void> {
     this.stop = { sentOver: this.connection };
-    if (!this.trackersBySession.has(sessionId)) this.remoteTurn.forget();
+    this.remoteTurn.forget();
+    const { prompt } = this;
+    this.prompt = undefined;
     await super.cancel(sessionId);
+    prompt?.answer?.({ stopReason: 'cancelled' });
   }
 
   /** Without a connection, the choice isn't refused: the agent gets it over the next one. */
@@ -264,9 +330,9 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     }
   }
 
-  /** A turn that continues without its prompt keeps its handler, even while there is no connection. */
+  /** A turn that continues without its prompt keeps its handler. */
   override setRequestHandler(sessionId: string, handler: AcpRequestHandler | null): void {
-    if (handler || !(this.isLinkLost() || this.remoteTurn.isFollowed)) super.setRequestHandler(sessionId, handler);
+    if (handler || !this.remoteTurn.isFollowed) super.setRequestHandler(sessionId, handler);
     this.markAttached();
   }
 

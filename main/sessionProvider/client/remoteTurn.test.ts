@@ -8,8 +8,8 @@ it('ends when the agent says so, however long it is silent', async () => {
   const isOver = vi.fn(async () => false);
   const onOver = vi.fn();
   const onToolCall = vi.fn();
-  const turn = new RemoteTurn(isOver);
-  const stream = turn.follow({ onToolCall }, onOver);
+  const turn = new RemoteTurn(isOver, onOver);
+  const stream = turn.follow({ onToolCall });
   turn.history.onToolCall?.('done', { name: 'read', status: 'pending' });
   turn.history.onToolCall?.('build', { name: 'bash', args: { command: 'make' }, status: 'pending' });
   turn.history.onToolCallUpdate?.('done', { status: 'completed' });

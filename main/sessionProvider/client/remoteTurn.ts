@@ -15,10 +15,12 @@ export class RemoteTurn {
   /** Set while the agent's work is followed. */
   private timer: NodeJS.Timeout | undefined;
   private pauseMs = FIRST_PAUSE_MS;
-  private onOver = () => {};
 
   /** `isOver` asks the agent. */
-  constructor(private readonly isOver: () => Promise<boolean>) {}
+  constructor(
+    private readonly isOver: () => Promise<boolean>,
+    private readonly onOver: () => void,
+  ) {}
 
   /** Receives the history when the conversation is loaded, and learns from it which calls are still running. */
   readonly history: StreamCallbacks = {
@@ -30,11 +32,15 @@ export class RemoteTurn {
     return this.timer !== undefined;
   }
 
-  /** Returns callbacks that pass everything on to the session's own and also follow the agent's work. */
-  follow(callbacks: StreamCallbacks, onOver: () => void): StreamCallbacks {
-    this.onOver = onOver;
+  /**
+   * Returns callbacks that pass everything on and also follow the agent's work. The turn of a prompt is followed only
+   * after it has lost its connection.
+   */
+  follow(callbacks: StreamCallbacks, hasPrompt = false): StreamCallbacks {
     return {
-      ...withActivity(callbacks, () => this.onActivity()),
+      ...withActivity(callbacks, () => {
+        if (!hasPrompt || this.isFollowed) this.onActivity();
+      }),
       onToolCallUpdate: (id, update) => {
         // A command that was handed off to the background also sends updates while the agent does nothing.
         if (this.isFollowed) this.onActivity();
@@ -43,7 +49,7 @@ export class RemoteTurn {
     };
   }
 
-  /** Shows the running calls as running again, because they were marked as ended when the connection was lost. */
+  /** Also shows the running calls. The page lacks those that began without a connection, or shows them as ended. */
   resume(callbacks: StreamCallbacks | undefined): void {
     this.onActivity();
     for (const [id, call] of this.runningCalls) callbacks?.onToolCall?.(id, call);

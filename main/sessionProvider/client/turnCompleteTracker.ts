@@ -60,6 +60,10 @@ export class TurnCompleteTracker {
     this.end?.();
   }
 
+  get hasUpdates(): boolean {
+    return this.lastUpdateAt !== undefined;
+  }
+
   get wasDisposed(): boolean {
     return this.disposed;
   }

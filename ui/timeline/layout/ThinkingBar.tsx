@@ -76,6 +76,7 @@ function Elapsed({ since }: { since: number | undefined }) {
 }
 
 function describeRetry({ fromCompaction, attempt, maxAttempts }: RetryActivity): string {
+  if (attempt === undefined) return 'Reconnecting…';
   const verb = fromCompaction ? 'Compaction failed, retrying' : 'Retrying';
   return `${verb} (attempt ${attempt}/${maxAttempts})…`;
 }
