@@ -41,7 +41,7 @@ export function sessionListHandlers(services: IpcServices): Handlers {
 }
 
 export function sessionHandlers(services: IpcServices): Handlers {
-  const { emit, sessionStatusPolicy, sessionStore, sessionSwitch } = services;
+  const { emit, messageSender, sessionStatusPolicy, sessionStore, sessionSwitch } = services;
   return {
     listSessions: on(z.object({ projectId: text }), ({ projectId }) => sessionStore.listProjectSessionMetas(projectId)),
     listAllSessionsMetas: () => sessionStore.listAllSessionsMetas(),
@@ -65,6 +65,10 @@ export function sessionHandlers(services: IpcServices): Handlers {
       const stored = await sessionStore.updateQueuedMessages(sessionId, queuedMessages);
       // A deleted session doesn't need its queue.
       if (!stored && sessionStore.findMetaSync(sessionId)) throw notStored('The queued messages');
+      // The user is waiting for the turn to end. If it has lost its connection to a remote workspace, reconnect now.
+      if (!stored || !messageSender.isStreaming(sessionId)) return;
+      const reconnected = messageSender.connect(stored, true);
+      reconnected.catch((error: unknown) => log.warn({ sessionId }, 'could not reconnect', error));
     }),
     ...sessionDeletionHandlers(services),
   };

@@ -419,17 +419,31 @@ describe('in a remote workspace', () => {
     expect(fixture.remote.start.create).toHaveBeenCalledOnce();
   });
 
-  it('keeps an unanswered prompt when the connection is lost', async () => {
-    const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', fixture.session.id);
+  it('reconnects a running turn when the user needs it, and keeps the prompt if the connection is lost for good', async () => {
+    const { sender, session, store } = fixture;
+    const { attach } = fixture.remote.attach;
+    const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', session.id);
     const provider = new RemoteAcpProvider({ callbacks: () => fixture.acpCallbacks });
     const lost = Object.assign(new Error('The link is lost.'), { data: { kind: 'transport_failure' } });
-    provider.setConnection({
-      signal: new AbortController().signal,
-      setSessionConfigOption: async () => ({ configOptions: [] }),
-      prompt: () => Promise.reject(lost),
-    } as unknown as AcpConnection);
-    fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
-    await send('Hello');
+    const link = new AbortController();
+    const prompt = vi.fn(() => new Promise((_, reject) => link.signal.addEventListener('abort', () => reject(lost))));
+    const setSessionConfigOption = async () => ({ configOptions: [] });
+    provider.setConnection({ signal: link.signal, setSessionConfigOption, prompt } as unknown as AcpConnection);
+    provider.continueTurn(state, false);
+    attach.mockResolvedValue({ kind: 'attached', state, provider });
+    const sent = send('Hello');
+    await expect.poll(() => prompt.mock.calls.length).toBe(1);
+    link.abort();
+    provider.setConnection(null);
+    attach.mockClear();
+    await sender.connect((await store.get(session.id))!, true);
+    expect(attach).toHaveBeenCalledOnce();
+    // The second one is for a page that was reloaded in the meantime.
+    const isLost = { event: { kind: 'auto_retry_start' } };
+    expect(eventsOf('agentActivity')).toMatchObject([isLost, isLost]);
+
+    provider.releaseAll(lost);
+    await sent;
     expect(eventsOf('error')).toMatchObject([{ text: lost.message }]);
     expect(await prompts()).toEqual(['Hello']);
   });

@@ -155,7 +155,8 @@ export class MessageSender {
    */
   async connect(session: Session, isRequested: boolean): Promise<boolean> {
     const { acpHandler } = this.deps;
-    if (this.isBusy(session.id)) return false;
+    // A prompt that is being sent already connects the session.
+    if (this.isBusy(session.id) && !this.isStreaming(session.id)) return false;
     const request = { ...sessionStartRequest(session, ''), isRequested };
     if ((await acpHandler.resolveSessionStartDecision(request)).kind !== 'parked') return false;
     const result = await acpHandler.ensureSession(request);

@@ -252,6 +252,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   override attachSessionStream(sessionId: string, callbacks: StreamCallbacks): void {
     super.attachSessionStream(sessionId, this.remoteTurn.follow(callbacks));
     if (this.isMidTurn) this.showTurn(sessionId);
+    // A page that was reloaded in the meantime doesn't know it.
+    if (!this.connection) this.reportLink();
   }
 
   // ---- The session
