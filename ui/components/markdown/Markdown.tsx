@@ -22,7 +22,10 @@ import { filterUrl } from './urlFilter';
 /** The maximum length of the source. If it is longer, the rest is replaced with a notice. */
 export const MAX_MARKDOWN_CHARS = 64_000;
 
-/** If nothing follows for this long, the last line of streaming text is shown even if it may still become a definition. */
+/**
+ * If nothing follows for this long, all of the streaming text is shown, even if its last line may still become a
+ * definition.
+ */
 const PAUSE_MS = 300;
 
 export interface MarkdownProps {

@@ -1,7 +1,6 @@
 // Streaming a reply piece by piece gives the same result as rendering it in one go, and parses only the end each time.
 import { renderToStaticMarkup } from 'react-dom/server';
-import { expect, it } from 'vitest';
-import { LONG_BLOCKS } from '@/test/doubles/harness/texts';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { GrowingTree } from './growingTree';
 import { MarkdownView } from './markdownView';
 import { createPipeline } from './pipeline';
@@ -18,6 +17,9 @@ function replyView(onParse: (source: string) => void = () => undefined): Markdow
   const observed = { toHtml, parse: (source: string) => (onParse(source), parse(source)) };
   return new MarkdownView(new StreamedTree(observed, shared, new Set()), {});
 }
+
+// Time stands still, so that no update of a long text has to wait.
+beforeEach(() => void vi.useFakeTimers({ toFake: ['performance'] }));
 
 const markup = (view: MarkdownView, source: string, growing: boolean): string =>
   renderToStaticMarkup(view.render(source, growing));
@@ -156,10 +158,8 @@ it.each([
   ['a list', (n: number) => `${n + 1}. item ${n} of a long list\n`],
   ['a table', (n: number) => (n === 0 ? '| a | b |\n|---|---|\n' : `| row | ${n} |\n`)],
   ['a code block', (n: number) => (n === 0 ? '```ts\n' : `const value${n} = "${n}"; // a line\n`)],
-  ...Object.entries(LONG_BLOCKS),
   ['a log', (n: number) => (n === 0 ? '```\n' : `[INFO]: started\n[${n}]: started\n`)],
   ['a list of links', (n: number) => (n < 200 ? `See [the docs][${n}].\n\n` : `[${n - 200}]: https://a.b/${n}\n`)],
-  ['code in a task in a quote', (n: number) => (n === 0 ? '> - [ ] task\n>   ```go\n' : `>   \tcall(${n})\n`)],
 ])('parses as little at the end of %s as at its start', (_what, piece) => {
   let parsed = 0;
   const view = replyView((text) => (parsed += text.length));
@@ -170,4 +170,21 @@ it.each([
     void view.render(source, true);
     expect(parsed).toBeLessThan(2000);
   }
+});
+
+it('updates a reply less often while its last block takes long, but shows all of it at the end', () => {
+  const tree = new GrowingTree(pipeline, new Set());
+  const update = (source: string, growing: boolean) => {
+    vi.advanceTimersByTime(30);
+    return tree.update(source, growing);
+  };
+  const view = new MarkdownView({ update }, {});
+  const long = 'word '.repeat(700);
+  markup(view, long, true);
+  expect(markup(view, `${long}more`, true)).not.toContain('more');
+  expect(view.isPartial).toBe(true);
+  vi.advanceTimersByTime(60);
+  expect(markup(view, `${long}more`, true)).toContain('more');
+  expect(view.isPartial).toBe(false);
+  expect(markup(view, `${long}more, and the end`, false)).toContain('end');
 });

@@ -1,16 +1,13 @@
-// Builds the HTML tree of a Markdown document, in blocks. While the text is streaming, only its end is parsed. Final
-// blocks are kept. In a long list, table, code block or paragraph at the end, only the last item, row or lines are
-// parsed again. The content of a quote or list item at the end is treated as streaming text of its own.
-import type { Element, ElementContent, Root } from 'hast';
-import type { Paragraph, RootContent } from 'mdast';
-import { ContainerSource } from './containerSource';
+// Builds the HTML tree of a Markdown document, in blocks. While the text is streaming, only its last block is parsed
+// again, and of a list, table or code block only the last item, row or lines.
+import type { Element } from 'hast';
+import type { RootContent } from 'mdast';
 import type { Pipeline } from './pipeline';
 import { mayReferTo } from './sharedDefinitions';
 import {
   countFinalBlocks,
   countFinalItems,
   endOf,
-  followsBlankLine,
   isIndentedCode,
   isLoose,
   isOpenFence,
@@ -20,16 +17,7 @@ import {
   startOf,
   startsLoose,
 } from './sourceBlocks';
-import {
-  blockOf,
-  BlockSplitter,
-  countLines,
-  pairUp,
-  splitCode,
-  splitLines,
-  type Part,
-  type TreeBlock,
-} from './treeBlocks';
+import { blockOf, countLines, pairUp, splitCode, splitList, splitTable, type TreeBlock } from './treeBlocks';
 
 interface FinalBlock extends TreeBlock {
   /** The part of the source that contains the block and all that the parser needs before it. */
@@ -50,24 +38,6 @@ interface OpenBlock extends Pick<TreeBlock, 'frame' | 'parts'> {
   builtLoose?: boolean;
 }
 
-/** The quote or list item at the end of the text, while a separate tree reads its content. */
-interface Container {
-  source: ContainerSource;
-  tree: GrowingTree;
-  /** Returns the last block of the text, with the given blocks inside the container. */
-  around(inside: TreeBlock[]): TreeBlock;
-}
-
-/** A shorter quote or item is parsed as a whole. */
-const LONG_CONTAINER_CHARS = 400;
-/**
- * Once a paragraph is this long, its early lines are set aside. They are rendered in a box of their own, and the text
- * after the box begins on a new line, so a paragraph of normal length is never split.
- */
-const LONG_PARAGRAPH_CHARS = 1500;
-/** Replaces the lines that were set aside, because some lines can continue a paragraph but not begin one. */
-const PARAGRAPH_PREFIX = 'x\n';
-
 const skipLines = (text: string, offset: number, lines: number): number =>
   Array.from({ length: lines }).reduce<number>((at) => nextLine(text, at), offset);
 
@@ -78,28 +48,23 @@ export class GrowingTree {
   #finished: FinalBlock[] = [];
   #tailStart = 0;
   #open: OpenBlock | undefined;
-  #container: Container | undefined;
-  /** Whether there is a blank line between two of the blocks. */
-  #isSpread = false;
-  readonly #splitter: BlockSplitter;
 
-  /**
-   * `whole` names the elements that must not be split, because the caller renders them itself. `isBare` says that the
-   * text is the content of an item in a tight list, and `byBlocks` that it grows by whole paragraphs.
-   */
+  /** `whole` names the elements that must not be split, because the caller renders them itself. */
   constructor(
     private readonly pipeline: Pipeline,
     private readonly whole: ReadonlySet<string>,
-    private readonly isBare = false,
-    private readonly byBlocks = false,
-  ) {
-    this.#splitter = new BlockSplitter(whole);
-  }
+  ) {}
 
   update(source: string, growing: boolean): TreeBlock[] {
     // Complete text is parsed as a whole, because a link definition at its end changes blocks before it.
-    if (!growing || !this.#growing || source.slice(0, this.#source.length) !== this.#source) this.#startOver();
-    return this.#read(source, growing);
+    if (!growing || !this.#growing || source.slice(0, this.#source.length) !== this.#source) {
+      this.#finished = [];
+      this.#open = undefined;
+      this.#tailStart = 0;
+    }
+    this.#source = source;
+    this.#growing = growing;
+    return this.#readTail();
   }
 
   /** Parses the blocks again that may refer to these labels, because their definitions have been found. */
@@ -110,36 +75,8 @@ export class GrowingTree {
       const { frame, parts } = new GrowingTree(this.pipeline, this.whole).update(text, true).at(-1) ?? block;
       return { ...block, frame, parts, finalParts: parts.length };
     });
-    this.#container = undefined;
     if (this.#open) this.#reopen(this.#open);
     return this.#readTail();
-  }
-
-  #startOver(): void {
-    this.#finished = [];
-    this.#open = undefined;
-    this.#container = undefined;
-    this.#tailStart = 0;
-  }
-
-  #read(source: string, growing: boolean): TreeBlock[] {
-    this.#source = source;
-    this.#growing = growing;
-    const last = this.#readContainer();
-    return last ? [...this.#finished, last] : this.#readTail();
-  }
-
-  /** Returns the last block, as long as the text continues inside the container. */
-  #readContainer(): TreeBlock | undefined {
-    const content = this.#container?.source.read(this.#source);
-    if (this.#container && content !== undefined) {
-      const { tree, around } = this.#container;
-      const inside = tree.#read(content, true);
-      // A blank line between the blocks of one item makes the whole list loose, so all of its items have to change.
-      if (!tree.isBare || !tree.#isSpread) return around(inside);
-    }
-    this.#container = undefined;
-    return undefined;
   }
 
   /** Parses the last block from its start again. */
@@ -164,23 +101,19 @@ export class GrowingTree {
       this.#open = undefined;
     }
 
-    this.#splitter.prepare(tree);
     const { pairs, rest: footnotes } = pairUp(nodes, this.pipeline.toHtml(tree, text));
     const tail: TreeBlock[] = [];
     for (const { node, element, index } of pairs) {
       const continued = index === 0 ? open : undefined;
-      if (!continued && followsBlankLine(this.#source, startOf(node) + shift)) this.#isSpread = true;
       const block = this.#toBlock(node, element, continued);
       if (index < finals) {
         const before = isIndentedCode(nodes[index - 1]) ? this.#finished.at(-1) : continued;
         this.#finish(block, before?.start ?? lineStart(text, startOf(node)) + shift, endOf(node) + shift);
-      } else if (index > finals || !this.#growing) tail.push(block);
-      else if (node.type !== 'paragraph') tail.push(this.#setPartsAside(block, node, text, shift));
-      else tail.push(this.byBlocks ? block : this.#setLinesAside(block, node, text, shift));
-    }
-    if (this.#growing && tail[0] && finals === nodes.length - 1) {
-      this.#container = this.#findContainer(tail[0], nodes[finals]!, text, shift);
-      tail[0] = this.#readContainer() ?? tail[0];
+      } else if (index === finals && this.#growing) {
+        tail.push(this.#setPartsAside(block, node, text, shift));
+      } else {
+        tail.push(block);
+      }
     }
     // The list of footnotes has no position in the source, and is only complete when the text is.
     if (!this.#growing) tail.push(...footnotes.map((node) => blockOf([], [node])));
@@ -191,8 +124,8 @@ export class GrowingTree {
   #fitsOpen(open: OpenBlock, nodes: readonly RootContent[], text: string): boolean {
     const head = nodes[0];
     if (open.type === 'table') return true;
-    if (open.type !== 'list') {
-      if (open.type === 'code' ? head && isOpenFence(head) : head?.type === open.type) return true;
+    if (open.type === 'code') {
+      if (head && isOpenFence(head)) return true;
       this.#reopen(open);
       return false;
     }
@@ -216,51 +149,19 @@ export class GrowingTree {
   }
 
   #toBlock(node: RootContent, element: Element, open: OpenBlock | undefined): TreeBlock {
-    const streamsCode = this.#growing && isOpenFence(node) && this.#splitter.maySplit('pre', 'code');
-    const first = element.children[0];
-    if (open?.type === 'paragraph' && first?.type === 'text') first.value = first.value.slice(PARAGRAPH_PREFIX.length);
-    const block = streamsCode ? splitCode(element) : this.#splitter.split(node, element, this.isBare);
+    const block = this.#split(node, element);
     if (!open) return block;
     // The text after an open table may turn out not to be a row. The parser then returns a table without rows.
     const added = open.type === 'table' && block.frame.length === 0 ? [] : block.parts;
     return blockOf(open.frame, [...open.parts, ...added], open.parts.length);
   }
 
-  #findContainer(block: TreeBlock, node: RootContent, text: string, shift: number): Container | undefined {
-    const container = node.type === 'list' ? node.children.at(-1) : node;
-    if (container?.type !== 'blockquote' && container?.type !== 'listItem') return undefined;
-    if (block.frame.length === 0 || text.length - startOf(container) < LONG_CONTAINER_CHARS) return undefined;
-    const source = ContainerSource.of(container, text, shift);
-    if (!source) return undefined;
-    const isBare = node.type === 'list' && this.#splitter.isTight(node);
-    const tree = new GrowingTree(this.pipeline, this.whole, isBare, this.byBlocks);
-    const fill = (frame: Element[], inside: Part[]) => blockOf(frame, inside, tree.#finished.length);
-    if (container.type === 'blockquote') return { source, tree, around: (inside) => fill(block.frame, inside) };
-
-    const item = block.parts.at(-1) as TreeBlock;
-    const earlier = block.parts.slice(0, -1);
-    // The parser only recognises a task's checkbox when it reads the whole item. So the paragraph with the checkbox
-    // must be final before the item's content is read separately, and is then kept.
-    const mayBeTask = /^\S+ +\[[ \tx]\]/i.test(text.slice(startOf(container)));
-    const kept = mayBeTask ? item.parts.slice(0, 1) : [];
-    if (kept.length > 0 && countFinalBlocks(container.children, text) === 0) return undefined;
-    const around = (inside: TreeBlock[]) =>
-      blockOf(block.frame, [...earlier, fill(item.frame, [...kept, ...inside.slice(kept.length)])], earlier.length);
-    return { source, tree, around };
-  }
-
-  /** Makes sure that the early lines of a long paragraph aren't parsed again. */
-  #setLinesAside(block: TreeBlock, node: Paragraph, text: string, shift: number): TreeBlock {
-    const content = block.parts.at(-1) as Element | Root;
-    if (content.type !== 'root' || !node.position || endOf(node) - startOf(node) < LONG_PARAGRAPH_CHARS) return block;
-    const { start, end } = node.position;
-    const split = splitLines(content.children as ElementContent[], start.line + (this.#open ? 1 : 0), end.line);
-    if (!split) return block;
-    const parts = [...block.parts.slice(0, -1), split.done];
-    const first = this.#open?.start ?? lineStart(text, startOf(node)) + shift;
-    this.#open = { type: node.type, frame: block.frame, parts, start: first, prefix: PARAGRAPH_PREFIX };
-    this.#tailStart = skipLines(text, startOf(node), split.line - start.line) + shift;
-    return blockOf(block.frame, [...parts, split.rest], parts.length);
+  #split(node: RootContent, element: Element): TreeBlock {
+    const maySplit = (...tags: string[]) => !tags.some((tag) => this.whole.has(tag));
+    if (this.#growing && isOpenFence(node) && maySplit('pre', 'code')) return splitCode(element);
+    if (node.type === 'list' && maySplit('ul', 'ol', 'li')) return splitList(element);
+    if (node.type === 'table' && maySplit('table', 'tbody')) return splitTable(element);
+    return blockOf([], [element]);
   }
 
   /** Makes sure that the final parts of the last block aren't parsed again. */
@@ -268,7 +169,7 @@ export class GrowingTree {
     const open = this.#open;
     const earlier = open?.parts.length ?? 0;
     const count = node.type === 'list' ? countFinalItems(node, text) : block.parts.length - earlier - 1;
-    if (node.type === 'blockquote' || block.frame.length === 0 || count <= 0) return block;
+    if (block.frame.length === 0 || count <= 0) return block;
 
     const parts = block.parts.slice(0, earlier + count);
     const firstLine = lineStart(text, startOf(node));
@@ -281,7 +182,7 @@ export class GrowingTree {
       rest = lineStart(text, startOf(node.children[count + 1]!));
       prefix = text.slice(firstLine, nextLine(text, secondLine));
     } else {
-      rest = skipLines(text, secondLine, countLines(parts.slice(earlier) as Element[]));
+      rest = skipLines(text, secondLine, countLines(parts.slice(earlier)));
       prefix = text.slice(firstLine, secondLine);
     }
 
@@ -295,7 +196,7 @@ export class GrowingTree {
     if (node.type === 'list') {
       this.#open.marker = listMarker(node, text);
       this.#open.startsLoose = open?.startsLoose || startsLoose(node, count, text);
-      this.#open.builtLoose = !this.#splitter.isTight(node);
+      this.#open.builtLoose = isLoose(node);
     }
     this.#tailStart = rest + shift;
     return { ...block, finalParts: parts.length };

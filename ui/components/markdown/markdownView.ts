@@ -7,38 +7,43 @@ import { jsx, jsxs } from 'react/jsx-runtime';
 import { loggableError } from '@/ui/foundation/errorMessage';
 import { isSameList } from '@/ui/foundation/isSameList';
 import { limitDiagrams } from './mermaid/claim';
-import type { Part, TreeBlock } from './treeBlocks';
-import {
-  advanceRevealed,
-  createWordFadeQueue,
-  rehypeWordFade,
-  resetQueue,
-  withFadingBackground,
-  WORD_FADE_DURATION_MS,
-} from './wordFade';
+import { listStyle } from './pipeline';
+import type { TreeBlock } from './treeBlocks';
+import { advanceRevealed, createWordFadeQueue, rehypeWordFade, resetQueue, WORD_FADE_DURATION_MS } from './wordFade';
 
-interface RenderedPart {
-  node: Part;
+interface Rendered {
   rendered: ReactNode;
   words: number;
   /** The number of diagrams in the part. */
   diagrams?: number;
   /** When the part can be rendered without word spans (epoch milliseconds); 0 once it has been. */
   fadesUntil: number;
-  /** For a block: its frame as it was rendered, the parts in the frame, and for a table its header. */
-  inside?: { frame: Element[]; parts: RenderedPart[]; runs: Run[]; header?: RenderedPart };
+}
+
+interface RenderedPart extends Rendered {
+  node: Element;
+}
+
+interface RenderedBlock extends Rendered {
+  block: TreeBlock;
+  /** The block's frame as it was rendered. */
+  frame: Element[];
+  parts: RenderedPart[];
+  runs: Run[];
+  /** The header of a table. */
+  header?: RenderedPart;
 }
 
 /** Parts are rendered in groups of this size, so that React doesn't have to compare all parts of a long document. */
 const PARTS_PER_RUN = 16;
 
 interface Run {
-  parts: RenderedPart[];
+  parts: readonly Rendered[];
   rendered: ReactNode;
 }
 
 /** With `boxed`, each group has its own element, so that the browser can skip it too. */
-function toRuns(all: readonly RenderedPart[], before: readonly Run[] | undefined, boxed: boolean): Run[] {
+function toRuns(all: readonly Rendered[], before: readonly Run[] | undefined, boxed: boolean): Run[] {
   return Array.from({ length: Math.ceil(all.length / PARTS_PER_RUN) }, (_, key) => {
     const parts = all.slice(key * PARTS_PER_RUN, (key + 1) * PARTS_PER_RUN);
     const known = before?.[key];
@@ -51,17 +56,13 @@ function toRuns(all: readonly RenderedPart[], before: readonly Run[] | undefined
   });
 }
 
-/** Tells the style sheet how many digits the last number of a list has, if they need more than the usual space. */
-function withRoomForNumbers(element: Element, items: number): Element {
-  if (element.tagName !== 'ol') return element;
-  const { length } = String(Number(element.properties.start ?? 1) + items - 1);
-  return length > 2 ? { ...element, properties: { ...element.properties, style: `--digits: ${length}` } } : element;
-}
+/** The frame of a growing list was built when the list was shorter. */
+const withRoomForNumbers = (element: Element, items: number): Element =>
+  element.tagName === 'ol'
+    ? { ...element, properties: { ...element.properties, style: listStyle(element, items) } }
+    : element;
 
-const asRoot = (node: Element | Root): Root => ({
-  type: 'root',
-  children: node.type === 'root' ? node.children : [node],
-});
+const asRoot = (node: Element): Root => ({ type: 'root', children: [node] });
 
 const isSameTag = (a: Element, b: Element): boolean =>
   a.tagName === b.tagName && JSON.stringify(a.properties) === JSON.stringify(b.properties);
@@ -79,6 +80,10 @@ function isSameNode(a: Nodes, b: Nodes): boolean {
 const isSameNodes = (a: readonly Nodes[], b: readonly Nodes[]): boolean =>
   a === b || (a.length === b.length && a.every((node, index) => isSameNode(node, b[index]!)));
 
+const FRAME_MS = 16;
+/** Shorter text is always quick. If it takes long, the browser was busy with something else. */
+const LONG_CHARS = 3000;
+
 interface Tree {
   update(source: string, growing: boolean): TreeBlock[];
   /** False while the tree is read in steps, one with each update. */
@@ -88,7 +93,7 @@ interface Tree {
 export class MarkdownView {
   #source: string | undefined;
   #fading = false;
-  #blocks: RenderedPart[] = [];
+  #blocks: RenderedBlock[] = [];
   #runs: Run[] = [];
   #rendered: ReactNode[] = [];
   /** Source that could not be rendered. Longer source that starts with it isn't tried either. */
@@ -96,6 +101,9 @@ export class MarkdownView {
   /** The number of diagrams before the part that is rendered next. */
   #diagrams = 0;
   readonly #queue = createWordFadeQueue();
+  /** Streaming text isn't rendered again before this time. */
+  #waitsUntil = 0;
+  #isWaiting = false;
 
   constructor(
     private readonly tree: Tree,
@@ -104,7 +112,7 @@ export class MarkdownView {
 
   /** Whether the next render of the same source would show more of it. */
   get isPartial(): boolean {
-    return this.tree.isComplete === false && this.#unrenderable === undefined;
+    return (this.#isWaiting || this.tree.isComplete === false) && this.#unrenderable === undefined;
   }
 
   /**
@@ -124,6 +132,9 @@ export class MarkdownView {
 
   #renderAll(source: string, fading: boolean): ReactNode[] {
     if (source === this.#source && fading === this.#fading && !this.isPartial) return this.#rendered;
+    const startedAt = performance.now();
+    this.#isWaiting = fading && this.#fading && startedAt < this.#waitsUntil;
+    if (this.#isWaiting) return this.#rendered;
     const switchedOn = fading && !this.#fading;
     const now = Date.now();
     if (switchedOn) resetQueue(this.#queue);
@@ -135,66 +146,69 @@ export class MarkdownView {
     this.#diagrams = 0;
     // Words are only counted while the text fades in, so blocks from before the fade can't be reused.
     const known = switchedOn ? [] : this.#blocks;
-    this.#blocks = this.tree
-      .update(source, fading)
-      .map((block, index) => this.#renderPart(block, false, known[index], now));
+    this.#blocks = this.tree.update(source, fading).map((block, index) => this.#renderBlock(block, known[index], now));
     // Until this much of the new source has been parsed, keep the rest of the previous one, and with it the scroll
     // position.
     if (this.isPartial && !fading) this.#blocks = this.#blocks.concat(known.slice(this.#blocks.length));
     if (switchedOn) this.#queue.revealed = this.#queue.total;
     this.#runs = toRuns(this.#blocks, this.#runs, true);
     this.#rendered = this.#runs.map(({ rendered }) => rendered);
+    // Each update parses the whole last block again. If the block is so long that this takes longer than a frame, the
+    // next update waits twice as long, so that the window still responds.
+    const duration = performance.now() - startedAt;
+    if (source.length > LONG_CHARS && duration > FRAME_MS) this.#waitsUntil = startedAt + 3 * duration;
     return this.#rendered;
   }
 
-  #renderPart(node: Part, isFinal: boolean, known: RenderedPart | undefined, now: number): RenderedPart {
-    if (known?.node === node && known.fadesUntil === 0) {
-      this.#queue.total += known.words;
-      this.#diagrams += known.diagrams ?? 0;
-      return known;
-    }
-    const before = this.#diagrams;
-    if (node.type !== 'block') this.#diagrams += limitDiagrams(node, before);
-    const part = this.#renderChanged(node, isFinal, known, now);
-    part.diagrams = this.#diagrams - before;
-    return part;
+  #renderBlock(block: TreeBlock, known: RenderedBlock | undefined, now: number): RenderedBlock {
+    if (known?.block === block && known.fadesUntil === 0) return this.#reuse(known);
+    const firstWord = this.#queue.total;
+    const firstDiagram = this.#diagrams;
+    // Only the frame of a table has content: the table's header.
+    const content = block.frame[0]?.children[0] as Element | undefined;
+    const header = content && this.#renderPart(content, block.finalParts > 0, known?.header, now);
+    const parts = block.parts.map((node, index) =>
+      this.#renderPart(node, index < block.finalParts, known?.parts[index], now),
+    );
+    const frame = block.frame.map((element) => withRoomForNumbers(element, parts.length));
+    const isSame =
+      known && known.header === header && isSameList(parts, known.parts) && isSameNodes(frame, known.frame);
+    if (isSame) return Object.assign(known, { block });
+    const runs = toRuns(parts, known?.runs, false);
+    return {
+      block,
+      frame,
+      parts,
+      runs,
+      header,
+      rendered: this.#assemble(frame, runs, header),
+      words: this.#queue.total - firstWord,
+      diagrams: this.#diagrams - firstDiagram,
+      fadesUntil: parts.reduce((latest, part) => Math.max(latest, part.fadesUntil), header?.fadesUntil ?? 0),
+    };
   }
 
-  #renderChanged(node: Part, isFinal: boolean, known: RenderedPart | undefined, now: number): RenderedPart {
-    if (node.type === 'block') return this.#renderBlock(node, isFinal, known, now);
+  #renderPart(node: Element, isFinal: boolean, known: RenderedPart | undefined, now: number): RenderedPart {
+    if (known?.node === node && known.fadesUntil === 0) return this.#reuse(known);
+    const diagrams = limitDiagrams(node, this.#diagrams);
+    this.#diagrams += diagrams;
+    return Object.assign(this.#renderChanged(node, isFinal, known, now), { diagrams });
+  }
+
+  /** Counts the words and diagrams of something that hasn't changed. */
+  #reuse<T extends Rendered>(known: T): T {
+    this.#queue.total += known.words;
+    this.#diagrams += known.diagrams ?? 0;
+    return known;
+  }
+
+  #renderChanged(node: Element, isFinal: boolean, known: RenderedPart | undefined, now: number): RenderedPart {
     if (this.#fading) return this.#renderFading(node, isFinal, known, now);
-    if (known?.fadesUntil === 0 && known.node.type !== 'block' && isSameNode(known.node, node)) {
-      return Object.assign(known, { node });
-    }
+    if (known?.fadesUntil === 0 && isSameNode(known.node, node)) return Object.assign(known, { node });
     return { node, rendered: this.#toReact(asRoot(node)), words: 0, fadesUntil: 0 };
   }
 
-  #renderBlock(block: TreeBlock, isFinal: boolean, known: RenderedPart | undefined, now: number): RenderedPart {
-    const queue = this.#queue;
-    const before = known?.inside;
-    const firstWord = queue.total;
-    // Only the frame of a table has content: the table's header.
-    const content = block.frame[0]?.children[0] as Element | undefined;
-    const header = content && this.#renderPart(content, isFinal || block.finalParts > 0, before?.header, now);
-    const parts = block.parts.map((node, index) =>
-      this.#renderPart(node, isFinal || index < block.finalParts, before?.parts[index], now),
-    );
-    const fadesUntil = parts.reduce((latest, part) => Math.max(latest, part.fadesUntil), header?.fadesUntil ?? 0);
-    const frame = block.frame.map((element) =>
-      fadesUntil > 0 && element.tagName === 'li'
-        ? withFadingBackground(queue, element, firstWord)
-        : withRoomForNumbers(element, parts.length),
-    );
-    const isSame =
-      before && before.header === header && isSameList(parts, before.parts) && isSameNodes(frame, before.frame);
-    if (isSame) return Object.assign(known, { node: block });
-    const runs = toRuns(parts, before?.runs, frame[0]?.tagName === 'blockquote');
-    const rendered = this.#assemble(frame, runs, header);
-    const inside = { frame, parts, runs, header };
-    return { node: block, rendered, words: queue.total - firstWord, fadesUntil, inside };
-  }
-
-  #renderFading(node: Element | Root, isFinal: boolean, known: RenderedPart | undefined, now: number): RenderedPart {
+  #renderFading(node: Element, isFinal: boolean, known: RenderedPart | undefined, now: number): RenderedPart {
     const queue = this.#queue;
     if (known?.node === node) {
       queue.total += known.words;

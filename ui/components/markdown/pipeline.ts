@@ -59,6 +59,12 @@ function cellStyle(cell: Element): string | undefined {
   return lengthOf(cell) > 30 ? 'min-width: 120px' : undefined;
 }
 
+/** Tells the style sheet how many digits the last number of a list has, if they need more than the usual space. */
+export function listStyle(list: Element, items: number): string | undefined {
+  const { length } = String(Number(list.properties.start ?? 1) + items - 1);
+  return length > 2 ? `--digits: ${length}` : undefined;
+}
+
 /**
  * Lets the browser choose each paragraph's text direction, keeps the columns of tables readable, and gives the
  * checkboxes of tasks an accessible name.
@@ -68,6 +74,9 @@ function rehypeReadable() {
     if (node.type === 'element') {
       if (/^(?:p|h\d)$/.test(node.tagName)) node.properties.dir = 'auto';
       if (node.tagName === 'td') node.properties.style = cellStyle(node);
+      if (node.tagName === 'ol') {
+        node.properties.style = listStyle(node, node.children.filter(({ type }) => type === 'element').length);
+      }
       if (node.tagName === 'input') node.properties.ariaLabel = node.properties.checked ? 'Done' : 'To do';
       if (node.children.some(hasEndlessWord)) node.properties.style = 'font-kerning: none';
     }

@@ -19,12 +19,6 @@ export const isOpenFence = (node: Nodes): node is Code => node.type === 'code' &
 /** After indented code, the parser recognises fewer lines as the start of a list. */
 export const isIndentedCode = (node: Nodes | undefined): boolean => node?.type === 'code' && !node.data?.fence;
 
-/** Whether the line above the one at this offset is blank. */
-export function followsBlankLine(text: string, offset: number): boolean {
-  const start = lineStart(text, offset);
-  return start > 1 && text.slice(lineStart(text, start - 1), start).trim() === '';
-}
-
 /** Whether a line that is still being written may turn out to be the next item of the list above it. */
 const mayBecomeItem = (text: string, offset: number): boolean =>
   nextLine(text, offset) === 0 && /^(?:[-+*](?:[ \t].*)?|\d{1,9}(?:[.)].*)?)$/.test(text.slice(offset));

@@ -8,17 +8,20 @@ import { blockOf, type TreeBlock } from './treeBlocks';
 /** A step takes a few hundredths of a second. */
 const STEP_CHARS = 4000;
 
-/** Returns the next offset where a blank line or a list item begins. No paragraph or table continues there. */
+/**
+ * Returns the next offset where a list item or, after a blank line, a block begins. Boundaries inside a quote or an item
+ * don't count, because each step would read all of it again.
+ */
 function nextBoundary(source: string, offset: number): number {
-  const boundary = /\n(?=[ \t>]*(?:\r?\n|[-+*][ \t]|\d{1,9}[.)][ \t]))/g;
+  const boundary = /\n(?=[ \t]*\r?\n\S|[-+*][ \t]|\d{1,9}[.)][ \t])/g;
   boundary.lastIndex = offset;
   return boundary.test(source) ? boundary.lastIndex : source.length;
 }
 
 function stepEnd(source: string, start: number): number {
   let end = nextBoundary(source, start);
-  // Include the text after a long paragraph or table, because it shows the parser that the block has ended. Otherwise
-  // the next step would read the whole block again.
+  // Include the text after a long block, because it shows the parser that the block has ended. Otherwise the next step
+  // would read the whole block again.
   if (end > start + STEP_CHARS) return nextBoundary(source, end);
   for (let next = end; next <= start + STEP_CHARS; next = nextBoundary(source, next)) {
     end = next;
@@ -62,7 +65,7 @@ export class SteppedTree {
     definitions.guess(source, (lines) => pipeline.parse(lines));
     for (;;) {
       definitions.startReading();
-      const tree = new GrowingTree(pipeline, this.whole, false, true);
+      const tree = new GrowingTree(pipeline, this.whole);
       let blocks: TreeBlock[] = [];
       for (let end = 0; end < source.length;) {
         end = stepEnd(source, end);

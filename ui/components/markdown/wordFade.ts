@@ -106,7 +106,7 @@ function renderWord(queue: WordFadeQueue, word: number, text: string, chain: str
 const delayOf = ({ surfaceAt, shownAt }: WordFadeQueue, word: number): string =>
   `animation-delay: ${surfaceAt[word]! - shownAt[word]!}ms`;
 
-export function withFadingBackground(queue: WordFadeQueue, element: Element, firstWord: number): Element {
+function withFadingBackground(queue: WordFadeQueue, element: Element, firstWord: number): Element {
   const isFading = firstWord >= queue.revealed && queue.shownAt[firstWord] !== undefined;
   if (!isFading || !HAVE_BACKGROUND.includes(element.tagName)) return element;
   const className = [element.properties.className ?? []].flat().concat(BACKGROUND_FADE_CLASS) as string[];

@@ -15,7 +15,10 @@ beforeEach(() => {
   useUiStore.setState({ resolvedTheme: 'light' });
   drawn.mockReset().mockImplementation(async (source, theme) => svgOf(`${source} in ${theme}`));
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 
 const pictures = () => screen.queryAllByLabelText('Open diagram full screen').map(({ textContent }) => textContent);
 const badges = () => screen.queryAllByLabelText('Diagram could not be rendered');
@@ -40,7 +43,7 @@ it.each([
 
 it('draws each diagram of a streaming reply once, and counts the diagrams of the whole reply', async () => {
   const sources = Array.from({ length: MAX_MERMAID_DIAGRAMS_PER_MESSAGE + 2 }, (_, index) => `pie ${index}`);
-  // While it is streaming, a long quote or item is parsed separately, and a long fence in runs of lines.
+  // While it is streaming, a long fence is parsed in runs of lines.
   const long = 'word '.repeat(90);
   sources[3] += '\nline'.repeat(30);
   const quoted = (fence: string) => `${long}\n${fence}\n${long}`.replace(/^/gm, '> ');
@@ -57,6 +60,8 @@ it('draws each diagram of a streaming reply once, and counts the diagrams of the
     .join('\n\n');
   const allowed = sources.slice(0, MAX_MERMAID_DIAGRAMS_PER_MESSAGE);
 
+  // Time stands still, so that no update has to wait.
+  vi.useFakeTimers({ toFake: ['performance'] });
   const { rerender } = render(<Markdown fadeInWords>{''}</Markdown>);
   for (let end = 0; end < text.length + 23; end += 23) {
     await act(async () => rerender(<Markdown fadeInWords>{text.slice(0, end)}</Markdown>));
