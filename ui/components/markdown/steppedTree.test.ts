@@ -57,3 +57,11 @@ it('keeps the end of the previous text until the new one has been read that far'
   while (view.isPartial) void view.render(changed, false);
   expect(markup(view, changed)).not.toContain('Part 15');
 });
+
+it('gives up on a list item that would block the page for seconds', () => {
+  const outline = `# Notes\n\n- All of them\n${'  - a line\n    - another line\n'.repeat(5000)}`;
+  const view = steppedView();
+  do if (view.render(outline, false) === undefined) return;
+  while (view.isPartial);
+  expect.fail('The outline was rendered.');
+});

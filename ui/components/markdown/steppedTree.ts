@@ -7,6 +7,12 @@ import { blockOf, type TreeBlock } from './treeBlocks';
 
 /** A step takes a few hundredths of a second. */
 const STEP_CHARS = 4000;
+/**
+ * An item can't be read in steps, and the time that nested lists take grows with the square of their length. This many
+ * characters take half a second.
+ */
+const MAX_ITEM_CHARS = 100_000;
+const ITEM = /^\s*(?:[-+*]|\d{1,9}[.)])[ \t]/;
 
 /**
  * Returns the next offset where a list item or, after a blank line, a block begins. Boundaries inside a quote or an item
@@ -68,7 +74,10 @@ export class SteppedTree {
       const tree = new GrowingTree(pipeline, this.whole);
       let blocks: TreeBlock[] = [];
       for (let end = 0; end < source.length;) {
-        end = stepEnd(source, end);
+        const start = end;
+        end = stepEnd(source, start);
+        if (end - start > MAX_ITEM_CHARS && ITEM.test(source.slice(start, end)))
+          throw new RangeError('A list item is too long.');
         blocks = tree.update(source.slice(0, end), true);
         if (end < source.length) yield blocks;
       }
