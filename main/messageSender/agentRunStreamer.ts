@@ -1,6 +1,6 @@
-// Handles the runs that agents begin by themselves between the user's prompts, for example after a background task has
-// finished. Such a run streams to the page like a turn, but isn't written to the session's file, because the agent's
-// own log contains it.
+// Handles unprompted turns, which agents begin by themselves, for example after a background task has finished. They
+// stream to the page like any other turn, but aren't written to the session's file, because the agent's own log contains
+// them.
 import { createLogger } from '@/main/core/logging';
 import { isAppQuitting } from '@/main/core/quitting';
 import type { RunBoundary } from '@/main/orchestration/sessionCallbacks';
@@ -14,25 +14,25 @@ import { readStream, type StreamReader, type StreamReaderDeps } from './streamRe
 const log = createLogger('agentRun');
 
 /**
- * If a local agent doesn't announce a run, it doesn't report its end either. Such a run ends when the agent has been
- * quiet for this long. Otherwise, a few late words after a turn would keep the session busy forever.
+ * If a local agent doesn't announce a turn, it doesn't report its end either. Such a turn ends when the agent has been
+ * quiet for this long. Otherwise, a few late words after a reply would keep the session busy forever.
  */
 export const UNANNOUNCED_RUN_IDLE_MS = 10_000;
 
 interface AdoptedRun {
   sessionId: string;
   acpSessionId: string;
-  /** Allows restarts of the local agent again. Unset for a run in a remote workspace, which doesn't delay them. */
+  /** Allows restarts of the local agent again. Unset for a turn in a remote workspace, which doesn't delay them. */
   allowRestarts?(): Promise<void>;
   aborted: boolean;
   /** Unset until the agent has streamed something. */
   stream?: StreamReader;
   /** Steers that the agent has accepted, but not picked up in its work yet. */
   pendingSteers: { text: string }[];
-  /** Steers with a smaller number were sent before the run began. */
+  /** Steers with a smaller number were sent before the turn began. */
   seq: TurnSeq;
   stopReason?: string;
-  /** Ends the run when the agent is quiet. Unset if the end will be reported. */
+  /** Ends the turn when the agent is quiet. Unset if the end will be reported. */
   idleTimer?: NodeJS.Timeout;
 }
 
@@ -40,7 +40,7 @@ type Deps = StreamReaderDeps & { pendingSends: Pick<PendingSends, 'isAnnounced'>
 
 export class AgentRunStreamer implements RunBoundary {
   private readonly runs = new Map<string, AdoptedRun>();
-  /** When each session's latest run was stopped. */
+  /** When each session's latest unprompted turn was stopped. */
   private readonly stoppedAt = new Map<string, number>();
 
   constructor(private readonly deps: Deps) {
@@ -55,12 +55,12 @@ export class AgentRunStreamer implements RunBoundary {
     return this.runs.has(sessionId);
   }
 
-  /** Returns the run's own array, not a copy. */
+  /** Returns the turn's own array, not a copy. */
   pendingSteers(sessionId: string): { text: string }[] {
     return this.runs.get(sessionId)?.pendingSteers ?? [];
   }
 
-  /** Call this when nothing more can arrive from the session's stopped run. */
+  /** Call this when nothing more can arrive from the session's stopped turn. */
   forgetStopped(sessionId: string): void {
     this.stoppedAt.delete(sessionId);
   }
@@ -113,7 +113,7 @@ export class AgentRunStreamer implements RunBoundary {
     else this.onRunEnd(sessionId);
   }
 
-  /** Stops the session's run. Resolves when the page has been notified. */
+  /** Stops the session's turn. Resolves when the page has been notified. */
   async cancel(sessionId: string): Promise<void> {
     const run = this.runs.get(sessionId);
     if (!run) return;
@@ -185,7 +185,7 @@ export class AgentRunStreamer implements RunBoundary {
     else void sessionStatusPolicy.turnCompleted(sessionId);
     log.info({ sessionId, aborted }, 'adopted run settled');
     await run.allowRestarts?.();
-    // A run or turn that has begun in the meantime sends its own `agentDone`; this one would end it too early.
+    // A turn that has begun in the meantime sends its own `agentDone`; this one would end it too early.
     if (!this.runs.has(sessionId) && !pendingSends.isAnnounced(sessionId))
       pageMessenger.post({ type: 'agentDone', sessionId, aborted: aborted || isAppQuitting() });
   }
@@ -211,7 +211,7 @@ export class AgentRunStreamer implements RunBoundary {
     return stream.callbacks;
   }
 
-  /** Adds a steer that the agent has accepted. Returns false if the run it was meant for is over. */
+  /** Adds a steer that the agent has accepted. Returns false if the turn it was meant for is over. */
   trackSteer(sessionId: string, text: string, seq: TurnSeq): boolean {
     const run = this.runs.get(sessionId);
     if (!run || run.seq > seq) return false;

@@ -167,7 +167,7 @@ describe('a turn', () => {
     expect(fixture.sender.streamingSessionIds).toEqual([]);
   });
 
-  it("shares the todo list and the agent's choice of a model with the agent's own runs", async () => {
+  it("shares the todo list and the agent's choice of a model with unprompted turns", async () => {
     const gate = gateIn(home());
     const [todos, model] = [[{ content: 'Rest', status: 'pending' }], MODELS.at(-1)!.id];
     const details = { schemaVersion: 1, scope: { kind: 'global' }, todos };

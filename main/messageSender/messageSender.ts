@@ -1,6 +1,5 @@
 // The only service through which the user reaches an agent: prompts, stops, answers to permission requests, the choice
-// of model and permission mode, and commands. It keeps track of the running turns, and of the runs that agents begin
-// themselves.
+// of model and permission mode, and commands. It keeps track of the running turns.
 import type { MainEvent, MainEventOf } from '@/bridge/events';
 import { errorMessage } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -66,7 +65,7 @@ export class MessageSender {
 
   // ---- Current activity
 
-  /** The sessions with a turn or a run whose start was announced to the page, but whose end was not. */
+  /** The sessions with a turn whose start was announced to the page, but whose end was not. */
   get streamingSessionIds(): string[] {
     const turns = this.pendingSends.all.filter(({ isAnnounced }) => isAnnounced).map(({ sessionId }) => sessionId);
     return [...new Set([...turns, ...this.agentRuns.streamingSessionIds])];
@@ -82,7 +81,7 @@ export class MessageSender {
     return this.pendingSends.get(sessionId)?.prompt;
   }
 
-  /** Whether a turn is running, or a run that the agent began itself. */
+  /** Whether a turn is running, with or without a prompt. */
   isStreaming(sessionId: string): boolean {
     return this.pendingSends.turnOf(sessionId) !== undefined || this.agentRuns.isStreaming(sessionId);
   }
@@ -105,7 +104,7 @@ export class MessageSender {
       .filter((request) => sessionId === undefined || request.sessionId === sessionId);
   }
 
-  /** Returns the events that show the unfinished tool calls of the running turn or run again. */
+  /** Returns the events that show the unfinished tool calls of the running turn again. */
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[] {
     const waiting = new Set(this.getPendingApprovalMessages(sessionId).map(({ toolCallId }) => toolCallId));
     const segments = this.pendingSends.turnOf(sessionId)?.pendingSegments ?? this.agentRuns.calls(sessionId);

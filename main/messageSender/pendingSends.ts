@@ -80,7 +80,7 @@ export class PendingSend {
     this.stage = 'announced';
   }
 
-  /** The agent has begun a run of its own. What was announced to the page now belongs to that run. */
+  /** The agent has begun an unprompted turn. What was announced to the page now belongs to that turn. */
   yieldToAgentRun(): void {
     this.stage = 'starting';
   }

@@ -16,7 +16,7 @@ export class SteerEchoes {
   private readonly submissions = new Map<string, Map<TurnSeq, SteerSubmission>>();
 
   constructor(
-    /** Returns the live list (not a copy) of the confirmed steers of the session's turn or run. */
+    /** Returns the live list (not a copy) of the confirmed steers of the session's turn. */
     private readonly waiting: (sessionId: string) => { text: string }[],
     /** Called when the agent has picked up a steer. */
     private readonly onTaken: (sessionId: string, text: string) => void = () => {},

@@ -1,5 +1,5 @@
-// Reads what an agent streams, both in the turn of a prompt and in the runs that it begins itself, and passes it to the
-// page immediately. The cost of each token is independent of the length of the reply.
+// Reads what an agent streams in a turn, with or without a prompt, and passes it to the page immediately. The cost of
+// each token is independent of the length of the reply.
 import { createLogger } from '@/main/core/logging';
 import type { StreamCallbacks, ToolCallParams } from '@/main/sessionProvider/types';
 import type { ModelAttribution } from '@/shared/acp/content';
@@ -19,13 +19,13 @@ export type StreamReaderDeps = Pick<
 > & { steerEchoes: SteerEchoes };
 
 /**
- * A turn provides `store`. The agent's own runs provide `beginRun` instead, because such a run begins with its first
+ * The turn of a prompt provides `store`. An unprompted turn provides `beginRun` instead, because it begins with its first
  * output.
  */
 export interface StreamHooks {
   /**
-   * Called before any work of the agent is processed. Returns false if the work belongs to a run that has ended.
-   * `isNew` is false for updates of earlier calls; without an active run, these always belong to an ended one.
+   * Called before any work of the agent is processed. Returns false if the work belongs to a turn that has ended.
+   * `isNew` is false for updates of earlier calls; without a running turn, these always belong to an ended one.
    */
   beginRun?(isNew: boolean): boolean;
   store?: StreamStore;
@@ -44,7 +44,7 @@ export interface StreamReader {
   callbacks: Required<Omit<StreamCallbacks, 'onPlan' | 'onDone' | 'onError' | 'onAuthRequired'>>;
   /** Returns the tool calls so far. */
   calls(): ToolSegment[];
-  /** The turn or run is over; what comes next belongs to another one. */
+  /** The turn is over; what comes next belongs to another one. */
   end(): void;
 }
 
@@ -62,7 +62,7 @@ export function readStream(
   let isOver = false;
 
   /**
-   * Returns false if the turn or run is over. Late text is still shown, but not late thoughts and tool calls, because
+   * Returns false if the turn is over. Late text is still shown, but not late thoughts and tool calls, because
    * nothing would report their end.
    */
   const acceptsWork = beginRun ?? (() => !isOver);
@@ -111,7 +111,7 @@ export function readStream(
     // Only turns show which background commands a call is waiting for.
     const details = { ...params, toolCallId: id, ...(!store && { backgroundWaitCommands: undefined }) };
     if (!known && !isAnnounced && sessionStatusPolicy.hasBackgroundTask(sessionId, id)) {
-      // An earlier turn handed this call off to the background, so its updates must not begin a new run.
+      // An earlier turn handed this call off to the background, so its updates must not begin a new turn.
       taskUpdated();
       pageMessenger.toolCallUpdate(sessionId, details);
       return;

@@ -99,7 +99,7 @@ async function finishTurn(
   // Store waiting steers only on exit. Otherwise they return to the composer, or the agent still picks them up.
   else await persistStreamContext(sessionStore, isAppQuitting() ? context : { ...context, steerPrompts: [] });
   pending.endTurn();
-  // Nothing more can arrive from a run that was stopped before this turn.
+  // Nothing more can arrive from an unprompted turn that was stopped before this one.
   agentRuns.forgetStopped(id);
   // Return the steers that are left. An agent that is gone neither uses nor returns them, and a stop doesn't return
   // them if the turn ends first.
@@ -120,10 +120,10 @@ async function finishTurn(
   // queued prompt. During exit the page must not do so (`aborted`): that prompt would leave the queue and never run.
   const aborted = signal.aborted || wasInterrupted || isAppQuitting();
   const isWorking = agentRuns.isStreaming(id);
-  // After a failure, the page already shows the end of the turn. If it shows a run of the agent by now, this event would
+  // After a failure, the page already shows the end of the turn. If it shows an unprompted turn by now, this event would
   // make it send the next queued prompt before the failed one has returned to the queue.
   if (!pending.hasFailed || !isWorking) pageMessenger.post({ type: 'agentDone', sessionId: id, aborted, stopReason });
-  // If the agent has already begun a run of its own, the page must know that the session is still working. That run
+  // If the agent has already begun an unprompted turn, the page must know that the session is still working. That turn
   // ends with its own `agentDone`.
   if (isWorking) {
     pageMessenger.post({ type: 'streamStart', sessionId: id });

@@ -26,7 +26,7 @@ import type { PageMessenger } from './pageMessenger';
 
 const log = createLogger('SessionCallbackDispatcher');
 
-/** Notified when an agent begins and ends a run by itself. */
+/** Notified when an unprompted turn begins and ends. */
 export interface RunBoundary {
   onRunStart(sessionId: string, acpSessionId: string, reason?: string): void;
   onRunEnd(sessionId: string, stopReason?: string): void;
@@ -68,7 +68,7 @@ export class SessionCallbackDispatcher {
     deps.registry.onBinding((id) => this.postReplay(id));
   }
 
-  /** Sets the receiver of the runs that agents begin by themselves. Before this is called, they are ignored. */
+  /** Sets the receiver of unprompted turns. Before this is called, they are ignored. */
   setRunBoundary(boundary: RunBoundary): void {
     this.runBoundary = boundary;
   }

@@ -1,5 +1,4 @@
-// Numbers prompts, steers, and the runs that agents start by themselves in one sequence, so that two numbers
-// show which came first.
+// Numbers prompts, steers and unprompted turns in one sequence, so that two numbers show which came first.
 
 /** A position in this sequence. The compiler rejects any other number, such as a time. */
 export type TurnSeq = number & { readonly brand: 'TurnSeq' };

@@ -43,7 +43,7 @@ const SCHEMAS = {
   [EXT_AGENT_ACTIVITY_NOTIFICATION]: agentActivityEventSchema.extend({ sessionId }),
   [EXT_ROUTED_MODEL_NOTIFICATION]: z.object({ sessionId, requestedModelId: z.string(), routedModelId: z.string() }),
   [EXT_BACKGROUND_RUN_START_NOTIFICATION]: z.object({ sessionId, reason: z.string().optional() }),
-  // A missing reason must not prevent the run from ending.
+  // A missing reason must not prevent the turn from ending.
   [EXT_BACKGROUND_RUN_END_NOTIFICATION]: z.object({ sessionId, stopReason: z.string().catch('end_turn') }),
 };
 

@@ -137,7 +137,7 @@ export abstract class ProviderBase {
     if (!this.trackersBySession.has(sessionId)) this.deps.streamRouter.completePromptBag(sessionId);
   }
 
-  /** Called when a run has ended that the agent began by itself. */
+  /** Called when an unprompted turn has ended. */
   protected runEnded(sessionId: string): void {
     dropHeldUpdates(sessionId);
   }

@@ -141,7 +141,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     for (const id of this.compactions.sessionIds) this.compactions.end(id, { errorMessage: error.message });
   }
 
-  // ---- Turns that have lost their connection, and runs that the agent began by itself
+  // ---- Turns that have lost their connection, and unprompted ones
 
   /** Whether the agent is working on something that isn't a prompt of the current connection. */
   get isFollowingTurn(): boolean {

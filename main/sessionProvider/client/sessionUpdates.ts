@@ -262,7 +262,7 @@ function deliverToolCallUpdate(
   stream.onToolCallUpdate?.(toolCallId, params);
 }
 
-/** Drops the held updates of a turn or run that has ended. Delivered now, they would start a new one. */
+/** Drops the held updates of a turn that has ended. Delivered now, they would start a new one. */
 export function dropHeldUpdates(sessionId: string): void {
   for (const [key, { timer }] of pendingUpdateTimers) {
     if (!key.startsWith(`${sessionId}:`)) continue;

@@ -475,7 +475,7 @@ export class AcpHandler {
     return this.endings.closeSession(sessionId, acpSessionId);
   }
 
-  /** Called when the agent in the session's workspace has exited, which also ends the runs it started by itself. */
+  /** Called when the agent in the session's workspace has exited, which also ends its unprompted turn. */
   remoteAgentEnded(sessionId: string): void {
     const acpSessionId = this.bindings.resolveAcpSessionId(sessionId);
     if (acpSessionId) this.endings.releaseAdoptedRuns([acpSessionId]);

@@ -9,7 +9,7 @@ import type { SessionOptions } from './sessionOptions';
 
 const log = createLogger('acpHandler');
 
-/** `acpSessionId` is absent if the agent was lost or stopped, which ends only the runs that it started by itself. */
+/** `acpSessionId` is absent if the agent was lost or stopped, which ends only its unprompted turns. */
 export type SessionClosedListener = (sessionId: string, acpSessionId?: string) => void;
 
 export interface SessionEndingsDeps extends Pick<
@@ -95,7 +95,7 @@ export class SessionEndings {
     );
   }
 
-  /** Ends the runs that agents have started by themselves. */
+  /** Ends unprompted turns. */
   releaseAdoptedRuns(acpSessionIds: string[]): void {
     for (const acpSessionId of acpSessionIds) {
       const sessionId = this.deps.registry.getSessionId(acpSessionId);

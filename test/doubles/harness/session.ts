@@ -62,7 +62,7 @@ export class Session {
   title: string | undefined;
   used = 12_000;
   readonly size = 200_000;
-  /** The running turn, or the run that the agent started by itself. */
+  /** The running turn, with or without a prompt. */
   turn: { cancel(): void; unfinishedReply(): LogLine } | undefined;
   /** Steers that the running turn hasn't picked up yet. */
   steers: string[] = [];

@@ -154,7 +154,7 @@ export function backgroundRunStarted(
 
 export function agentDone(session: SessionViewState, event: MainEventOf<'agentDone'>): SessionViewState {
   const { compaction } = session.turnActivity ?? {};
-  // Runs that the agent started by itself end without a stop reason.
+  // Unprompted turns end without a stop reason.
   const endedWell = !event.aborted && (event.stopReason ?? 'end_turn') === 'end_turn';
   return {
     ...(event.aborted ? withoutPrompts(session) : session),

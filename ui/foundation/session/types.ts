@@ -169,9 +169,9 @@ export interface SessionViewState {
   // Compaction and background work
   pendingCompaction?: { startedAt: number };
   compactionAbortRequested?: true;
-  /** Background commands that have finished since the last run began. */
+  /** Background commands that have finished since the last unprompted turn began. */
   pendingBackgroundSettles?: readonly BackgroundSettle[];
-  /** The finished commands that started the current run, and the index of that run's first row. */
+  /** The finished commands that started the current unprompted turn, and the index of its first row. */
   backgroundWakeCommands?: readonly BackgroundSettle[];
   backgroundWakeStartIndex?: number;
 

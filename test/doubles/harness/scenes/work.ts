@@ -19,14 +19,14 @@ import { subagentFlood, subagents } from './subagents';
 function beginRun(turn: Turn, reason: string | undefined, scene: (run: Turn) => Promise<void>): void {
   const run = new Turn(turn.agent, turn.session, []);
   run.vendor(EXT_BACKGROUND_RUN_START_NOTIFICATION, reason ? { reason } : {});
-  // A run that fails just ends, without an error message.
+  // An unprompted turn that fails just ends, without an error message.
   void turn.agent
     .play(run, scene)
     .catch(() => 'end_turn')
     .then((stopReason) => run.vendor(EXT_BACKGROUND_RUN_END_NOTIFICATION, { stopReason }));
 }
 
-/** Waits until the session's turn has ended, because the agent may only start a run after that. */
+/** Waits until the session's turn has ended, because the agent may only start an unprompted one after that. */
 async function afterTurn(turn: Turn, ms: number, gate?: string): Promise<void> {
   if (gate) await passGate(gate);
   do await new Promise((done) => setTimeout(done, ms));
