@@ -260,8 +260,8 @@ describe('a prompt', () => {
     expect(eventsOf('agentDone')).toEqual([]);
     expect(sender.streamingSessionIds).toEqual([session.id]);
     await sender.abortSession(session.id);
-    expect(received('session/cancel')).toHaveLength(1);
     expect(eventsOf('agentDone')).toMatchObject([{ aborted: true }]);
+    await expect.poll(() => received('session/cancel')).toHaveLength(1);
   });
 
   it('is taken back when the agent cannot start', async () => {
