@@ -308,6 +308,27 @@ it("shows a subagent's question after a reload, even if the parent's turn has en
   expect(eventsOf('subagentUpdate').at(-1)).toHaveProperty('update', { sessionId: 'child', title: 'Scout' });
 });
 
+it('shows a running reply without a gap after a reload, even if it grows while the conversation is read', async () => {
+  await start();
+  const [middle, end] = [gateIn(dir()), gateIn(dir())];
+  const sent = send([{ say: 'One' }, { gate: middle.file }, { say: ' two' }, { gate: end.file }]);
+  await main.next('streamToken');
+  const { messageSender, sessionSwitch } = main.root;
+  const save = messageSender.saveStreamContexts.bind(messageSender);
+  vi.spyOn(messageSender, 'saveStreamContexts').mockImplementationOnce(async () => {
+    await save();
+    middle.open();
+    await expect.poll(() => messageSender.streamedText(id).text).toBe('One two');
+  });
+  sessionSwitch.pageReplaced();
+  await main.ask('requestTabState', 'chat');
+  const loaded = main.events.findLastIndex(({ type }) => type === 'loadMessages');
+  expect(main.events[loaded]).toHaveProperty('messages.1.content', 'One');
+  expect(main.events.slice(loaded).filter(({ type }) => type === 'streamToken')).toMatchObject([{ token: ' two' }]);
+  end.open();
+  await sent;
+});
+
 it('reports after a reload which commands are still running in the background', async () => {
   await start();
   const gate = gateIn(dir());

@@ -104,6 +104,12 @@ export class MessageSender {
       .filter((request) => sessionId === undefined || request.sessionId === sessionId);
   }
 
+  /** Returns the text that the running turn has streamed since its last tool call or thought. */
+  streamedText(sessionId: string): { text: string; messageId?: string } {
+    const turn = this.pendingSends.turnOf(sessionId);
+    return { text: turn?.streamingText ?? '', messageId: turn?.activeMessageId };
+  }
+
   /** Returns the events that show the unfinished tool calls of the running turn again. */
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[] {
     const waiting = new Set(this.getPendingApprovalMessages(sessionId).map(({ toolCallId }) => toolCallId));

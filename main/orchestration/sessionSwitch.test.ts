@@ -39,6 +39,7 @@ const messageSender = {
   isStreaming: () => false,
   saveStreamContexts: async () => {},
   connect: async (_session: Session, _isRequested: boolean) => false,
+  streamedText: () => ({ text: '' }),
   getOpenToolCallMessages: () => [],
   getPendingApprovalMessages: () => [],
   getPendingElicitationMessages: () => [],

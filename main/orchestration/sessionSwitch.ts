@@ -29,6 +29,8 @@ export interface LiveTurns extends ConnectableTurns {
   readonly streamingSessionIds: string[];
   /** The sessions whose prompts have not reached the agent yet. */
   readonly startingSessionIds: string[];
+  /** Returns the text that the running turn has streamed since its last tool call or thought. */
+  streamedText(sessionId: string): { text: string; messageId?: string };
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[];
   getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
   getPendingElicitationMessages(sessionId: string): MainEventOf<'elicitationRequest'>[];
@@ -212,8 +214,9 @@ export class SessionSwitchService {
     if (!isRemoteSession(session)) void this.deps.prewarm(session);
     const isRunning = () => messageSender.isStreaming(id) || messageSender.startingSessionIds.includes(id);
     const isResumed = this.unseenTurns.delete(id) && isRunning();
+    const { text: savedText } = messageSender.streamedText(id);
     const conversation = await this.readConversation(isResumed ? await this.withRunningTurn(session) : session);
-    if (isResumed && isRunning()) this.resume(id, conversation);
+    if (isResumed && isRunning()) this.resume(id, conversation, savedText);
     else this.show(conversation);
     if (isRemoteSession(session)) void this.incomplete.connect(session, isRequested);
     if (isResumed) this.deps.repeatStartProgress(id);
@@ -235,9 +238,10 @@ export class SessionSwitchService {
 
   /**
    * Shows a conversation whose turn is still running. In the log, a tool call without a result looks failed, so open
-   * calls are left out and announced again.
+   * calls are left out and announced again. The conversation contains the turn's text up to `savedText`; what the agent
+   * has streamed since then follows it.
    */
-  private resume(sessionId: string, conversation: MainEventOf<'loadMessages'>): void {
+  private resume(sessionId: string, conversation: MainEventOf<'loadMessages'>, savedText: string): void {
     const { emit, messageSender } = this.deps;
     const calls = messageSender.getOpenToolCallMessages(sessionId);
     const open = new Set(calls.map(({ toolCallId }) => toolCallId));
@@ -249,6 +253,9 @@ export class SessionSwitchService {
     this.incomplete.add(sessionId);
     this.show({ ...conversation, messages, isRunning: true });
     emit({ type: 'streamStart', sessionId });
+    const { text, messageId } = messageSender.streamedText(sessionId);
+    const token = text.startsWith(savedText) ? text.slice(savedText.length) : text;
+    if (token && messageId !== undefined) emit({ type: 'streamToken', sessionId, messageId, token });
     for (const call of calls) emit(call);
   }
 
