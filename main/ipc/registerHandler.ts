@@ -7,6 +7,7 @@ import {
   ONE_WAY_OPERATIONS,
   type OperationName,
   type OperationReply,
+  type Operations,
 } from '@/bridge/operations';
 import { InvalidResultError, isHarnessGone, serializeError } from '@/main/core/errors';
 import { createLogger } from '@/main/core/logging';
@@ -78,7 +79,9 @@ export interface Handler<Result> {
 type Reply<O extends OperationName> = OperationReply<O> | Promise<OperationReply<O>>;
 
 /** An operation without arguments is handled by a plain function, and its payload is ignored. */
-export type Handlers = { [O in OperationName]?: (() => Reply<O>) | Handler<Reply<O>> };
+export type Handlers = {
+  [O in OperationName]?: Parameters<Operations[O]> extends [] ? () => Reply<O> : Handler<Reply<O>>;
+};
 
 /** Creates a handler that receives the arguments after `schema` has checked them. */
 export const on = <Schema extends z.ZodType, Result>(

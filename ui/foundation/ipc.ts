@@ -6,7 +6,7 @@ declare global {
   var vexel: VexelApi;
 }
 
-type Ipc = Pick<Operations, OneWayOperation> & {
+type Ipc = Pick<VexelApi, OneWayOperation> & {
   [O in RequestOperation]: (...args: Parameters<Operations[O]>) => Promise<ReturnType<Operations[O]>>;
 } & {
   startEvents(): void;
