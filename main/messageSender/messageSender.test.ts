@@ -419,22 +419,32 @@ describe('in a remote workspace', () => {
     expect(fixture.remote.start.create).toHaveBeenCalledOnce();
   });
 
-  it('reconnects a running turn when the user needs it, and keeps the prompt if the connection is lost for good', async () => {
-    const { sender, session, store } = fixture;
-    const { attach } = fixture.remote.attach;
+  /** Sends a prompt and loses the connection during its turn. */
+  async function loseConnection(steer?: string) {
+    const { session, handler } = fixture;
     const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', session.id);
     const provider = new RemoteAcpProvider({ callbacks: () => fixture.acpCallbacks });
     const lost = Object.assign(new Error('The link is lost.'), { data: { kind: 'transport_failure' } });
     const link = new AbortController();
     const prompt = vi.fn(() => new Promise((_, reject) => link.signal.addEventListener('abort', () => reject(lost))));
     const setSessionConfigOption = async () => ({ configOptions: [] });
-    provider.setConnection({ signal: link.signal, setSessionConfigOption, prompt } as unknown as AcpConnection);
+    const extMethod = async () => ({ status: 'injected' });
+    const connection = { signal: link.signal, setSessionConfigOption, prompt, extMethod };
+    provider.setConnection(connection as unknown as AcpConnection);
     provider.continueTurn(state, false);
-    attach.mockResolvedValue({ kind: 'attached', state, provider });
+    fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
     const sent = send('Hello');
     await expect.poll(() => prompt.mock.calls.length).toBe(1);
+    if (steer) await handler.steer(session.id, steer);
     link.abort();
     provider.setConnection(null);
+    return { provider, lost, sent };
+  }
+
+  it('reconnects a running turn when the user needs it, and keeps the prompt if the connection is lost for good', async () => {
+    const { sender, session, store } = fixture;
+    const { attach } = fixture.remote.attach;
+    const { provider, lost, sent } = await loseConnection();
     attach.mockClear();
     await sender.connect((await store.get(session.id))!, true);
     expect(attach).toHaveBeenCalledOnce();
@@ -446,6 +456,13 @@ describe('in a remote workspace', () => {
     await sent;
     expect(eventsOf('error')).toMatchObject([{ text: lost.message }]);
     expect(await prompts()).toEqual(['Hello']);
+  });
+
+  it('returns the steers of a turn whose agent has ended while there was no connection', async () => {
+    const { provider, sent } = await loseConnection('Left');
+    provider.releaseAll(Object.assign(new Error('It is gone.'), { data: { kind: 'remote_dead' } }));
+    await sent;
+    expect(eventsOf('steerQueueDropped')).toMatchObject([{ steering: ['Left'] }]);
   });
 
   it('keeps a permission mode that was chosen without a connection, and sets it over the next one', async () => {

@@ -103,7 +103,8 @@ async function finishTurn(
   agentRuns.forgetStopped(id);
   // Return the steers that are left. An agent that is gone neither uses nor returns them, and a stop doesn't return
   // them if the turn ends first.
-  const isHarnessGone = acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId;
+  const isHarnessGone =
+    acpHandler.getSessionState(id)?.acpSessionId !== context.acpSessionId || snap.turnError?.kind === 'remote_dead';
   if ((isHarnessGone || signal.aborted) && context.steerPrompts.length > 0) {
     pageMessenger.post({
       type: 'steerQueueDropped',
