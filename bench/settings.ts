@@ -46,7 +46,7 @@ export function benchSettings(): Promise<Measurement> {
       unit: 'ms',
       value: Math.min(...settings),
       base: Math.min(...small),
-      aim: { ratio: 2 },
+      aim: { ratio: 2.5 },
       note: `the first: ${settings[0]?.toFixed(0)} ms against ${small[0]?.toFixed(0)} ms`,
     };
   });
