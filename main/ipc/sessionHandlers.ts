@@ -13,6 +13,7 @@ import { toMeta } from '@/main/sessions/sessionMeta';
 import { toTranscriptItems } from '@/main/sessions/transcript';
 import {
   createSessionSchema,
+  isRemoteSession,
   isSessionId,
   queuedMessageSchema,
   type Session,
@@ -66,7 +67,7 @@ export function sessionHandlers(services: IpcServices): Handlers {
       // A deleted session doesn't need its queue.
       if (!stored && sessionStore.findMetaSync(sessionId)) throw notStored('The queued messages');
       // The user is waiting for the turn to end. If it has lost its connection to a remote workspace, reconnect now.
-      if (!stored || !messageSender.isStreaming(sessionId)) return;
+      if (!stored || !isRemoteSession(stored) || !messageSender.isStreaming(sessionId)) return;
       const reconnected = messageSender.connect(stored, true);
       reconnected.catch((error: unknown) => log.warn({ sessionId }, 'could not reconnect', error));
     }),

@@ -29,7 +29,6 @@ export interface LiveTurns extends ConnectableTurns {
   readonly streamingSessionIds: string[];
   /** The sessions whose prompts have not reached the agent yet. */
   readonly startingSessionIds: string[];
-  /** Returns the text that the running turn has streamed since its last tool call or thought. */
   streamedText(sessionId: string): { text: string; messageId?: string };
   getOpenToolCallMessages(sessionId: string): MainEventOf<'toolCall' | 'toolCallUpdate'>[];
   getPendingApprovalMessages(sessionId: string): MainEventOf<'requestApproval'>[];
