@@ -359,7 +359,7 @@ export interface Operations {
   moveAppToUserApplications(): RelocationResult;
 
   // Diagnostics
-  /** Whether this run sends crash reports, and where it sends usage counts. */
+  /** Whether the application sends crash reports, and where it sends usage counts. */
   getTelemetrySettings(): TelemetrySettings;
   /**
    * Forwards an envelope of the page's crash-report client, which may be compressed with gzip. Returns the HTTP status

@@ -100,7 +100,7 @@ export function composeApp({ shell, emit, resourcesPath }: ComposeOptions) {
     sessionStore,
     gitService,
     emit,
-    createRemoteAcpProvider: () => new RemoteAcpProvider({ callbacks: () => core.acpCallbacks }),
+    createRemoteAcpProvider: () => new RemoteAcpProvider(core.acpCallbacks),
     onConnected(sessionId) {
       void messageSender.connected(sessionId);
       sessionSwitch.remoteConnected(sessionId);
@@ -266,7 +266,7 @@ const unsavedNotice = (title: string): string =>
 const UNSTORED_NOTICE =
   "What you type can't be saved at the moment. Free up disk space before you quit, or it will be lost.";
 
-/** Restricts the application's folders to the current user, including those that are not written to in this run. */
+/** Restricts the application's folders to the current user, even if nothing is written to them. */
 function restrictOwnFolders({ paths }: PlatformHost): void {
   const { dataDir, logsDir, sessionsDir, attachmentsDir, artifactsDir, tavrinSkillsDir } = paths;
   for (const dir of [dataDir, logsDir, sessionsDir, attachmentsDir, artifactsDir, tavrinSkillsDir])

@@ -112,7 +112,7 @@ it('starts only the included agent in a packaged build', async () => {
   main = await startMainProcess(dir());
   const { host, configManager, acpHandler } = main.root;
   const executablePath = configManager.executablePath;
-  await main.ask('updateConfig', { vexel: { executablePath } });
+  await configManager.updateConfig({ vexel: { executablePath } });
   Object.assign(host.runtime, { isPackaged: true });
   configManager.loadConfig();
   await expect(acpHandler.ensureInitialized()).rejects.toThrow('not found');
@@ -121,7 +121,7 @@ it('starts only the included agent in a packaged build', async () => {
   fs.mkdirSync(path.dirname(own), { recursive: true });
   fs.writeFileSync(own, '', { mode: 0o700 });
   configManager.loadConfig();
-  await main.ask('updateConfig', { vexel: { executablePath } });
+  await configManager.updateConfig({ vexel: { executablePath } });
   expect(configManager.executablePath).toBe(own);
 });
 
@@ -279,7 +279,7 @@ describe('permission requests', () => {
     const gate = gateIn(dir());
     const child = { sessionUpdate: 'subagent_update', sessionId: 'child', state: { state: 'running' } };
     const late = [{ gate: gate.file }, asking('ls', 'child')];
-    // The refusal prevents the text after the permission request from starting a run of the parent agent.
+    // The refusal prevents the text after the permission request from beginning an unprompted turn of the parent agent.
     await send([{ update: child }, { together: [late, { stop: 'refusal' }] }]);
     gate.open();
     const request = await main.next('requestApproval');

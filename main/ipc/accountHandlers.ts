@@ -2,14 +2,9 @@
 import type { Handlers } from './registerHandler';
 import type { IpcServices } from './services';
 
-export function analyticsHandlers({ account }: IpcServices): Handlers {
+export function accountHandlers({ account }: IpcServices): Handlers {
   return {
     getUserProfile: () => account.getProfile(),
-  };
-}
-
-export function organizationHandlers({ account }: IpcServices): Handlers {
-  return {
     getCurrentOrganization: () => account.getCurrentOrganization(),
   };
 }

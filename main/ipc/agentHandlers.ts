@@ -11,9 +11,10 @@ const projectSchema = z.strictObject({
   projectId: z.string().min(1, { message: 'projectId must be a non-empty string' }),
 });
 
-/** The page calls these two in this order before a session continues in a terminal. */
-export function acpHandlers({ acpHandler, messageSender, sessionStore, sessionStatusPolicy }: IpcServices): Handlers {
+export function agentHandlers(services: IpcServices): Handlers {
+  const { acpHandler, messageSender, sessionStore, sessionStatusPolicy } = services;
   return {
+    // The page calls these two in this order before a session continues in a terminal.
     cancelAcpSession: on(sessionTargetSchema, async ({ sessionId }) => {
       await messageSender.saveStreamContexts();
       // Also stops a send that is still starting, and returns the steers that the running turn has not picked up.
@@ -27,12 +28,6 @@ export function acpHandlers({ acpHandler, messageSender, sessionStore, sessionSt
       const session = await sessionStore.get(sessionId);
       await acpHandler.closeSession(sessionId, session?.acpSessionId);
     }),
-  };
-}
-
-export function trustHandlers(services: IpcServices): Handlers {
-  const { acpHandler } = services;
-  return {
     checkProjectTrust: on(projectSchema, async ({ projectId }) =>
       combinedTrust(services, projectId, (folder) => acpHandler.getPathTrust(folder)),
     ),

@@ -33,7 +33,7 @@ const stageFileSchema = z.object({ bytes: bytesSchema('file'), name: text });
 
 type FileRequest = z.output<typeof readFileSchema>;
 
-export function fileSearchHandlers(services: IpcServices): Handlers {
+export function attachmentHandlers(services: IpcServices): Handlers {
   const { emit, host, attachmentBlobStore, searchService } = services;
   return {
     searchFiles: on(searchSchema, ({ query, cwd }) => searchService.searchFiles(query, cwd)),

@@ -16,7 +16,7 @@ const ssoBeginSchema = z.object({ region: id.optional() });
 const ssoRequestSchema = z.object({ requestId: id });
 const ssoSelectOrgSchema = z.object({ requestId: id, orgId: id });
 
-export function authHandlers({ emit, acpHandler, account }: IpcServices): Handlers {
+export function authHandlers({ emit, acpHandler, account, host }: IpcServices): Handlers {
   /** Incremented by each sign-in and sign-out, so that the result of a slow lookup isn't used for a later identity. */
   let loginGeneration = 0;
 
@@ -65,6 +65,8 @@ export function authHandlers({ emit, acpHandler, account }: IpcServices): Handle
       return result;
     }),
     ssoCancel: on(ssoRequestSchema, ({ requestId }) => acpHandler.signIn.ssoCancel(requestId)),
+    getOnboardingFlag: async () => ({ seenAt: await readOnboardingFlag(host.paths.cliConfigFile()) }),
+    setOnboardingFlag: () => acpHandler.setOnboardingFlag(new Date().toISOString()),
   };
 }
 
@@ -78,13 +80,4 @@ async function readOnboardingFlag(file: string): Promise<string | null> {
     // A missing or damaged file counts as "not seen yet".
     return null;
   }
-}
-
-export function onboardingHandlers({ host, acpHandler }: IpcServices): Handlers {
-  return {
-    getOnboardingFlag: async () => ({
-      seenAt: await readOnboardingFlag(host.paths.cliConfigFile()),
-    }),
-    setOnboardingFlag: () => acpHandler.setOnboardingFlag(new Date().toISOString()),
-  };
 }

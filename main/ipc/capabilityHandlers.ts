@@ -3,7 +3,7 @@ import type { Handlers } from './registerHandler';
 import type { IpcServices } from './services';
 
 export function capabilityHandlers(services: IpcServices): Handlers {
-  const { emit, capabilityReader, getDefaultCwd } = services;
+  const { acpHandler, emit, capabilityReader, getDefaultCwd } = services;
   return {
     // The result is sent as an event, because it must reach every part of the page that shows models.
     getCapabilities: async () => {
@@ -14,11 +14,6 @@ export function capabilityHandlers(services: IpcServices): Handlers {
       const { agentCapabilities } = await capabilityReader.read(getDefaultCwd());
       return agentCapabilities ? { ...agentCapabilities } : undefined;
     },
-  };
-}
-
-export function memoryResourceHandlers({ acpHandler }: IpcServices): Handlers {
-  return {
     listResources: async () => {
       // Only a running agent can report what it doesn't support, and after a sign-in none is running yet.
       await acpHandler.ensureInitialized();

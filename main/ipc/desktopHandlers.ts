@@ -27,13 +27,8 @@ export function desktopHandlers({ host }: IpcServices): Handlers {
     openUrl: on(openUrlSchema, async ({ url }) => {
       if (isSafeExternalUrl(url)) await editor.openExternal(url);
     }),
-  };
-}
-
-export function filePickerHandlers({ host }: IpcServices): Handlers {
-  return {
-    pickDirectory: () => host.editor.pickDirectory(),
-    pickFiles: on(pickFilesSchema, ({ defaultPath }) => host.editor.pickFiles(defaultPath)),
+    pickDirectory: () => editor.pickDirectory(),
+    pickFiles: on(pickFilesSchema, ({ defaultPath }) => editor.pickFiles(defaultPath)),
   };
 }
 

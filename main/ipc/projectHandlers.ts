@@ -36,7 +36,7 @@ const prewarmSchema = z.object({
 });
 
 export function projectHandlers(services: IpcServices): Handlers {
-  const { emit, projectStore } = services;
+  const { emit, prewarmCommandDiscovery, projectStore } = services;
   const changed = <T>(result: T): T => {
     emit({ type: 'projectsChanged' });
     return result;
@@ -58,6 +58,9 @@ export function projectHandlers(services: IpcServices): Handlers {
       }
       emit({ type: 'projectsChanged' });
     }),
+    prewarmCommandDiscovery: on(prewarmSchema, async ({ context }) => ({
+      cwd: await prewarmCommandDiscovery({ ...context, id: '' }),
+    })),
   };
 }
 
@@ -80,12 +83,4 @@ async function deleteProject(services: IpcServices, id: string): Promise<void> {
   // The chats of all projects work in the home folder.
   folders.delete(getDefaultCwd());
   for (const cwd of folders) if (cwd?.trim()) acpHandler.disposeDiscoverySession(cwd);
-}
-
-export function commandDiscoveryHandlers({ prewarmCommandDiscovery }: IpcServices): Handlers {
-  return {
-    prewarmCommandDiscovery: on(prewarmSchema, async ({ context }) => ({
-      cwd: await prewarmCommandDiscovery({ ...context, id: '' }),
-    })),
-  };
 }

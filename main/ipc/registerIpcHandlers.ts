@@ -1,15 +1,15 @@
 // Registers all handler families, once, before the page is loaded.
 import { subscribeToSessionMetaChanges } from '@/main/orchestration/sessionLists';
-import { analyticsHandlers, organizationHandlers } from './accountHandlers';
-import { acpHandlers, trustHandlers } from './agentHandlers';
+import { accountHandlers } from './accountHandlers';
+import { agentHandlers } from './agentHandlers';
 import { artifactHandlers } from './artifactHandlers';
-import { fileSearchHandlers } from './attachmentHandlers';
-import { authHandlers, onboardingHandlers } from './authHandlers';
+import { attachmentHandlers } from './attachmentHandlers';
+import { authHandlers } from './authHandlers';
 import { browserHandlers } from './browserHandlers';
-import { capabilityHandlers, memoryResourceHandlers } from './capabilityHandlers';
+import { capabilityHandlers } from './capabilityHandlers';
 import { cliTerminalHandlers } from './cliTerminalHandlers';
 import { connectorHandlers } from './connectorHandlers';
-import { desktopHandlers, filePickerHandlers } from './desktopHandlers';
+import { desktopHandlers } from './desktopHandlers';
 import { diagnosticsHandlers } from './diagnosticsHandlers';
 import { fileExplorerHandlers } from './fileExplorerHandlers';
 import { gitHandlers } from './gitHandlers';
@@ -17,17 +17,17 @@ import { importHandlers } from './importHandlers';
 import { mcpHandlers } from './mcpHandlers';
 import { messageHandlers } from './messageHandlers';
 import { orgConnectorHandlers } from './orgConnectorHandlers';
-import { commandDiscoveryHandlers, projectHandlers } from './projectHandlers';
+import { projectHandlers } from './projectHandlers';
 import { remoteWorkspaceHandlers } from './remoteWorkspaceHandlers';
 import { scheduledTaskHandlers } from './scheduledTaskHandlers';
 import { type Handlers, registerHandlers } from './registerHandler';
 import type { IpcServices } from './services';
-import { sessionHandlers, sessionListHandlers } from './sessionHandlers';
+import { sessionHandlers } from './sessionHandlers';
 import { sessionSearchHandlers } from './sessionSearchHandlers';
-import { settingsHandlers, uiStateHandlers } from './settingsHandlers';
+import { settingsHandlers } from './settingsHandlers';
 import { skillHandlers } from './skillHandlers';
 import { systemHandlers } from './systemHandlers';
-import { lifecycleHandlers, tabStateHandlers } from './tabHandlers';
+import { tabHandlers } from './tabHandlers';
 import { terminalHandlers } from './terminalHandlers';
 import { unsentHandlers } from './unsentHandlers';
 import { updateHandlers } from './updateHandlers';
@@ -35,30 +35,21 @@ import { updateHandlers } from './updateHandlers';
 const FAMILIES: ((services: IpcServices) => Handlers)[] = [
   systemHandlers,
   messageHandlers,
-  memoryResourceHandlers,
   desktopHandlers,
   diagnosticsHandlers,
-  sessionListHandlers,
   fileExplorerHandlers,
-  fileSearchHandlers,
-  lifecycleHandlers,
-  acpHandlers,
+  attachmentHandlers,
+  tabHandlers,
+  agentHandlers,
   authHandlers,
-  onboardingHandlers,
   importHandlers,
-  trustHandlers,
-  tabStateHandlers,
   unsentHandlers,
   projectHandlers,
-  commandDiscoveryHandlers,
   sessionHandlers,
   sessionSearchHandlers,
-  filePickerHandlers,
   capabilityHandlers,
   settingsHandlers,
-  analyticsHandlers,
-  organizationHandlers,
-  uiStateHandlers,
+  accountHandlers,
   updateHandlers,
   mcpHandlers,
   connectorHandlers,

@@ -34,17 +34,12 @@ const sessionFileSchema = z.object({ sessionId: z.string().refine(isSessionId, {
 const updateSessionSchema = z.object({ projectId: z.string(), id: text, patch: sessionPatchSchema });
 const queuedMessagesSchema = z.object({ sessionId: text, queuedMessages: z.array(queuedMessageSchema) });
 
-export function sessionListHandlers(services: IpcServices): Handlers {
-  // The list is also sent as an event, for the other stores of the page.
-  return {
-    listSessionsMeta: () => emitSessionMetas(services),
-  };
-}
-
 export function sessionHandlers(services: IpcServices): Handlers {
   const { emit, messageSender, sessionStatusPolicy, sessionStore, sessionSwitch } = services;
   return {
     listSessions: on(z.object({ projectId: text }), ({ projectId }) => sessionStore.listProjectSessionMetas(projectId)),
+    // Also sent as an event, for the other stores of the page.
+    listSessionsMeta: () => emitSessionMetas(services),
     listAllSessionsMetas: () => sessionStore.listAllSessionsMetas(),
     readSessionJson: on(sessionFileSchema, ({ sessionId }) => sessionStore.readSessionJson(sessionId)),
     readHarnessSessionJsonl: on(sessionFileSchema, ({ sessionId }) => sessionStore.readHarnessSessionJsonl(sessionId)),

@@ -8,7 +8,7 @@ import { type Handlers, on } from './registerHandler';
 
 const setUiStateSchema = z.object({ key: z.enum(UI_STATE_KEYS), value: z.unknown() });
 
-export function settingsHandlers({ configManager, notificationWelcome }: IpcServices): Handlers {
+export function settingsHandlers({ configManager, notificationWelcome, uiStateStore }: IpcServices): Handlers {
   return {
     openConfig: () => configManager.openConfigInEditor(),
     getConfig: () => configManager.getFreshConfig(),
@@ -18,11 +18,6 @@ export function settingsHandlers({ configManager, notificationWelcome }: IpcServ
       if (patch.debug !== undefined) setDebugLogging(patch.debug);
       if (!wasEnabled) notificationWelcome.fire();
     }),
-  };
-}
-
-export function uiStateHandlers({ uiStateStore }: IpcServices): Handlers {
-  return {
     getUiState: () => uiStateStore.getState(),
     setUiState: on(setUiStateSchema, ({ key, value }) => {
       const parsed = parseUiStateValue(key, value);

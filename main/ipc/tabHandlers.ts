@@ -22,8 +22,8 @@ const tabStateSchema = z.object({ scope: sessionScopeSchema });
 const earlierSchema = z.object({ earlierId: text });
 const newChatSchema = z.object({ scope: sessionScopeSchema.default('chat') });
 
-export function lifecycleHandlers(services: IpcServices): Handlers {
-  const { sessionManager, sessionStore, sessionSwitch } = services;
+export function tabHandlers(services: IpcServices): Handlers {
+  const { emit, sessionManager, sessionStore, sessionSwitch, messageSender, terminalAttention } = services;
   return {
     closeTab: on(sessionTargetSchema, async ({ sessionId }) => {
       await sessionSwitch.leave(async () => {
@@ -49,6 +49,21 @@ export function lifecycleHandlers(services: IpcServices): Handlers {
     renameSession: on(renameSchema, async ({ sessionId, title }) => {
       if (title !== '') await renameSession(services, sessionId, title);
     }),
+    openSession: on(openSessionSchema, async ({ sessionId, draft }) => {
+      await sessionSwitch.switch(sessionId, draft);
+    }),
+    command: on(commandSchema, ({ command, args = '' }) => messageSender.sendCommand(command, args, os.homedir())),
+    requestTabState: on(tabStateSchema, async ({ scope }) => {
+      sessionManager.setActiveScope(scope);
+      messageSender.bootstrapCapabilities(os.homedir()).catch((error: unknown) => {
+        log.warn('could not announce the models and permission modes', error);
+      });
+      await sessionSwitch.pull(scope);
+      // After a reload, the page doesn't know the status of the agents in terminals.
+      for (const [sessionId, status] of terminalAttention) emit({ type: 'agentStatus', sessionId, status });
+    }),
+    readEarlierMessages: on(earlierSchema, ({ earlierId }) => sessionSwitch.longConversations.takePart(earlierId)),
+    startNewChat: on(newChatSchema, ({ scope }) => sessionSwitch.startNewChat(scope)),
   };
 }
 
@@ -67,25 +82,4 @@ async function renameSession(services: IpcServices, sessionId: string, title: st
   if (!(await sessionStore.rename(id, title))) {
     throw notStored('The new title');
   }
-}
-
-export function tabStateHandlers(services: IpcServices): Handlers {
-  const { emit, sessionManager, sessionSwitch, messageSender, terminalAttention } = services;
-  return {
-    openSession: on(openSessionSchema, async ({ sessionId, draft }) => {
-      await sessionSwitch.switch(sessionId, draft);
-    }),
-    command: on(commandSchema, ({ command, args = '' }) => messageSender.sendCommand(command, args, os.homedir())),
-    requestTabState: on(tabStateSchema, async ({ scope }) => {
-      sessionManager.setActiveScope(scope);
-      messageSender.bootstrapCapabilities(os.homedir()).catch((error: unknown) => {
-        log.warn('could not announce the models and permission modes', error);
-      });
-      await sessionSwitch.pull(scope);
-      // After a reload, the page doesn't know the status of the agents in terminals.
-      for (const [sessionId, status] of terminalAttention) emit({ type: 'agentStatus', sessionId, status });
-    }),
-    readEarlierMessages: on(earlierSchema, ({ earlierId }) => sessionSwitch.longConversations.takePart(earlierId)),
-    startNewChat: on(newChatSchema, ({ scope }) => sessionSwitch.startNewChat(scope)),
-  };
 }

@@ -63,7 +63,7 @@ beforeEach(() => {
 const types = () => events.map(({ type }) => type);
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
-it('reports the end of a run after a pending restart, unless a new prompt has begun in the meantime', async () => {
+it('reports the end of a turn after a pending restart, unless a new prompt has begun in the meantime', async () => {
   for (const begun of [false, true]) {
     events = [];
     isPromptAnnounced = begun;
@@ -78,7 +78,7 @@ it('reports the end of a run after a pending restart, unless a new prompt has be
   expect(status.turnErrored).toHaveBeenCalledTimes(2);
 });
 
-it('begins no new run for an update of an earlier call, whether that call ran in the background or was stopped', () => {
+it('begins no new turn for an update of an earlier call, whether that call ran in the background or was stopped', () => {
   const callbacks = streamer.buildSessionCallbacks('s', 'acp');
   callbacks.onToolCallUpdate?.('handed off', { status: 'completed', content: 'done' });
   expect(types()).toEqual(['toolCallUpdate']);
@@ -88,7 +88,7 @@ it('begins no new run for an update of an earlier call, whether that call ran in
   expect(types()).toEqual(['toolCallUpdate', 'streamStart', 'toolCall']);
 });
 
-it('begins no run for a thought or call right after a stop, but does for a later one, even if unannounced', async () => {
+it('begins no turn for a thought or call right after a stop, but does for a later one, even if unannounced', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const { onToolCall, onThinkToken } = streamer.buildSessionCallbacks('s', 'acp');
@@ -105,7 +105,7 @@ it('begins no run for a thought or call right after a stop, but does for a later
   expect(events.flatMap((event) => (event.type === 'toolCall' ? event.toolCallId : []))).toEqual(['one', 'two']);
 });
 
-describe('a run that the agent has not announced', () => {
+describe('a turn that the agent has not announced', () => {
   let callbacks: StreamCallbacks;
   const wait = (ms = UNANNOUNCED_RUN_IDLE_MS) => vi.advanceTimersByTime(ms);
 
@@ -167,7 +167,7 @@ describe('a run that the agent has not announced', () => {
   });
 });
 
-it('keeps a run when an earlier conversation of its session is closed', () => {
+it('keeps a turn when an earlier conversation of its session is closed', () => {
   streamer.onRunStart('s', 'acp');
   closed('s', 'an older one');
   expect([streamer.isStreaming('s'), status.sessionClosed.mock.calls.length]).toEqual([true, 0]);
@@ -188,7 +188,7 @@ it('reports background work as ended when its session is closed', () => {
   ]);
 });
 
-describe('a steer into a run', () => {
+describe('a steer into an unprompted turn', () => {
   const steer = (steerPrompt: string): SteerEvent => ({
     sessionId: 's',
     steerPrompt,
@@ -222,7 +222,7 @@ describe('a steer into a run', () => {
     expect(dropped()).toEqual(texts);
   });
 
-  it('is refused if its run is over or began after it', () => {
+  it('is refused if its turn is over or began after it', () => {
     const before = steer('too early');
     streamer.onRunStart('s', 'acp');
     expect(streamer.trackSteer('s', before.steerPrompt, before.seq)).toBe(false);

@@ -155,7 +155,7 @@ describe('a turn', () => {
     expect(storedTexts().slice(1)).toEqual(['assistant: One.', 'assistant: Two.']);
   });
 
-  it('is followed by a run of the agent, which does not change the stored messages', async () => {
+  it('is followed by an unprompted turn, which does not change the stored messages', async () => {
     const gate = gateIn(home());
     await send(`/script wake 0 ${gate.file}`);
     const before = stored().messages;
@@ -188,7 +188,7 @@ describe('a turn', () => {
     expect(stored().modelHistory.at(-1)).toMatchObject({ modelId: model });
   });
 
-  it("can show the open tool calls of the agent's own run after a reload", async () => {
+  it('can show the open tool calls of an unprompted turn after a reload', async () => {
     const [begin, end] = [gateIn(home()), gateIn(home())];
     const run: Step[] = [
       { gate: begin.file },
@@ -236,7 +236,7 @@ describe('a prompt', () => {
     expect(stored().status).not.toBe('in-progress');
   });
 
-  it('is refused when the agent begins a run of its own, whose end still reaches the page', async () => {
+  it('is refused when an unprompted turn begins, whose end still reaches the page', async () => {
     const tell = (method: string) =>
       fixture.acpCallbacks.onExtNotification('', method, { sessionId: stored().acpSessionId, stopReason: 'end_turn' });
     fixture.onEvent = ({ type }) => {
@@ -404,7 +404,7 @@ describe('in a remote workspace', () => {
 
   it('returns a prompt without a connection, but keeps the folder that the start has stored', async () => {
     const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', fixture.session.id);
-    const provider = new RemoteAcpProvider({ callbacks: () => fixture.acpCallbacks });
+    const provider = new RemoteAcpProvider(fixture.acpCallbacks);
     fixture.remote.attach.attach.mockResolvedValue({ kind: 'attached', state, provider });
     expect(await send('Hello')).toBe('refused');
     expect(await prompts()).toEqual([]);
@@ -423,7 +423,7 @@ describe('in a remote workspace', () => {
   async function loseConnection(steer?: string) {
     const { session, handler } = fixture;
     const state = buildSessionState('acp-away', { configOptions: [] }, '/home/dev/shop', session.id);
-    const provider = new RemoteAcpProvider({ callbacks: () => fixture.acpCallbacks });
+    const provider = new RemoteAcpProvider(fixture.acpCallbacks);
     const lost = Object.assign(new Error('The link is lost.'), { data: { kind: 'transport_failure' } });
     const link = new AbortController();
     const prompt = vi.fn(() => new Promise((_, reject) => link.signal.addEventListener('abort', () => reject(lost))));
@@ -471,7 +471,7 @@ describe('in a remote workspace', () => {
     const modes = (currentValue: string) => ({
       configOptions: [{ id: PERMISSION_MODE_OPTION_ID, type: 'select', currentValue, options: [] }] as never[],
     });
-    const provider = new RemoteAcpProvider({ callbacks: () => fixture.acpCallbacks });
+    const provider = new RemoteAcpProvider(fixture.acpCallbacks);
     const setOption = vi.fn<AcpConnection['setSessionConfigOption']>();
     const connect = () => {
       const link = new AbortController();

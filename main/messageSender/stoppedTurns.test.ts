@@ -207,7 +207,7 @@ describe('a tool call whose input is still streaming', () => {
   beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true }));
   afterEach(() => void vi.useRealTimers());
 
-  it("begins no new run when the agent's own run is stopped", async () => {
+  it('begins no new turn when an unprompted one is stopped', async () => {
     const [begin, end] = [gateIn(home()), gateIn(home())];
     const run: Step[] = [
       { gate: begin.file },

@@ -250,7 +250,10 @@ export class SessionManager {
     Promise.all(writes).catch((error: unknown) => log.warn('the open tabs could not be stored', error));
   }
 
-  /** Restores the tabs of the last run whose sessions still exist. Returns whether there are any. Writes nothing. */
+  /**
+   * Restores the tabs that were open at the last exit and whose sessions still exist. Returns whether there are any.
+   * Writes nothing.
+   */
   async restoreTabState(): Promise<boolean> {
     const openTabs = this.platformStore.get(OPEN_TABS_KEY);
     const activeTab = this.platformStore.get(ACTIVE_TAB_KEY);

@@ -10,9 +10,9 @@ export const E2E_QUERY_VALUE = '1';
 /** The agent's resource that remembers facts from the user's chats. */
 export const MEMORY_RESOURCE_ID = 'extensions.memory';
 
-/** Reason of a background run that was started by a finished background task. */
+/** Reason of an unprompted turn that begins because a background task has finished. */
 export const BACKGROUND_TASK_COMPLETE_REASON = 'background-task-complete';
-/** Reason of a background run that continues the session's last turn after reconnecting to its workspace. */
+/** Reason of an unprompted turn that continues the session's last turn after reconnecting to its workspace. */
 export const TURN_CONTINUED_REASON = 'turn-continued';
 
 // Attributes that mark elements of the page for the context menu, the session search, the timeline and the file viewer.

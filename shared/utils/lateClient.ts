@@ -10,7 +10,7 @@ export class LateClient<Client> {
   private settle: (client: Client | null) => void = () => {};
   readonly provided = new Promise<Client | null>((resolve) => (this.settle = resolve));
 
-  /** Pass null if this run has no client. */
+  /** Pass null if there is no client. */
   provide(client: Client | null): void {
     this.client = client;
     const calls = this.waiting;

@@ -72,6 +72,6 @@ export function migrateConfigSync(configPath: string): void {
   try {
     atomicWriteFileSync(configPath, JSON.stringify(config, null, 2), `.${process.pid}.migrating.tmp`);
   } catch {
-    // This run continues with the old file.
+    // The application can use the old file too, and tries again at the next startup.
   }
 }

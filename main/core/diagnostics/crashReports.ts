@@ -40,7 +40,7 @@ export interface CrashReportClient {
 
 const client = new LateClient<CrashReportClient>();
 
-/** Null if this run reports nothing. */
+/** Null if the application reports nothing. */
 export const provideCrashReportClient = (provided: CrashReportClient | null): void => client.provide(provided);
 
 const MAX_ERRORS_PER_MINUTE = 100;

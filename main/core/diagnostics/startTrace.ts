@@ -14,7 +14,7 @@ export const provideStartTrace = (started: StartTrace): void => {
   if (trace !== null) trace = started;
 };
 
-/** Undefined if this run reports nothing, and for every load after the first. */
+/** Undefined if the application reports nothing, and for every load after the first. */
 export const startTraceHeader = (): string | undefined => trace?.header;
 
 /** Call this when the page is requested. */

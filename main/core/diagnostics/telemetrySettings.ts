@@ -1,4 +1,4 @@
-// Where this run sends crash reports and usage counts. A build without these addresses sends neither.
+// Where the application sends crash reports and usage counts. A build without these addresses sends neither.
 import { ANALYTICS_CAPTURE, ANALYTICS_ORIGINS, ANALYTICS_TOKEN, CRASH_REPORT_DSN } from '@/shared/constants/build';
 import type { TelemetrySettings } from '@/shared/types/telemetry';
 import { testOrigin } from '../testOrigin';

@@ -54,7 +54,7 @@ beforeEach(() => {
     },
     readiness: { waitForReady: ({ signal }) => boot(signal) },
     sessionStore: { get: async () => record },
-    createRemoteAcpProvider: () => new RemoteAcpProvider({ callbacks: () => callbacks }),
+    createRemoteAcpProvider: () => new RemoteAcpProvider(callbacks),
     async dial({ attempt }) {
       await beforeDial(attempt);
       let end!: Link['end'];

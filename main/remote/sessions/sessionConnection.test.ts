@@ -79,7 +79,7 @@ function client(): RemoteAcpProvider {
       if (method !== EXT_AGENT_ACTIVITY_NOTIFICATION) runs.push(method);
     },
   };
-  return new RemoteAcpProvider({ callbacks: () => callbacks });
+  return new RemoteAcpProvider(callbacks);
 }
 
 /** Sends a prompt with these steps. `said` is the text that the turn's own callbacks have received. */

@@ -54,11 +54,6 @@ interface RunningPrompt {
   answer?(response: PromptResponse | Promise<never>): void;
 }
 
-export interface RemoteAcpProviderOptions {
-  /** Called for every event, because the callbacks may be replaced at any time. */
-  callbacks(): SessionCallbacks;
-}
-
 export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProvider {
   /** The handlers of the agent's requests and notifications, for each new connection. */
   readonly client: ClientApp = buildClient(this.deps);
@@ -83,8 +78,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   private conversation: LoadedConversation | undefined;
   private markAttached = () => {};
 
-  constructor({ callbacks }: RemoteAcpProviderOptions) {
-    super('remoteAcpProvider', liveCallbacks(callbacks));
+  constructor(callbacks: SessionCallbacks) {
+    super('remoteAcpProvider', callbacks);
     // An agent that is already working may ask for permission as soon as it is connected.
     this.deps.whenAttached = new Promise((resolve) => (this.markAttached = resolve));
   }
@@ -351,23 +346,3 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     return { supported: false, sessionId, enabled };
   }
 }
-
-/** Forwards every call to the callbacks that are current at that time. */
-const liveCallbacks = (current: () => SessionCallbacks): SessionCallbacks => ({
-  onSessionTitle: (...args) => current().onSessionTitle(...args),
-  onAvailableCommands: (...args) => current().onAvailableCommands(...args),
-  onConfigOptionUpdate: (...args) => current().onConfigOptionUpdate(...args),
-  onUsageUpdate: (...args) => current().onUsageUpdate(...args),
-  onTodosUpdate: (...args) => current().onTodosUpdate(...args),
-  onSubagentUpdate: (...args) => current().onSubagentUpdate(...args),
-  onSubagentNotification: (...args) => current().onSubagentNotification(...args),
-  onSubagentReplayStarted: (...args) => current().onSubagentReplayStarted?.(...args),
-  onSubagentReplayCommitted: (...args) => current().onSubagentReplayCommitted?.(...args),
-  onSubagentReplayRolledBack: (...args) => current().onSubagentReplayRolledBack?.(...args),
-  onSubagentReplayAbandoned: (...args) => current().onSubagentReplayAbandoned?.(...args),
-  onSubagentDisconnected: (...args) => current().onSubagentDisconnected(...args),
-  onElicitation: (...args) => current().onElicitation(...args),
-  onElicitationCancelled: (...args) => current().onElicitationCancelled(...args),
-  onPermissionRequestsCancelled: (...args) => current().onPermissionRequestsCancelled?.(...args),
-  onExtNotification: (...args) => current().onExtNotification(...args),
-});

@@ -1,6 +1,6 @@
 // Follows the work of a remote agent that belongs to no prompt of the current connection: a turn that has lost its
-// connection, or an unprompted one. The agent doesn't report the end of such a turn, and may be
-// silent for minutes while it works. So whenever it is quiet, it is asked whether it has finished.
+// connection, or an unprompted one. The agent doesn't report the end of such a turn, and may be silent for minutes while
+// it works. So whenever it is quiet, it is asked whether it has finished.
 import { isSettled } from '@/shared/acp/protocol';
 import type { StreamCallbacks, ToolCallParams } from '../types';
 import { withActivity } from './streamActivity';

@@ -37,7 +37,10 @@ export const useWorkPanelStoreApi = (): WorkPanelStore | null => useContext(Work
 
 let hydration: Promise<void> | undefined;
 
-/** Restores the tabs of the last run, once. Sessions in which a tab has already been opened keep their current tabs. */
+/**
+ * Restores the tabs that were open at the last exit, once. Sessions in which a tab has already been opened keep their
+ * current tabs.
+ */
 export function hydrateWorkPanelTabs(): Promise<void> {
   hydration ??= ipc.getUiState().then(
     (stored) => {

@@ -19,7 +19,7 @@ export function startAnalyticsClient(token: string, host: string): void {
     // Otherwise the client requests settings from its host on every startup.
     advanced_disable_flags: true,
     person_profiles: 'identified_only',
-    // Nothing about an account is kept for the next run, when the user may be signed out.
+    // Nothing about an account is kept for the next startup, when the user may be signed out.
     persistence: 'memory',
     // Different accounts on this computer must not be merged into one person.
     reuseAnonymousId: true,

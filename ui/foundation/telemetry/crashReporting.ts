@@ -38,7 +38,7 @@ export function initRendererCrashReporting(): void {
   }).then(takeRecords);
 }
 
-/** Null if this run doesn't send reports. */
+/** Null if the application doesn't send reports. */
 export const crashClient = (): Promise<CrashClient | null> => client.provided;
 
 export const reportError = (error: unknown, extra?: Record<string, unknown>, tags?: Record<string, string>): void =>

@@ -1,4 +1,4 @@
-// Whether this run sends crash reports or usage counts. The page asks once; if that fails, nothing is sent.
+// Whether the application sends crash reports or usage counts. The page asks once; if that fails, nothing is sent.
 import type { TelemetrySettings } from '@/shared/types/telemetry';
 import { ipc } from '../ipc';
 

@@ -209,7 +209,7 @@ it('shows no composer until it is certain that there is no session, because type
   expect(composer()).toBeTruthy();
 });
 
-it('opens the session from the last run instead of the first in the list, and loads its conversation', async () => {
+it('opens the session that was last open instead of the first in the list, and loads its conversation', async () => {
   sessions = [session('first'), session('last')];
   answers.requestTabState = () => route(tabState([sessions[1]!], 'last'));
   await show();

@@ -31,7 +31,7 @@ const MIN_NEEDLE_CHARS = 8;
 const lettersOf = (text: string): string => normalizeSearchText(text).replace(/[\s*_`~#>|\\-]/g, '');
 
 /**
- * Finds a message by its id. The id of a prompt that was sent in this run differs from the one in the agent's log, so
+ * Finds a message by its id. The id of a prompt that was sent since startup differs from the one in the agent's log, so
  * such a prompt is found by its text.
  */
 function findRow(messageId: string, needle: string): Element | undefined {
