@@ -455,6 +455,8 @@ describe('in a remote workspace', () => {
     provider.releaseAll(lost);
     await sent;
     expect(eventsOf('error')).toMatchObject([{ text: lost.message }]);
+    // Otherwise, the page would show "Reconnecting…" during the next compaction.
+    expect(eventsOf('agentActivity').at(-1)).toMatchObject({ event: { kind: 'auto_retry_end' } });
     expect(await prompts()).toEqual(['Hello']);
   });
 

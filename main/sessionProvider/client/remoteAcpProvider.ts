@@ -95,11 +95,14 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.reportLink();
   }
 
-  /** Tells the page whether the session is connected. The page shows a lost connection only while the agent is working. */
-  reportLink(errorMessage = KEEPS_WORKING): void {
+  /**
+   * Tells the page whether the session is reconnecting. If it is, the page shows the message while the agent is working.
+   * Null means that it isn't.
+   */
+  reportLink(errorMessage = this.connection ? null : KEEPS_WORKING): void {
     if (!this.conversation) return;
     const { acpSessionId: sessionId } = this.conversation;
-    const activity = this.connection ? { kind: 'auto_retry_end' } : { kind: 'auto_retry_start', errorMessage };
+    const activity = errorMessage === null ? { kind: 'auto_retry_end' } : { kind: 'auto_retry_start', errorMessage };
     this.deps.callbacks.onExtNotification(sessionId, EXT_AGENT_ACTIVITY_NOTIFICATION, { sessionId, ...activity });
   }
 
@@ -128,6 +131,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
   /** Called when no further connection to the running agent will follow. `error` says why. */
   releaseAll(error: Error): void {
     this.releaseRequests();
+    this.reportLink(null);
     this.remoteTurn.forget();
     this.prompt?.answer?.(Promise.reject(error));
     this.prompt = undefined;
