@@ -82,15 +82,22 @@ function client(): RemoteAcpProvider {
   return new RemoteAcpProvider(callbacks);
 }
 
-/** Sends a prompt with these steps. `said` is the text that the turn's own callbacks have received. */
+/** Sends a prompt with these steps. `said` and `steers` are what the turn's own callbacks have received. */
 function prompt(provider: RemoteAcpProvider, acpSessionId: string, steps: unknown) {
-  const turn = { said: '', error: '', ended: Promise.resolve() };
+  const turn = { said: '', steers: [] as string[], error: '', ended: Promise.resolve() };
   const text = typeof steps === 'string' ? steps : `/script ${JSON.stringify(steps)}`;
   turn.ended = provider.sendMessage(acpSessionId, [{ type: 'text', text }], {
     onToken: (token) => void (turn.said += token),
+    onUserToken: (steer) => void turn.steers.push(steer),
     onError: (error) => void (turn.error = error),
   });
   return turn;
+}
+
+/** The agent's log of its only conversation. */
+function agentLog(): string {
+  const logs = path.join(workspaces.homeOf('harbour'), '.config/vexel/harness/sessions', encodeCwdDir(record.cwd!));
+  return readFileSync(path.join(logs, readdirSync(logs)[0]!), 'utf8');
 }
 
 const received = (method: string) => workspaces.received().filter((message) => message.method === method);
@@ -142,9 +149,7 @@ it('shows what the agent said just before it was asked whether it has finished',
   workspaces.setAgentScript({ methods: { 'session/load': { gate: loadGate.file } } });
   await expect.poll(() => received('session/load').length).toBeGreaterThan(loads);
   turnGate.open();
-  const logs = path.join(workspaces.homeOf('harbour'), '.config/vexel/harness/sessions', encodeCwdDir(record.cwd!));
-  const log = path.join(logs, readdirSync(logs)[0]!);
-  await expect.poll(() => readFileSync(log, 'utf8')).toContain('Before. After.');
+  await expect.poll(agentLog).toContain('Before. After.');
   loadGate.open();
   await turn.ended;
   expect(turn.said).toBe('Before. After.');
@@ -254,6 +259,16 @@ it('ends a turn when this application closes its connection', async () => {
   expect(turn.error).toContain('The session was disconnected');
 });
 
+/** From now on, the connection accepts messages, but the agent doesn't receive them. */
+function loseMessages(provider: RemoteAcpProvider): AbortSignal {
+  const connection = provider.connection!;
+  const { signal } = connection;
+  const lost = Object.assign(new Error('lost'), { data: { kind: 'transport_failure' } });
+  const prompt = () => new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(lost)));
+  provider.connection = { ...connection, cancel: async () => {}, prompt };
+  return signal;
+}
+
 it('returns a prompt that was lost with its connection, and repeats the stop before it', async () => {
   await worker.createSession(address());
   const provider = client();
@@ -261,27 +276,58 @@ it('returns a prompt that was lost with its connection, and repeats the stop bef
   const steps = [{ say: 'Working.' }, { gate: gateIn(dir()).file }];
   const stopped = prompt(provider, acpSessionId, steps);
   await expect.poll(() => stopped.said).toBe('Working.');
-  const connection = provider.connection!;
-  const lost = Object.assign(new Error('lost'), { data: { kind: 'transport_failure' } });
-  // A dead connection accepts messages, too.
-  provider.connection = {
-    ...connection,
-    cancel: async () => {},
-    prompt: () =>
-      new Promise((_, reject) => {
-        connection.signal.addEventListener('abort', () => reject(lost));
-      }),
-  };
+  const signal = loseMessages(provider);
   await provider.cancel(acpSessionId);
   // The conversation already contains a prompt with this text.
   const later = prompt(provider, acpSessionId, steps);
   workspaces.setScript({ now: 'cut' });
-  await expect.poll(() => connection.signal.aborted).toBe(true);
+  await expect.poll(() => signal.aborted).toBe(true);
 
   await dial(provider);
   await later.ended;
   expect(later.error).toContain('before the agent had received your message');
   await expect.poll(() => received('session/cancel')).toHaveLength(1);
+});
+
+it.each(['a steer', 'a prompt that has failed'])('returns a lost prompt even if it repeats %s', async (repeated) => {
+  await worker.createSession(address());
+  const provider = client();
+  const { acpSessionId } = (await dial(provider)).state;
+  const gate = gateIn(dir());
+  const steered = prompt(provider, acpSessionId, [{ say: 'Begun.' }, { gate: gate.file }, 'steer 1']);
+  await expect.poll(() => steered.said).toBe('Begun.');
+  await provider.steer(acpSessionId, 'Go on');
+  gate.open();
+  await steered.ended;
+  expect(steered.steers).toEqual(['Go on']);
+  const failing = `/script ${JSON.stringify([{ fail: 'no model' }])}`;
+  await prompt(provider, acpSessionId, failing).ended;
+
+  const signal = loseMessages(provider);
+  const lost = prompt(provider, acpSessionId, repeated === 'a steer' ? 'Go on' : failing);
+  workspaces.setScript({ now: 'cut' });
+  await expect.poll(() => signal.aborted).toBe(true);
+  await dial(provider);
+  await lost.ended;
+  expect(lost.error).toContain('before the agent had received your message');
+});
+
+it('reports a steer that the agent has picked up without a connection, even if it repeats its prompt', async () => {
+  await worker.createSession(address());
+  const provider = client();
+  const { acpSessionId } = (await dial(provider)).state;
+  const gate = gateIn(dir());
+  const text = `/script ${JSON.stringify([{ say: 'Begun.' }, { gate: gate.file }, 'steer 1'])}`;
+  const turn = prompt(provider, acpSessionId, text);
+  await expect.poll(() => turn.said).toBe('Begun.');
+  await provider.steer(acpSessionId, text);
+  workspaces.setScript({ now: 'cut' });
+  await expect.poll(() => provider.isRunning).toBe(false);
+  gate.open();
+  await expect.poll(agentLog).toContain('take this into account');
+  await dial(provider);
+  await turn.ended;
+  expect(turn.steers).toEqual([text]);
 });
 
 it('does not repeat a stop if the agent has received a later prompt', async () => {

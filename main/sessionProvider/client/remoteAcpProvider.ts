@@ -48,7 +48,7 @@ type LoadedConversation = Pick<SessionState, 'acpSessionId' | 'cwd'>;
 /** The prompt whose turn is running. */
 interface RunningPrompt {
   text: string;
-  /** How many earlier prompts had the same text. */
+  /** How many earlier prompts and steers had the same text. */
   earlier: number;
   /** Ends the turn. Set if the agent can't do that itself, because the prompt's connection was lost. */
   answer?(response: PromptResponse | Promise<never>): void;
@@ -66,7 +66,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
    */
   private stop: { sentOver: AcpConnection | null } | undefined;
   private prompt: RunningPrompt | undefined;
-  /** The texts of all prompts in the conversation. */
+  /** The texts of all prompts and steers in the conversation. */
   private prompts: string[] = [];
   /** True if a turn was running when the conversation was loaded, and isn't shown yet. */
   private isMidTurn = false;
@@ -156,27 +156,28 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
       this.prompt.answer?.(Promise.reject(error));
       this.prompt = undefined;
     }
-    const { prompt, prompts } = this;
+    const { prompt } = this;
     if (isRunning && this.stop && !prompt) return this.repeatStop(this.requireConnection(), sessionId);
     this.stop = undefined;
     this.isMidTurn = isRunning && !prompt;
     const stream = this.deps.streamRouter.lookup(sessionId);
     if (!stream) return;
-    // The agent may have picked up steers in the meantime.
-    if (prompt) for (const text of prompts.slice(prompts.lastIndexOf(prompt.text) + 1)) stream.onUserToken?.(text);
+    // The agent may have picked up steers in the meantime. They are removed here because `follow` adds them again.
+    if (prompt) for (const text of this.prompts.splice(this.placeOf(prompt) + 1)) stream.onUserToken?.(text);
     if (!isRunning) this.turnOver();
     else if (prompt) this.remoteTurn.resume(stream);
     else this.showTurn(sessionId);
   }
 
   /** The history alone doesn't show this, because the agent may have replaced the text of a command. */
-  private hasReceived({ text, earlier }: RunningPrompt, sessionId: string, isRunning: boolean): boolean {
+  private hasReceived(prompt: RunningPrompt, sessionId: string, isRunning: boolean): boolean {
     if (isRunning && !this.stop) return true;
-    return this.trackersBySession.get(sessionId)?.hasUpdates || this.countPrompts(text) !== earlier;
+    return this.trackersBySession.get(sessionId)?.hasUpdates || this.placeOf(prompt) >= 0;
   }
 
-  private countPrompts(text: string): number {
-    return this.prompts.filter((prompt) => prompt === text).length;
+  /** Returns the prompt's index in `prompts`, or -1 if the conversation doesn't contain it. */
+  private placeOf({ text, earlier }: RunningPrompt): number {
+    return this.prompts.flatMap((other, index) => (other === text ? index : []))[earlier] ?? -1;
   }
 
   /** Called when the agent has finished what it was doing when the connection was lost. */
@@ -248,8 +249,19 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     this.deps.callbacks.onExtNotification(sessionId, EXT_BACKGROUND_RUN_END_NOTIFICATION, { sessionId, stopReason });
   }
 
+  /** Also notes the steers. The agent repeats each one when it picks it up. */
+  private follow(callbacks: StreamCallbacks, hasPrompt?: boolean): StreamCallbacks {
+    return {
+      ...this.remoteTurn.follow(callbacks, hasPrompt),
+      onUserToken: (text, messageId) => {
+        this.prompts.push(text);
+        callbacks.onUserToken?.(text, messageId);
+      },
+    };
+  }
+
   override attachSessionStream(sessionId: string, callbacks: StreamCallbacks): void {
-    super.attachSessionStream(sessionId, this.remoteTurn.follow(callbacks));
+    super.attachSessionStream(sessionId, this.follow(callbacks));
     if (this.isMidTurn) this.showTurn(sessionId);
     // A page that was reloaded in the meantime doesn't know it.
     if (!this.connection) this.reportLink();
@@ -283,7 +295,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
     const connection = this.requireConnection();
     this.remoteTurn.forget();
     const text = contentBlocks.flatMap((part) => (part.type === 'text' ? part.text : [])).join();
-    const running: RunningPrompt = { text, earlier: this.countPrompts(text) };
+    const running: RunningPrompt = { text, earlier: this.prompts.filter((other) => other === text).length };
     this.prompt = running;
     this.prompts.push(text);
     let isRefused = false;
@@ -292,8 +304,8 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
         return await connection.prompt(params);
       } catch (error) {
         isRefused = isAgentBusyError(error);
-        // The conversation may not contain a prompt that the agent has refused.
-        if (!connection.signal.aborted) this.prompts.pop();
+        // Only a busy agent doesn't add the prompt to the conversation.
+        if (isRefused) this.prompts.splice(this.prompts.lastIndexOf(text), 1);
         const isLinkLost = connection.signal.aborted && extractTurnErrorData(error).kind === 'transport_failure';
         if (!isLinkLost || this.prompt !== running) throw error;
         return await new Promise((resolve) => (running.answer = resolve));
@@ -301,7 +313,7 @@ export class RemoteAcpProvider extends ProviderBase implements RemoteSessionProv
         if (!connection.signal.aborted) this.stop = undefined;
       }
     };
-    const turn = isStreaming(callbacks) ? this.remoteTurn.follow(callbacks, true) : callbacks;
+    const turn = isStreaming(callbacks) ? this.follow(callbacks, true) : callbacks;
     await this.runPrompt({ ...connection, prompt }, { sessionId, contentBlocks, callbacks: turn });
     if (this.prompt === running) this.prompt = undefined;
     // The agent is still busy with something, for example because it takes long to stop. The user must be able to see
