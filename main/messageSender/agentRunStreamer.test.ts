@@ -143,13 +143,19 @@ describe('a turn that the agent has not announced', () => {
     ],
     ['a steer waits', () => streamer.trackSteer('s', 'Left', nextTurnSeq()), () => callbacks.onUserToken?.('Left')],
     ['the user has to answer', () => (isWaitingForUser = true), () => (isWaitingForUser = false)],
-  ])('continues as long as %s', (_case, begin, end) => {
+    [
+      'the conversation is being compacted',
+      () => status.backgroundWork.mockReturnValue({ toolCallIds: [], isCompacting: true }),
+      () => status.backgroundWork.mockReturnValue({ toolCallIds: [], isCompacting: false }),
+    ],
+  ])('continues as long as %s, and for a moment afterwards', (_case, begin, end) => {
     callbacks.onToken?.('Late', 'm');
     begin();
-    wait(3 * UNANNOUNCED_RUN_IDLE_MS);
-    expect(streamer.isStreaming('s')).toBe(true);
+    wait(3 * UNANNOUNCED_RUN_IDLE_MS - 1);
     end();
-    wait();
+    wait(UNANNOUNCED_RUN_IDLE_MS - 1);
+    expect(streamer.isStreaming('s')).toBe(true);
+    wait(UNANNOUNCED_RUN_IDLE_MS + 1);
     expect(streamer.isStreaming('s')).toBe(false);
   });
 

@@ -34,6 +34,8 @@ interface AdoptedRun {
   stopReason?: string;
   /** Ends the turn when the agent is quiet. Unset if the end will be reported. */
   idleTimer?: NodeJS.Timeout;
+  /** When the timer last fired, the agent was quiet but busy, for example with a long tool call. */
+  wasBusy?: boolean;
 }
 
 type Deps = StreamReaderDeps & { pendingSends: Pick<PendingSends, 'isAnnounced'> };
@@ -106,10 +108,16 @@ export class AgentRunStreamer implements RunBoundary {
     return run;
   }
 
-  private endIfIdle({ sessionId, stream, pendingSteers, idleTimer }: AdoptedRun): void {
-    const hasOpenCall = stream?.calls().some(({ success, handoff }) => success === undefined && !handoff);
-    if (hasOpenCall || pendingSteers.length > 0 || this.deps.acpHandler.isWaitingForUser(sessionId))
-      idleTimer?.refresh();
+  private endIfIdle(run: AdoptedRun): void {
+    const { acpHandler, sessionStatusPolicy } = this.deps;
+    const { sessionId, stream, pendingSteers, wasBusy } = run;
+    run.wasBusy =
+      stream?.calls().some(({ success, handoff }) => success === undefined && !handoff) ||
+      pendingSteers.length > 0 ||
+      sessionStatusPolicy.backgroundWork(sessionId).isCompacting ||
+      acpHandler.isWaitingForUser(sessionId);
+    // If this has only just ended, the agent may need a moment to continue.
+    if (run.wasBusy || wasBusy) run.idleTimer?.refresh();
     else this.onRunEnd(sessionId);
   }
 
