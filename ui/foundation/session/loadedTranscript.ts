@@ -18,7 +18,7 @@ import { isOwnQueue } from './messageQueue';
 import { RowMap } from './rowMap';
 import { isTurnLive } from './sessionRecord';
 import { artifactTimelineId, isMessageItem, nextUserId, subagentTimelineId } from './timelineRows';
-import { isInBackground } from './toolCallEvents';
+import { isInBackground, withReason } from './toolCallEvents';
 import type {
   LoadedCollections,
   SessionStoreValues,
@@ -74,14 +74,14 @@ function restoredToolStatus(success: boolean | undefined, keepBackgroundRunning:
 function toolCall(item: ToolTranscriptItem, previous: RowMap<ToolCallState>): ToolCallState {
   const known = previous.get(item.id) ?? previous.get(bareToolCallId(item.id));
   const stillRuns = item.backgroundRunning && known && isInBackground(known);
-  return {
+  return withReason({
     ...toolCallFields(item),
     id: stillRuns ? known.id : item.id,
     content: item.result,
     status: restoredToolStatus(item.success, !!stillRuns),
     ...(stillRuns && { backgrounded: true }),
     ...startedAt(item),
-  };
+  });
 }
 
 export function projectLoadedTranscript(

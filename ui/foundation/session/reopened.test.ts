@@ -179,6 +179,24 @@ it('keeps the output of a command that the user stopped', async () => {
   expect(rowsOf(shown(id))).toEqual(live);
 });
 
+it('says that a call was interrupted, but not if the agent has reported its failure', async () => {
+  const id = await begin();
+  const edit = { name: 'edit', kind: 'edit', diffs: [{ path: 'a', newText: 'b' }] };
+  const steps = [{ tool: { ...edit, result: { failed: true } } }, { tool: { ...edit, gate: gateIn(dir).file } }];
+  const sent = send(id, `/script ${JSON.stringify(steps)}`);
+  const edits = () => rowsOf(shown(id)).slice(1);
+  await expect.poll(edits).toMatchObject([{ status: 'error' }, { status: 'running' }]);
+  await main.ask('abort', id);
+  await sent;
+  const expected = ['', 'This was interrupted before it had finished.'].map((content) => ({
+    status: 'error',
+    content,
+  }));
+  expect(edits()).toMatchObject(expected);
+  await reopen(id);
+  expect(edits()).toMatchObject(expected);
+});
+
 it('shows a call once if the agent picks up a steer while it runs, even after a reload during the turn', async () => {
   const id = await begin();
   const gates = [gateIn(dir), gateIn(dir)] as const;

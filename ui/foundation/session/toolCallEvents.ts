@@ -1,6 +1,7 @@
 // A session's tool calls: announced, updated, finished, or still running in the background.
 import type { MainEventOf } from '@/bridge/events';
 import type { ToolCallStatus } from '@/shared/acp/protocol';
+import { withoutDiffMentions } from '@/shared/tools/toolContent';
 import { mergeToolCall } from '@/shared/types/toolCall';
 import type { RowMap } from './rowMap';
 import { placeRow, subagentTimelineId } from './timelineRows';
@@ -108,24 +109,38 @@ export function toolCallResult(session: SessionViewState, event: MainEventOf<'to
 function changeEach(
   calls: ToolCalls,
   matches: (call: ToolCallState) => boolean,
-  change: Partial<ToolCallState>,
+  change: (call: ToolCallState) => ToolCallState,
 ): ToolCalls {
   let changed = calls;
-  for (const call of calls.values()) if (matches(call)) changed = changed.with(call.id, { ...call, ...change });
+  for (const call of calls.values()) if (matches(call)) changed = changed.with(call.id, change(call));
   return changed;
 }
 
 /** Calls that the agent handed off count as background work once its turn is over. */
 export const keepBackgroundWork = (calls: ToolCalls): ToolCalls =>
-  changeEach(calls, ({ status, handoff, backgrounded }) => status === 'running' && !!handoff && !backgrounded, {
-    backgrounded: true,
-  });
+  changeEach(
+    calls,
+    ({ status, handoff, backgrounded }) => status === 'running' && !!handoff && !backgrounded,
+    (call) => ({ ...call, backgrounded: true }),
+  );
+
+/** A failed call without an output gets a reason if the agent never reported its end. */
+export function withReason(call: ToolCallState): ToolCallState {
+  const { status, durationMs, handoff, content, diffs = [] } = call;
+  const isUnfinished = status === 'error' && durationMs === undefined && !handoff;
+  if (!isUnfinished || withoutDiffMentions(content, diffs).trim() !== '') return call;
+  return { ...call, content: 'This was interrupted before it had finished.' };
+}
 
 /**
  * When a turn ends, its calls end too if the agent hasn't reported their end, except those that run in the background.
  */
 export const endUnfinished = (calls: ToolCalls, status: 'done' | 'error'): ToolCalls =>
-  changeEach(calls, (call) => !call.handoff && (call.status === 'pending' || call.status === 'running'), { status });
+  changeEach(
+    calls,
+    (call) => !call.handoff && (call.status === 'pending' || call.status === 'running'),
+    (call) => withReason({ ...call, status }),
+  );
 
 export const isInBackground = ({ status, handoff, backgrounded }: ToolCallState): boolean =>
   status === 'running' && !!handoff && !!backgrounded;
