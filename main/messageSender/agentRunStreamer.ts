@@ -116,7 +116,7 @@ export class AgentRunStreamer implements RunBoundary {
       pendingSteers.length > 0 ||
       sessionStatusPolicy.backgroundWork(sessionId).isCompacting ||
       acpHandler.isWaitingForUser(sessionId);
-    // If this has only just ended, the agent may need a moment to continue.
+    // If it was busy until now, the agent may need a moment to continue.
     if (run.wasBusy || wasBusy) run.idleTimer?.refresh();
     else this.onRunEnd(sessionId);
   }
