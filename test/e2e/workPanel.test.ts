@@ -21,10 +21,12 @@ function write(name: string, text: string): void {
 const minified = (step: number) =>
   Array.from({ length: 100_000 }, (_, index) => `${index % step ? 'f' : 'g'}(${index});`).join('');
 
+const lines = (count: number) => Array.from({ length: count }, (_, index) => `const line${index + 1} = 0;\n`).join('');
+
 /** Creates a project with a repository in which everything is committed. */
 beforeEach(async () => {
   write('dist/app.min.js', minified(100_000));
-  write('src/cart.ts', Array.from({ length: 300 }, (_, index) => `const line${index + 1} = 0;\n`).join(''));
+  write('src/cart.ts', lines(300));
   write('src/money.ts', 'export const cents = 100;\n');
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], { cwd: inProject('') });
@@ -64,6 +66,15 @@ it('shows the differences from the last commit, and follows the disk', async () 
   await expect.poll(() => shownLines(page)).toContain('# One');
   write('all/new/with blanks.md', '# Two\n');
   await expect.poll(() => shownLines(page)).toContain('# Two');
+
+  // The mouse selects the line that it points at, even if the file's first line is above the visible part of the list.
+  write('all/a.ts', lines(30));
+  await row('a.ts').scrollIntoViewIfNeeded();
+  const lastLine = row('a.ts').locator('.view-line', { hasText: 'line30 ' });
+  await lastLine.waitFor();
+  await row('with blanks.md').evaluate((element) => element.scrollIntoView({ block: 'end' }));
+  await lastLine.dblclick();
+  await expect.poll(() => row('a.ts').locator('.modified .active-line-number').textContent()).toBe('30');
   expect(await quit()).toEqual({ code: 0, signal: null });
 });
 

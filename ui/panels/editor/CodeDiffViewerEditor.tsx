@@ -89,6 +89,20 @@ function renewMenuServices(): void {
   });
 }
 
+/**
+ * A press of the mouse focuses the editor's input element before it moves the cursor. If the cursor is out of view, the
+ * browser would scroll to it, and the user would select something else.
+ */
+function focusInPlace(side: editor.ICodeEditor): void {
+  // The editor creates a new input element for each document.
+  side.onDidChangeModel(() => {
+    const input = side.getDomNode()?.querySelector<HTMLElement>('.native-edit-context');
+    if (!input) return;
+    const focus = input.focus.bind(input);
+    input.focus = () => focus({ preventScroll: input.matches('.monaco-editor:active *') });
+  });
+}
+
 /** Creates the editor when it is its turn: see `frameQueue.ts`. */
 export function CodeDiffViewerEditor(props: CodeDiffViewerProps) {
   const place = useRef<HTMLDivElement>(null);
@@ -145,8 +159,11 @@ function DiffEditor({
       renderGutterMenu: false,
       renderMarginRevertIcon: false,
     });
-    colourVisibleLines(diffEditor.getOriginalEditor());
+    // The inline view draws deleted lines once, with the colours that they have at that moment.
+    colourVisibleLines(diffEditor.getOriginalEditor(), { isAheadOfView: !renderSideBySide });
     colourVisibleLines(diffEditor.getModifiedEditor());
+    focusInPlace(diffEditor.getOriginalEditor());
+    focusInPlace(diffEditor.getModifiedEditor());
     const created: Surface = { editor: diffEditor, hasSettled: false, restoresLeft: RESTORE_BUDGET };
     if (foldUnchanged) created.settle = setupFoldSettle(diffEditor, element, (height) => reportHeight(height));
     const restored = viewStateKey === undefined ? undefined : preservedViewStates.get(viewStateKey);

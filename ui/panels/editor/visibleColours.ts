@@ -12,14 +12,18 @@ const FIRST_COLOURS_MS = 50;
 /** The library has these properties but doesn't declare them. */
 interface WithTokens {
   onDidChangeModelTokens(listener: () => void): void;
-  getModel(): { tokenization: { forceTokenization(lineNumber: number): void } } | null;
+  getModel(): { getLineCount(): number; tokenization: { forceTokenization(lineNumber: number): void } } | null;
 }
 
-export function colourVisibleLines(viewer: editor.ICodeEditor): void {
+/** `isAheadOfView` colours the lines below the visible ones too. */
+export function colourVisibleLines(viewer: editor.ICodeEditor, { isAheadOfView = false } = {}): void {
   const coloured = viewer as unknown as WithTokens;
   function colour(): void {
-    const lastLine = viewer.getVisibleRanges().at(-1)?.endLineNumber ?? Infinity;
-    if (lastLine <= MAX_LINES) coloured.getModel()?.tokenization.forceTokenization(lastLine);
+    const text = coloured.getModel();
+    const lastLine = isAheadOfView
+      ? Math.min(text?.getLineCount() ?? 0, MAX_LINES)
+      : (viewer.getVisibleRanges().at(-1)?.endLineNumber ?? Infinity);
+    if (lastLine <= MAX_LINES) text?.tokenization.forceTokenization(lastLine);
   }
   // A busy page shows the text before its colours.
   viewer.onDidChangeModel(() => requestIdleCallback(colour, { timeout: FIRST_COLOURS_MS }));
