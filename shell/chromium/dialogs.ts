@@ -96,7 +96,7 @@ export class DesktopDialogs implements Dialogs {
       // The dialog disappears together with its page.
       const stop = page.on('navigated', () => finish([]));
       const stopClosed = page.on('gone', () => finish([]));
-      page.own.set('list-folder', ({ path }: { path: string }) => readFolder(resolve(path)));
+      page.own.set('list-folder', ({ from, path }: { from: string; path: string }) => readFolder(resolve(from, path)));
       page.own.set(
         'open-dialog-done',
         (answer: { id: number; paths: string[] }) => answer.id === id && finish(answer.paths),

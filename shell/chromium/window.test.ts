@@ -1,6 +1,7 @@
 // Checks the window with a real Chromium: messages, their order and their senders, and the user's actions.
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page as TestPage } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
@@ -319,6 +320,28 @@ describe("the user's actions", () => {
       `${test.dir}/bridge.js`,
     );
     await expect(inPage(`bridge.pathForFile(new File(['x'], 'made.txt'))`)).resolves.toBe('');
+  });
+
+  it('returns the folder whose path was typed, and keeps asking if there is none', async () => {
+    const devTools = await user.context().newCDPSession(user);
+    // The dialog is in a closed shadow root, which only the accessibility tree shows.
+    const focusedRole = async () => {
+      const { nodes } = await devTools.send('Accessibility.getFullAXTree');
+      const focused = nodes.findLast(({ properties }) => properties?.some(({ name }) => name === 'focused'));
+      return focused?.role?.value as unknown;
+    };
+    const openTyped = async (path: string) => {
+      await user.keyboard.press('ControlOrMeta+A');
+      await user.keyboard.type(path);
+      for (const key of ['Tab', 'Tab', 'Tab', 'Tab', 'Enter']) await user.keyboard.press(key);
+    };
+    const chosen = shell.dialogs.showOpenDialog({ directories: true, defaultPath: test.dir });
+    await expect.poll(focusedRole).toBe('listbox');
+    for (const key of ['Shift+Tab', 'Shift+Tab']) await user.keyboard.press(key);
+    await openTyped('missing');
+    await expect.poll(focusedRole).toBe('textbox');
+    await openTyped('data');
+    await expect(chosen).resolves.toEqual([join(test.dir, 'data')]);
   });
 
   it("closes the desktop's file dialog if the user returns to the window and types, and loses no character", async () => {

@@ -73,6 +73,14 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
   const isOffered = ({ isFolder, name }: Entry) =>
     isFolder || (files && (endings.length === 0 || endings.some((ending) => name.toLowerCase().endsWith(ending))));
 
+  const resetPath = () => {
+    path.value = folder.path;
+    path.setCustomValidity('');
+  };
+  const unselect = () => {
+    chosen.clear();
+    for (const one of list.children) one.ariaSelected = 'false';
+  };
   const drawEntry = (entry: Entry) => {
     const textContent = entry.isFolder ? `${entry.name}/` : entry.name;
     const element = make('div', { className: 'entry', role: 'option', textContent });
@@ -83,33 +91,41 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
   const show = (next: FolderView) => {
     folder = next;
     chosen.clear();
-    path.value = folder.path;
+    resetPath();
     up.disabled = folder.parent === null;
     list.replaceChildren(...folder.entries.filter(isOffered).map(drawEntry));
     list.scrollTop = 0;
   };
   const select = (entry: Entry, element: Element, add: boolean) => {
-    if (!add) {
-      chosen.clear();
-      for (const one of list.children) one.ariaSelected = 'false';
-    }
+    resetPath();
+    if (!add) unselect();
     if (!chosen.delete(entry)) chosen.add(entry);
     element.ariaSelected = String(chosen.has(entry));
     element.scrollIntoView({ block: 'nearest' });
   };
+  /** Returns whether the folder is now shown. */
   const go = async (to: string) => {
-    try {
-      show((await port.invoke('#list-folder', { id, path: to })) as FolderView);
-    } catch {
-      // If a folder can't be read, keep showing the current one.
-      path.value = folder.path;
+    path.value = to;
+    const next = await port.invoke('#list-folder', { from: folder.path, path: to }).catch(() => undefined);
+    // The user may have done something else before a slow folder responded.
+    if (path.value !== to) return false;
+    if (next) show(next as FolderView);
+    else {
+      path.setCustomValidity("There is no such folder, or it can't be read.");
+      path.reportValidity();
     }
+    return Boolean(next);
   };
   const finish = (paths: string[]) => {
     close();
     port.send('#open-dialog-done', { id, paths });
   };
-  const accept = () => {
+  const accept = async () => {
+    // The user has typed a path, and the list doesn't show that folder yet.
+    if (path.value !== folder.path) {
+      if ((await go(path.value)) && directories) finish([folder.path]);
+      return;
+    }
     const [first] = chosen;
     const wanted = [...chosen].filter(({ isFolder }) => (isFolder ? directories : files));
     if (wanted.length > 0) finish(wanted.map((entry) => entry.path));
@@ -119,7 +135,11 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
 
   up.addEventListener('click', () => void go(folder.parent ?? folder.path));
   cancel.addEventListener('click', () => finish([]));
-  choose.addEventListener('click', accept);
+  choose.addEventListener('click', () => void accept());
+  path.addEventListener('input', () => {
+    unselect();
+    path.setCustomValidity('');
+  });
   path.addEventListener('keydown', (event) => event.key === 'Enter' && void go(path.value));
   list.addEventListener('keydown', (event) => {
     const rows = [...list.children] as HTMLElement[];
@@ -127,7 +147,7 @@ function showFileDialog(port: Port, id: number, options: OpenDialogOptions, star
     const [marked] = chosen;
     if (event.key === 'ArrowDown') rows[Math.min(at + 1, rows.length - 1)]?.click();
     else if (event.key === 'ArrowUp') rows[Math.max(at - 1, 0)]?.click();
-    else if (event.key === 'Enter') accept();
+    else if (event.key === 'Enter') void accept();
     // The right arrow key always opens the folder. Enter selects it if the user is asked for a folder.
     else if (event.key === 'ArrowRight' && marked?.isFolder) void go(marked.path);
     else if (event.key === 'Backspace') up.click();
